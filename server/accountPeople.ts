@@ -19,7 +19,7 @@ export function createAccountPeople({ store: { query }, sources }: Deps) {
       ),
     );
   return {
-    /** Leaves out the text if the client already has this version. */
+    /** Leaves out the contact list if the client already has its newest version. */
     async find(did: Did, knownRev: number): Promise<{ rev: number; sealed?: string } | undefined> {
       if ((await current(did))?.rev === knownRev) return { rev: knownRev };
       return one(query<{ rev: number; sealed: string }>('SELECT rev, sealed FROM account_people WHERE did = ?', did));

@@ -353,14 +353,14 @@ test('only the owner learns under which handle their account copy is stored', as
   const ask = async (headers: Record<string, string>, quorId = 'fern') =>
     answerOf(await fetch(`${gateway.origin}/quorid/vault/phrase?quor_id=${quorId}`, { headers }));
   const [byAnn, byEve] = [ann, eve].map(({ token }) => ({ Authorization: `Bearer ${token}` }));
-  // Anybody can store a copy like this one, because it needs no login.
+  // Anybody can store an account copy in Ann's name, because this needs no login.
   expect((await ann.post('/quorid/vault/put', copy, { Authorization: '' })).status).toBe(200);
   expect(await ask(byAnn!)).toEqual({ status: 404, error: 'none' });
   expect((await ann.post('/quorid/vault/put', copy)).status).toBe(200);
   const fern = { status: 200, quor_id: 'fern', password_set_at: 7 };
   expect([await ask(byAnn!), await ask(byAnn!, 'moss')]).toEqual([fern, fern]);
   expect([await ask(byEve!), await ask({})]).toMatchObject([{ status: 404 }, { status: 401 }]);
-  // The same password opens both copies.
+  // The same password opens both account copies.
   expect((await ann.post('/quorid/vault/put', { ...copy, quor_id: 'moss' })).status).toBe(200);
   expect([await ask(byAnn!), await ask(byAnn!, 'moss')]).toEqual([fern, { ...fern, quor_id: 'moss' }]);
 });

@@ -46,7 +46,7 @@ export function createAddressReader(trustedProxies: readonly string[]) {
 
 /** An address or a network around it. Its limits are `times` as high as those of one address. */
 export type Network = { name: string; times: number };
-/** When the cache has so many entries, those that were not used since the last cleanup are forgotten. */
+/** When the cache has reached this size, addresses that were not looked up for a while are forgotten. */
 const MAX_CACHED_ADDRESSES = 20_000;
 let cachedNetworks = new Map<string, readonly Network[]>();
 let formerlyCachedNetworks = cachedNetworks;

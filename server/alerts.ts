@@ -31,10 +31,10 @@ type Ringing = {
 /** An envelope for a recipient who is offline. */
 type MissedEnvelope = {
   recipient: Did;
-  /** The envelope's number in the mailbox of the recipient. */
+  /** The number of the envelope in its recipient's mailbox. */
   n: number;
   wake: Wake;
-  /** The DIDs of sender and recipient. */
+  /** The DIDs of sender and recipient, separated by a space. */
   pair: string;
   isConnected: boolean;
   woken(): void;
@@ -42,7 +42,7 @@ type MissedEnvelope = {
 };
 /** An envelope for which the recipient's phone has to be woken, or its sender has to be told. */
 type NeededAlert = MissedEnvelope & { standing: Standing; tells: boolean };
-/** What the recipient's lists allow the sender. */
+/** What the recipient's lists allow the sender, such as making their phone ring. */
 type Standing = {
   isFriend: boolean;
   mayHearOfAbsence(isRequest?: boolean): boolean;
@@ -61,7 +61,7 @@ type WakeRow = { thread: Did | GroupId; is_call: number; call_mode: string };
 const RING_INTERVAL_MS = 6_000;
 /** Limits the calls that can ring from one network, because accounts cost nothing. */
 const MAX_CALLS_PER_NETWORK = 2_000;
-/** Apps show an older invitation as a missed call. */
+/** Apps show an older call invitation as a missed call. */
 const CALL_RINGS_FOR_MS = 45_000;
 /** Characters of a wake id: 16 bytes in base64url. */
 const WAKE_ID_LENGTH = 22;
@@ -69,10 +69,10 @@ const WAKE_ID_LENGTH = 22;
  * Envelopes whose recipients are looked up in one query. All envelopes between two commits of the database fit in. For an envelope that was
  * committed before its lookup, a second write would have to note that it wakes nobody.
  */
-const MAX_LOOKUPS_PER_BATCH = 3_000;
+const MAX_RECIPIENTS_PER_LOOKUP = 3_000;
 const MAX_FRIEND_PUSHES_PER_BATCH = 50;
 /** Pushes to one person that strangers can cause in ten seconds. Further ones would tell that person nothing new. */
-const MAX_STRANGER_PUSHES = 50;
+const MAX_PUSHES_CAUSED_BY_STRANGERS = 50;
 const STRANGER_PUSHES_WINDOW_MS = 10_000;
 /**
  * Limits the pushes of one batch that strangers cause. Members of large groups are mostly strangers to each other. Each push takes almost a
@@ -99,7 +99,7 @@ export function createAlerts(deps: Deps) {
   const { query } = store;
   /** For each person who is away, the senders who were told so or may not be told. */
   const toldSenders = new Map<Did, Set<string>>();
-  /** Number of all senders in `told`. */
+  /** The number of all senders in `toldSenders`. */
   let toldCount = 0;
   function forgetTold() {
     toldSenders.clear();
@@ -107,7 +107,7 @@ export function createAlerts(deps: Deps) {
   }
 
   const calls = createQuota(MAX_CALLS_PER_NETWORK, CALL_RINGS_FOR_MS, now);
-  const strangers = createQuota(MAX_STRANGER_PUSHES, STRANGER_PUSHES_WINDOW_MS, now);
+  const strangers = createQuota(MAX_PUSHES_CAUSED_BY_STRANGERS, STRANGER_PUSHES_WINDOW_MS, now);
 
   const inTurnOf = createQueues();
   /** Notes the calls of one person in order, so that an invitation is never stored after the signal that ended the call. */
@@ -123,7 +123,7 @@ export function createAlerts(deps: Deps) {
       isFriend: false,
     });
 
-  // Any gateway on the same database can do this, so a call goes on ringing if one of them stops.
+  // Any gateway on the same database can send the next push, so a call goes on ringing if one gateway stops.
   chores.every(1_000, async () => {
     const due = await query<Ringing>('SELECT * FROM ringing WHERE next_at <= ? AND ends_at > ?', now(), now());
     for (const { caller, recipient, call_id, pulse } of due) {
@@ -187,8 +187,8 @@ export function createAlerts(deps: Deps) {
 
   /**
    * Reads from the recipients' lists what they allow the senders. Recipients without lists have no friends and do not hide. The query
-   * leaves out pairs with `STRANGER_STANDING`: most messages of a flood are for such people, and a row for each would take almost half of the
-   * time.
+   * leaves out pairs with `STRANGER_STANDING`: most messages of a flood are for such people, and a row for each would take almost half of
+   * the time.
    */
   async function standingsOf(pairs: readonly string[]): Promise<(pair: string) => Standing> {
     const rows = await query<{
@@ -238,7 +238,7 @@ export function createAlerts(deps: Deps) {
     function next(): T[] {
       const absences = news;
       news = [];
-      // Usually everything fits into one batch, so no queue is needed.
+      // Usually all envelopes fit into one batch, so no queue is needed.
       if (waiting.isEmpty() && absences.length <= most) return absences;
       for (const absence of absences) waiting.add(absence.wake.sender, absence);
       const taken: T[] = [];
@@ -247,7 +247,7 @@ export function createAlerts(deps: Deps) {
     }
     async function run() {
       isRunning = true;
-      // Waits until everything that arrives at this moment has been added.
+      // Waits a moment, so that all envelopes that arrive together get into one batch.
       await undefined;
       while (news.length || !waiting.isEmpty()) {
         const absences = next();
@@ -267,13 +267,13 @@ export function createAlerts(deps: Deps) {
   }
 
   /** Finds out which recipients can be woken, and wakes them. The batches let others come between in a flood to people without phones. */
-  const alertWhereNeeded = inBatches<MissedEnvelope>(MAX_LOOKUPS_PER_BATCH, async (absences) => {
+  const alertWhereNeeded = inBatches<MissedEnvelope>(MAX_RECIPIENTS_PER_LOOKUP, async (absences) => {
     const standings = await standingsOf([...new Set(absences.map(({ pair }) => pair))]).catch(reportFailure);
     for (const absence of absences) {
       const standing = standings?.(absence.pair);
       const { recipient, wake, woken, end } = absence;
       const tells = standing !== undefined && mustTellSender(absence, standing);
-      // The same rule decides which calls ring in the open app.
+      // The same rule decides whether an open app rings.
       const rings = standing?.hasPhone && (!wake.call || standing.mayRing);
       if (standing?.isFriend && (tells || rings)) wakeForFriend({ ...absence, standing, tells });
       else if (standing && (tells || rings) && strangers.take(recipient))
@@ -340,7 +340,7 @@ export function createAlerts(deps: Deps) {
       siblings.tell('away', `${sender} ${recipient} ${id}`);
     }
     if (!hasPhone) return woken();
-    // Calls that have ended or already ring get no further push here.
+    // If the call has ended or already rings, no further push is sent.
     return call?.action === 'invite'
       ? inTurnOrReport(sender, () => startRinging(sender, recipient, call, id).then(woken))
       : push.send({

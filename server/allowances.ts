@@ -11,8 +11,8 @@ import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
 const MAX_CACHED_ACCOUNTS = 50_000;
-const REFRESH_INTERVAL_MS = 10_000;
-/** Typed messages are shorter than this. Larger envelopes count as files. */
+const USED_ROOM_REFRESH_INTERVAL_MS = 10_000;
+/** Messages that people type are shorter. Larger envelopes count as files. */
 const LARGE_ENVELOPE_BYTES = 8_192;
 
 type Deps = {
@@ -71,11 +71,11 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
     }
     if (known.size > MAX_CACHED_ACCOUNTS) known.clear();
   }
-  chores.every(REFRESH_INTERVAL_MS, refreshUsage);
+  chores.every(USED_ROOM_REFRESH_INTERVAL_MS, refreshUsage);
 
   let sweptUpTo = '';
   // Deletes empty rows, because accounts are free, and each would leave a row forever.
-  chores.every(REFRESH_INTERVAL_MS, async () => {
+  chores.every(USED_ROOM_REFRESH_INTERVAL_MS, async () => {
     const part = await one(
       query<{ last: Did | null }>(
         'SELECT max(did) AS last FROM (SELECT did FROM text_usage WHERE did > ? ORDER BY did LIMIT 5000) AS part',
@@ -103,7 +103,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
   }
 
   return {
-    /** `isTaken`: the recipients are online and take it at once. */
+    /** `isTaken`: the recipients are online and receive the envelope at once, so the limit is higher. */
     hasRoom(did: Did, bytes: number, isTaken = false): boolean {
       if (usageOf(did).bytes + bytes <= settings.textQuotaBytes)
         return (bytes > LARGE_ENVELOPE_BYTES ? sources.hasRoomForFile : sources.hasRoom)(did, bytes, isTaken);
@@ -123,7 +123,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       usage.unsaved += bytes;
       changed.set(did, usage);
     },
-    /** The person who has stored the most here, files included. */
+    /** The person who has stored the most at this gateway, files included. */
     heaviest: () =>
       one(
         query<{ did: Did; bytes: number }>(`

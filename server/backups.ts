@@ -12,7 +12,7 @@ import { storedLimits } from './storedLimits';
 
 /** How many backups each person can keep, if all of them fit into the room for backups. */
 const { most: MAX_BACKUPS_PER_PERSON, bytes: BACKUP_OVERHEAD_BYTES } = storedLimits['backups/'];
-const FILE_NAME_TIME_DIGITS = 15;
+const TIMESTAMP_DIGITS_IN_FILE_NAME = 15;
 
 type Deps = {
   disk: Disk;
@@ -53,7 +53,7 @@ export function createBackups({ disk, sources, noteRefusal, files, settings, clo
       }
       let cid = '';
       // The names of backups sort by time. The new one gets the latest name, even if the clock was set back since the last one.
-      const newest = Number((await files.list(folderOf(did))).at(-1)?.slice(0, FILE_NAME_TIME_DIGITS) ?? 0);
+      const newest = Number((await files.list(folderOf(did))).at(-1)?.slice(0, TIMESTAMP_DIGITS_IN_FILE_NAME) ?? 0);
       let isKept = false;
       try {
         isKept = await files.write(pass(), () => {
@@ -61,7 +61,7 @@ export function createBackups({ disk, sources, noteRefusal, files, settings, clo
           if (!problem && !record?.envelopeB64) problem = 'malformed';
           if (!problem && personDid(record?.did) !== did) problem = 'wrong DID';
           cid = hash.digest('hex');
-          const time = String(clock.laterThan(newest)).padStart(FILE_NAME_TIME_DIGITS, '0');
+          const time = String(clock.laterThan(newest)).padStart(TIMESTAMP_DIGITS_IN_FILE_NAME, '0');
           return problem ? undefined : `${folderOf(did)}/${time}-${cid.slice(0, 16)}.json`;
         });
       } finally {

@@ -19,7 +19,7 @@ import type { Switches } from './switches';
 
 /** The size of one encrypted chunk of a file, including its authentication tag. */
 const MAX_FILE_BYTES = 768_016;
-/** A file that nobody has requested for so many days can be deleted when its owner needs room. */
+/** A file that nobody has requested for 90 days can be deleted when its owner needs room. */
 const UNUSED_FILE_DAYS = 90;
 const DAY_MS = 86_400_000;
 
@@ -38,7 +38,7 @@ type Deps = {
 
 const dayOf = (time: number) => Math.floor(time / DAY_MS);
 const roomOf = (bytes: number) => Math.max(bytes, storedLimits.files.bytes);
-/** Files that can be deleted for one upload. It is more than the largest upload needs. */
+/** How many old files may be deleted to make room for an upload. It is more than the largest upload needs. */
 const MAX_FILES_DELETED_AT_ONCE = 200;
 
 const tryAgainLater = async (): Promise<GatewayEvent> => ({ event: 'RATE_LIMITED' });

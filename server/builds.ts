@@ -12,13 +12,13 @@ import { createStaticFiles } from './staticFiles';
 
 type Build = { folder: string; name: string; isHereSince: number };
 
-/** Build names are shortened to so many characters, because gateways tell them as a part of their own names. */
+/** The names of builds are shortened, because gateways add them to their own names. */
 const BUILD_NAME_LENGTH = 4;
 const MAX_KEPT_BUILDS = 4;
 
 const BUILD_CHECK_INTERVAL_MS = 2_000;
-/** A gateway that is not updated keeps the others from serving a new build for no longer than this. */
-const MAX_WAIT_FOR_OTHER_GATEWAYS_MS = 24 * 3_600_000;
+/** A gateway that is never updated keeps the others from serving a new build for no longer than a day. */
+const MAX_WAIT_FOR_BUILD_ON_OTHER_GATEWAYS_MS = 24 * 3_600_000;
 
 export function findBuilds(appDir: string): Build[] {
   const builds: Build[] = [];
@@ -49,7 +49,7 @@ type Deps = {
 export async function serveBuilds({ appDir, packBest, siblings, chores, now }: Deps) {
   const opened = new Map<string, ReturnType<typeof createStaticFiles>>();
   let builds = findBuilds(appDir);
-  /** The builds of each running gateway, as they were at its start. */
+  /** The builds of the page that each running gateway had when it started. */
   const findOthers = async () => (await siblings.builds()).map(readNames);
   let others = await findOthers();
   chores.every(BUILD_CHECK_INTERVAL_MS, async () => {
@@ -65,13 +65,13 @@ export async function serveBuilds({ appDir, packBest, siblings, chores, now }: D
 
   function shown(): Build | undefined {
     const [newest] = builds;
-    if (!newest || now() - newest.isHereSince > MAX_WAIT_FOR_OTHER_GATEWAYS_MS) return newest;
+    if (!newest || now() - newest.isHereSince > MAX_WAIT_FOR_BUILD_ON_OTHER_GATEWAYS_MS) return newest;
     return builds.find(({ name }) => others.every((names) => names.includes(name))) ?? newest;
   }
 
   return {
     isMissing: () => builds.length === 0,
-    /** Reads and compresses the files before the first request. */
+    /** Reads and compresses the files of the page before the first request. */
     async prepare() {
       for (const build of new Set([shown(), builds[0]])) if (build) await filesOf(build).prepare();
     },

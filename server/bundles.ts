@@ -51,7 +51,7 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
     connection.send({ event: 'BUNDLE_STORED', did });
   }
 
-  /** The bundles as JSON text, by DID. */
+  /** The key bundles of these people as JSON text, by DID. */
   async function bundlesOf(dids: (Did | undefined)[]): Promise<Map<Did | undefined, string>> {
     const rows = await query<{ did: Did; bundle: string }>(
       'SELECT did, bundle FROM bundles WHERE did IN (SELECT value FROM json_each(?))',

@@ -1,7 +1,7 @@
 /** Runs the periodic jobs of the gateway. There is one timer for all, so that tests can move the clock and run due jobs at once. */
 type Chore = { ms: number; dueAt: number; run: () => unknown; work?: Promise<void> };
 export type Chores = {
-  /** Runs a job at this interval. If it takes longer, the next run begins when it is done. */
+  /** Runs a job every `ms` milliseconds. If it takes longer, the next run begins when it is done. */
   every(ms: number, run: () => unknown): void;
   /** Runs all due jobs. Resolves when these and all jobs that were already running are done. */
   run(): Promise<void>;

@@ -7,12 +7,13 @@
 import type { GatewayTime } from '../src/foundation/clock';
 
 /** Smaller changes of the clock are trusted at once, because deleting something 15 minutes early or late does no harm. */
-export const MIN_DOUBTED_JUMP_MS = 15 * 60_000;
-const JUMP_CONFIRMED_AFTER_MS = 6 * 3_600_000;
+export const MIN_DOUBTED_CLOCK_JUMP_MS = 15 * 60_000;
+const CLOCK_JUMP_CONFIRMED_AFTER_MS = 6 * 3_600_000;
 /**
- * A machine without a battery for its clock starts with the time at which it was switched off. After this time, it has asked a time server.
+ * A machine without a battery for its clock starts with the time at which it was switched off. After ten minutes, it has asked a time
+ * server.
  */
-const CLOCK_SET_AFTER_START_MS = 10 * 60_000;
+const CLOCK_SYNCED_AFTER_BOOT_MS = 10 * 60_000;
 
 export type Clock = ReturnType<typeof createClock>;
 
@@ -23,12 +24,12 @@ export const wasDoubted = (mailTime: number): boolean => mailTime % 2 === 1;
  * `machineNow` returns the time of this machine, which a shared database may correct. `machineUpMs` says for how long the machine has been
  * running.
  */
-export function createClock(machineNow: () => number, machineUpMs = CLOCK_SET_AFTER_START_MS) {
+export function createClock(machineNow: () => number, machineUpMs = CLOCK_SYNCED_AFTER_BOOT_MS) {
   let correctionMs = 0;
   let passedMs = 0;
-  /** Runs evenly, even if the clock is changed. */
+  /** Measures time evenly, even if the machine's clock is changed. */
   const elapsed = () => performance.now() + passedMs;
-  const settledAt = elapsed() + CLOCK_SET_AFTER_START_MS - machineUpMs;
+  const settledAt = elapsed() + CLOCK_SYNCED_AFTER_BOOT_MS - machineUpMs;
 
   /** The last time that was not in doubt, and the value of `elapsed()` at that moment. */
   let trusted = { time: machineNow(), at: elapsed() };
@@ -38,17 +39,19 @@ export function createClock(machineNow: () => number, machineUpMs = CLOCK_SET_AF
    */
   let doubt: { byMs: number; since: number } | undefined;
 
-  /** `machine` is the time of the machine's clock, `counted` goes on from the last trusted time. They differ only after a jump. */
+  /**
+   * `machine` is the time of the machine's clock. `counted` goes on from the last trusted time. They differ only after a jump of the clock.
+   */
   function look(): { machine: number; counted: number } {
     const [machine, at] = [machineNow() + correctionMs + passedMs, elapsed()];
     const laterMs = () => machine - (trusted.time + at - trusted.at);
     const moreMs = laterMs() - (doubt?.byMs ?? 0);
-    if (doubt && Math.abs(moreMs) >= MIN_DOUBTED_JUMP_MS && (doubt.byMs < 0 || moreMs < 0)) doubt = undefined;
-    if (doubt && at - doubt.since >= JUMP_CONFIRMED_AFTER_MS) {
+    if (doubt && Math.abs(moreMs) >= MIN_DOUBTED_CLOCK_JUMP_MS && (doubt.byMs < 0 || moreMs < 0)) doubt = undefined;
+    if (doubt && at - doubt.since >= CLOCK_JUMP_CONFIRMED_AFTER_MS) {
       trusted = { time: machine - moreMs, at };
       doubt = undefined;
     }
-    if (Math.abs(laterMs()) >= MIN_DOUBTED_JUMP_MS) {
+    if (Math.abs(laterMs()) >= MIN_DOUBTED_CLOCK_JUMP_MS) {
       doubt ??= { byMs: laterMs(), since: at };
       return { machine, counted: trusted.time + at - trusted.at };
     }
@@ -70,7 +73,7 @@ export function createClock(machineNow: () => number, machineUpMs = CLOCK_SET_AF
 
   return {
     now,
-    /** Milliseconds since an arbitrary moment, for measuring durations. It never jumps. */
+    /** Milliseconds since an arbitrary moment, for measuring durations. This time never jumps. */
     elapsed,
     /** The earliest time that it can be now. Only what has expired by then may be deleted. */
     earliest(): number {
@@ -82,7 +85,7 @@ export function createClock(machineNow: () => number, machineUpMs = CLOCK_SET_AF
      * doubt. So the doubt is known wherever the time of an envelope is stored.
      */
     mailTime: (): number => Math.floor(now() / 2) * 2 + Number(isDoubted()),
-    /** The time that apps are told. They also use it to delete things. */
+    /** The gateway's time as apps are told, which also delete old data by it. */
     tell(): GatewayTime {
       const { machine, counted } = look();
       const ts = Math.floor(Math.max(machine, counted));

@@ -16,14 +16,14 @@ import { createPendingFrames, LONG_FRAME_BYTES } from './pendingFrames';
 import { createPings } from './pings';
 import { type createCrowdPaces, createPace, type createTally } from './rates';
 import type { Settings } from './settings';
-import { LIGHT_CLIENT_FRAMES, type Turns } from './turns';
+import { MAX_FRAMES_OF_LIGHT_CLIENT, type Turns } from './turns';
 
 export type Connection = {
-  /** Unique among the connections of all gateways. */
+  /** The connection's name is unique among all gateways. */
   readonly name: string;
   /** The account that has logged in. Other identities that later frames name are ignored. */
   readonly did: Did;
-  /** 64 hexadecimal digits. */
+  /** The client's public key as 64 hexadecimal digits. */
   readonly identityKey: string;
   /** An id of the browser, so that its tabs count as one device. Undefined if the client does not send it. */
   readonly device: string | undefined;
@@ -39,7 +39,7 @@ export type Connection = {
   spend(frames: number): number;
   /** Queues the next part of the work on the current frame, so that long work does not hold up others. */
   next(piece: () => void): void;
-  /** Counts so many bytes of the current frame as used memory, until the returned function is called. */
+  /** Counts bytes of the current frame as used memory, until the returned function is called. */
   keep(bytes: number): () => void;
   /** Takes back frames that `spend` has counted but that caused no work. */
   giveBack(frames: number): void;
@@ -50,7 +50,7 @@ export type Connection = {
    */
   hold(bytes: number): void;
   letGo(): void;
-  /** Sets how many bytes stay in memory until the client confirms that it has stored them. They count like those of `hold`. */
+  /** Sets how many bytes stay in memory until the client confirms that it has stored them. These bytes count like those of `hold`. */
   weigh(bytes: number): void;
   /** Bytes that were sent, but that the client has not received yet. */
   backlog(): number;
@@ -76,11 +76,11 @@ export type FrameHandlers = {
 };
 export type ReceivedFrame = { did: Did | undefined; action: string; data: Fields };
 
-/** So many received or forwarded bytes count as one further frame. */
+/** For the limits of a client, this many received or forwarded bytes count as one further frame. */
 export const BYTES_AS_A_FRAME = 65_536;
-/** People behind one address share a limit, which is so many times as high as that of one connection. */
+/** People behind one address share a limit that is ten times as high as that of one connection. */
 export const ADDRESS_LIMIT_FACTOR = 10;
-/** Bytes that a client can send before its login, which is short. */
+/** A client that sends more before its login is disconnected. */
 const MAX_BYTES_BEFORE_LOGIN = 128 * 1024;
 const CHALLENGE_TIMEOUT_MS = 60_000;
 export const MAX_MISSED_PONGS = 2;
@@ -94,12 +94,12 @@ export type SocketState = {
   /** `bytesRead` at the last check, and whether a complete frame or a pong has arrived since. */
   bytesRead: number;
   isHeard: boolean;
-  /** The time of the last check that found a complete frame or a pong. */
+  /** When the last check found that the client had sent a complete frame or a pong. */
   heardAt: number;
   cut(): void;
 };
 
-/** What all connections of a gateway share. */
+/** Settings and services that all connections of a gateway share. */
 export type ConnectionDeps = {
   settings: Pick<Settings, 'framesPerSecond'>;
   intake: Intake;
@@ -108,7 +108,7 @@ export type ConnectionDeps = {
   now(): number;
   clock: Pick<Clock, 'elapsed' | 'tell'>;
   report(event: string, error: unknown): void;
-  /** Called with each frame before it is handled. */
+  /** Called with each frame of a client before it is handled. */
   onFrame?(frame: ReceivedFrame): void;
   handlers: FrameHandlers;
   turns: Turns;
@@ -118,7 +118,7 @@ export type ConnectionDeps = {
   /** Collects what is written to the stream from now on, and sends it at the end of this round of the event loop. */
   cork(stream: Duplex): void;
   newName(): string;
-  /** The answer to the first heartbeat waits for this promise. */
+  /** Called after a login. The answer to the client's first heartbeat waits for the returned promise. */
   onLogin(state: SocketState, connection: Connection): Promise<void>;
   /** Called when the client has disconnected and everything that it had sent is handled. */
   onGone(state: SocketState): void;
@@ -156,15 +156,15 @@ function createReadingPace(
 
   return {
     read,
-    /** Counts a new frame of so many bytes. */
+    /** Counts a new frame with its size. */
     begin(bytes: number) {
       cost = 0;
       take(1 + bytes / BYTES_AS_A_FRAME);
       if (bytes > LONG_FRAME_BYTES) crowd.take(bytes / LONG_FRAME_BYTES);
     },
-    /** What the current frame has cost so far, in frames. */
+    /** What the current frame has cost the client so far, counted in frames. */
     cost: () => cost,
-    /** How much this client and the others at its address have asked for lately, in frames. */
+    /** How much this client and others at its address have asked for lately, counted in frames. */
     taken: () => own.taken() + crowd.taken() / ADDRESS_LIMIT_FACTOR,
     spend(frames: number): number {
       const before = own.taken();
@@ -248,7 +248,7 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
       length / LONG_FRAME_BYTES +
       // Accounts cost nothing, so the first long frames of thousands of accounts could fill the memory. If their address has too many
       // unfinished frames, they wait.
-      (length > LONG_FRAME_BYTES && undone.isCrowded() ? LIGHT_CLIENT_FRAMES : 0),
+      (length > LONG_FRAME_BYTES && undone.isCrowded() ? MAX_FRAMES_OF_LIGHT_CLIENT : 0),
     // Each client may always have one short frame in work. Otherwise everybody would wait for one client's slow requests.
     isBusy: ({ length }) => (undone.isAny() || length > LONG_FRAME_BYTES) && undone.isCrowded(),
     onChange() {

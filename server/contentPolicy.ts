@@ -30,5 +30,5 @@ export const contentPolicy = Object.entries(sources)
   .map(([directive, allowed]) => `${directive} ${allowed.join(' ')}`)
   .join('; ');
 
-/** Adds the rule that other sites cannot show the signed-in app in a frame. It only works in a header. */
+/** Adds the rule that other sites cannot show the signed-in app in a frame. Browsers accept this rule only in a header. */
 export const headerPolicy = `${contentPolicy}; frame-ancestors 'self'`;

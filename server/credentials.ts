@@ -96,7 +96,7 @@ export function checkProof(asked: Challenge, data: unknown): { did: Did; identit
   return { did, identityKey: keyHex.toLowerCase() };
 }
 
-/** The gateway's DID. It is made from a key of its own, so that clients can recognise the gateway. */
+/** The gateway's DID. It comes from a key that the gateway keeps, so that clients can recognise the gateway. */
 export async function gatewayDid(store: Store): Promise<Did> {
   const key = await secretFrom(store, 'gateway-key', () => {
     // Does not use key objects, because Node 20 can hang forever when it exports a new one as JWK.

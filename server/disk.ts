@@ -25,7 +25,7 @@ const requiredShares = {
 const DISK_CHECK_INTERVAL_MS = 100;
 const DATABASE_SIZE_CHECK_INTERVAL_MS = 60_000;
 const DAY_MS = 86_400_000;
-/** Sorted from bad to worse. */
+/** The warnings about a full disk, from bad to worse. */
 const troubles = [
   ['files', 'new files are refused'],
   ['mail', 'mail for people who are away is refused'],
@@ -45,10 +45,10 @@ export type Disk = {
 export const unseenDisk: Disk = { hasRoomFor: () => true, freeBytes: () => undefined };
 
 type WatchDeps = {
-  /** How the log names this disk. */
+  /** The name of the disk in the log. */
   name: string;
   settings: Settings;
-  /** Free room inside the database. */
+  /** Free room inside the database file. */
   spareBytes(): number;
   allowances: Pick<Allowances, 'heaviest'>;
   say(line: string): void;
@@ -57,7 +57,7 @@ type WatchDeps = {
 /** Decides what may still be stored on a disk, and logs when that changes. */
 function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
   let freeBytes: number | undefined;
-  /** How many of the `troubles` the log has reported. */
+  /** How many of the warnings in `troubles` the log has reported. */
   let named = 0;
   let saidAt = 0;
 
@@ -80,7 +80,7 @@ function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
       const before = named;
       // The disk only counts as better with a tenth more room. Otherwise each envelope that comes or goes could cause a line in the log.
       named = Math.max(count(bytes), Math.min(named, count(bytes / 1.1)));
-      // While the problem lasts, it is logged again each day.
+      // While the disk stays full, this is logged again each day.
       if (named === before && !(named && performance.now() - saidAt >= DAY_MS)) return;
       saidAt = performance.now();
       const trouble = troubles[named - 1];

@@ -18,7 +18,7 @@ test('a crowd of new connections delays neither other newcomers nor a client tha
   await rounds(3, queue.noteConnection);
   expect(served).toEqual([]);
   enter('ann');
-  // New connections may keep arriving without end.
+  // Meanwhile, new connections keep arriving without end.
   for (let ms = 0; !served.length && ms < 500; ms++) {
     vi.advanceTimersByTime(1);
     await rounds(1, queue.noteConnection);

@@ -1,6 +1,6 @@
 import { createLanes } from './lanes';
 
-/** While new connections keep arriving, a login waits for no longer than this. */
+/** While new connections keep arriving, a login is delayed by no more than 20 ms. */
 const MAX_LOGIN_DELAY_MS = 20;
 
 /**
@@ -25,7 +25,7 @@ export function createLoginQueue() {
   }
 
   return {
-    /** Call this for each new connection. */
+    /** Call this for each new connection, before it logs in. */
     noteConnection() {
       isKnocking = true;
     },

@@ -11,7 +11,7 @@ export type Frame = {
 
 /** The most characters in a field without a limit of its own, such as an id, name or mode. */
 const MAX_FIELD_LENGTH = 500;
-/** Fields that may be longer. Texts inside such a field may be as long, unless they have a limit of their own. */
+/** Fields of a frame that may be longer than others. Texts inside such a field may be as long, unless they have a limit of their own. */
 const LONG_FIELD_LIMITS: ReadonlyMap<string, number> = new Map([
   ['ct', Number.POSITIVE_INFINITY],
   ['data_b64', Number.POSITIVE_INFINITY],
@@ -23,8 +23,8 @@ const LONG_FIELD_LIMITS: ReadonlyMap<string, number> = new Map([
 /** Levels of nesting in a frame. Real frames have five. Deep nesting can make code that reads JSON fail. */
 const MAX_JSON_LEVELS = 32;
 
-/** Shorter frames are always parsed quickly. */
-const MIN_CHECKED_LENGTH = 8_192;
+/** Shorter frames are always parsed quickly, so they are not checked. */
+const MIN_JSON_LENGTH_TO_CHECK = 8_192;
 /** How often these characters may occur in a frame. Real frames are long because of a few long fields or a list of names. */
 const MAX_BRACKETS_AND_COMMAS = [
   ['{', 5_000],
@@ -34,7 +34,7 @@ const MAX_BRACKETS_AND_COMMAS = [
 
 /** Whether parsing this JSON would take so long that everybody has to wait: a megabyte of brackets takes half a second. */
 export function isSlowToParse(text: string): boolean {
-  if (text.length <= MIN_CHECKED_LENGTH) return false;
+  if (text.length <= MIN_JSON_LENGTH_TO_CHECK) return false;
   return MAX_BRACKETS_AND_COMMAS.some(([mark, most]) => {
     let count = 0;
     for (let at = text.indexOf(mark); at >= 0; at = text.indexOf(mark, at + 1)) if (++count > most) return true;
@@ -56,7 +56,7 @@ function isWithinLimits(value: unknown, most = MAX_FIELD_LENGTH, levels = MAX_JS
   for (const name in value) {
     const field = value[name as never] as unknown;
     if (name.length > MAX_FIELD_LENGTH) return false;
-    // No field has a lower limit than this, so there is no need to look up its own.
+    // No field has a lower limit than MAX_FIELD_LENGTH, so there is no need to look up its own.
     if (typeof field === 'string' && field.length <= MAX_FIELD_LENGTH) continue;
     if (!isWithinLimits(field, LONG_FIELD_LIMITS.get(name) ?? most, levels - 1)) return false;
   }

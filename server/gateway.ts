@@ -26,7 +26,7 @@ export type GatewayOptions = Partial<Settings> & {
   server?: Server;
   /** Allows push services on this machine and without TLS, for tests. */
   pushToLoopback?: boolean;
-  /** If there is no `dataDir`: begins with a copy of this folder, if it exists. */
+  /** If there is no `dataDir`: the gateway starts with a copy of the data in this folder, if the folder exists. */
   copyOf?: string;
   /** Records all received frames in `frames`. */
   recordFrames?: boolean;
@@ -46,13 +46,13 @@ export type Gateway = {
   /** The address for browsers on this machine, for example "http://127.0.0.1:8787". */
   origin: string;
   did: Did;
-  /** Whether there is a page to serve. */
+  /** Whether there is a built page of the app to serve. */
   hasApp: boolean;
   /** Answers requests for the gateway's own paths, and calls `next` for all others. */
   middleware(request: IncomingMessage, response: ServerResponse, next: () => void): void;
   /** The frames that clients sent, in order, if `recordFrames` is set. */
   frames: ReceivedFrame[];
-  /** Tests change these to make the gateway misbehave. */
+  /** Tests change these switches to make the gateway misbehave. */
   switches: Switches;
   /** The database, in which tests check what is stored. */
   store: Store;
@@ -62,11 +62,11 @@ export type Gateway = {
   cut(did?: Did): void;
   /** Moves the gateway's clock forward and runs all jobs that are due. Resolves when they are done. */
   advance(ms: number): Promise<void>;
-  /** Resolves when everything that was accepted is on the disk. */
+  /** Stops the gateway. Resolves when everything that it accepted is on the disk. */
   stop(): Promise<void>;
 };
 
-/** The same error is logged only once in this time. */
+/** The same error is logged only once a minute. */
 const SAME_ERROR_INTERVAL_MS = 60_000;
 
 /** Without `dataDir`, everything is stored in a temporary folder, which is deleted when the gateway stops. */
@@ -95,7 +95,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   };
 
   const clock = createClock(machineNow, machineUpMs);
-  // Without this limit, log lines about a full disk would fill it even more.
+  // The same error is logged rarely, because log lines about a full disk would fill it even more.
   const reports = createQuota(1, SAME_ERROR_INTERVAL_MS, clock.now);
   /** Shortens DIDs in the log. Their beginnings are enough for the host to look them up, and nobody else should find them there. */
   const say = (line: string) => log(`[gateway] ${line.replace(/([0-9a-f]{8})[0-9a-f]{24,}/g, '$1…')}`);
@@ -111,7 +111,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const frames: ReceivedFrame[] = [];
 
   async function stop() {
-    // No new work may begin from now on.
+    // Stops the periodic jobs and refuses connections first, so that no new work begins.
     chores.stop();
     switches.refuseConnections = true;
     isOver = true;

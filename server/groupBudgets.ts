@@ -11,11 +11,13 @@ import type { Settings } from './settings';
 import type { Sources } from './sources';
 
 /** A change with more hexadecimal digits counts as several. Usual changes are shorter, except removals, which name all members. */
-const HEX_DIGITS_PER_CHANGE = 2_048;
-/** A forbidden change counts as so many. Apps send one only if the group was changed at the same moment. */
-const FORBIDDEN_CHANGE_COST = 20;
-/** The share of the limit that becomes free again each day. */
-const BUDGET_SHARE_RESTORED_DAILY = 1 / 4;
+const HEX_DIGITS_PER_GROUP_CHANGE = 2_048;
+/**
+ * An attempt to make a forbidden change of a group counts as 20 changes. Apps send one only if the group was changed at the same moment.
+ */
+const FORBIDDEN_GROUP_CHANGE_COST = 20;
+/** The share of a member's budget for group changes that becomes free again each day. */
+const CHANGE_BUDGET_RESTORED_PER_DAY = 1 / 4;
 const DAY_MS = 86_400_000;
 /** Removals have a higher limit. Otherwise an attacker who makes an admin use up their budget could not be removed. */
 const REMOVAL_BUDGET_FACTOR = 2;
@@ -40,7 +42,7 @@ export function createGroupBudgets({ settings, clock, sources, noteRefusal }: De
   ];
   function usedOf({ key, most }: { key: string; most: number }): number {
     const { count, at } = used.get(key) ?? { count: 0, at: 0 };
-    return Math.max(0, count - ((clock.elapsed() - at) * BUDGET_SHARE_RESTORED_DAILY * most) / DAY_MS);
+    return Math.max(0, count - ((clock.elapsed() - at) * CHANGE_BUDGET_RESTORED_PER_DAY * most) / DAY_MS);
   }
 
   return {
@@ -52,7 +54,8 @@ export function createGroupBudgets({ settings, clock, sources, noteRefusal }: De
       return false;
     },
     use(group: string, did: string, digits: number, isForbidden: boolean): void {
-      const changes = Math.max(1, digits / HEX_DIGITS_PER_CHANGE) * (isForbidden ? FORBIDDEN_CHANGE_COST : 1);
+      const changes =
+        Math.max(1, digits / HEX_DIGITS_PER_GROUP_CHANGE) * (isForbidden ? FORBIDDEN_GROUP_CHANGE_COST : 1);
       for (const budget of budgetsOf(group, did)) {
         const count = usedOf(budget) + changes;
         used.delete(budget.key);

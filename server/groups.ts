@@ -36,18 +36,18 @@ const MAX_COMMIT_HEX_DIGITS = 128 * 1024;
 const COMMIT_COST_IN_FRAMES = 100;
 /** Clients that need more commits ask again, from the last one that they got. */
 const MAX_COMMITS_PER_ANSWER = 100;
-const MAX_ANSWER_HEX_DIGITS = 1024 * 1024;
+const MAX_COMMIT_HEX_DIGITS_PER_ANSWER = 1024 * 1024;
 /** Has room for the next commit even after the longest one, because each answer begins with the last commit that the client knows. */
-const MAX_SHORT_ANSWER_HEX_DIGITS = MAX_COMMIT_HEX_DIGITS + 1;
-/** Commits are judged in parts of this size, because more would hold up everybody. */
-const HEX_DIGITS_JUDGED_AT_ONCE = 131_072;
+const MAX_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER = MAX_COMMIT_HEX_DIGITS + 1;
+/** The commits of a log are judged in parts of this size, because judging more at once would hold up everybody. */
+const COMMIT_HEX_DIGITS_CHECKED_AT_ONCE = 131_072;
 const MAX_CACHED_GROUPS = 2_000;
 /** Of the people who left a group, only the latest are sent the commit that says so. All others get it when they ask for the log. */
-const MAX_REMEMBERED_LEAVERS = 1_000;
+const MAX_REMEMBERED_FORMER_MEMBERS = 1_000;
 /** The longest time between dating a commit and its being readable in the database. */
-const MAX_COMMIT_DELAY_MS = 10_000;
+const MAX_COMMIT_WRITE_MS = 10_000;
 /** All commits have the same term, because one database puts them in order. 0 has another meaning for clients. */
-const LOG_TERM = 1;
+const GROUP_LOG_TERM = 1;
 
 type CommitRow = { seq: number; sender: Did; taken_at: number; payload_hex: string };
 
@@ -94,7 +94,7 @@ const lastReadableCommit = (log: LoggedGroup, did: Did): number =>
 const isSnapshotDue = ({ seq }: LoggedGroup): boolean =>
   seq % Math.min(Math.max(1_000, 10 ** (String(seq).length - 2)), 1 + Math.floor((seq / 300) ** 2)) === 0;
 
-/** Adds an entry to a map, and forgets the oldest one if there are too many. It can be read from the database again. */
+/** Adds an entry to a cache, and forgets the oldest one if the cache is full. Its data is still in the database. */
 function cacheEntry<T>(map: Map<GroupId, T>, groupId: GroupId, value: T) {
   if (map.size >= MAX_CACHED_GROUPS && !map.has(groupId)) map.delete(map.keys().next().value!);
   map.set(groupId, value);
@@ -104,7 +104,7 @@ export function createGroups(deps: Deps) {
   const { store, siblings, disk, allowances, sources, nextRound, sockets, now, report } = deps;
   const budgets = createGroupBudgets(deps);
   const logs = new Map<GroupId, LoggedGroup>();
-  /** The people who left each group last, in order. */
+  /** For each group, the people who left it last, in order. */
   const leavers = new Map<GroupId, Set<Did>>();
   /** The last commit that was sent to the members connected here, and the time at which it was accepted. */
   const lastSent = new Map<GroupId, { seq: number; at: number }>();
@@ -127,7 +127,7 @@ export function createGroups(deps: Deps) {
       latest.delete(did);
       latest.add(did);
     }
-    for (const did of latest) if (latest.size > MAX_REMEMBERED_LEAVERS) latest.delete(did);
+    for (const did of latest) if (latest.size > MAX_REMEMBERED_FORMER_MEMBERS) latest.delete(did);
     cacheEntry(leavers, groupId, latest);
   }
 
@@ -179,7 +179,7 @@ export function createGroups(deps: Deps) {
         log = judge(groupId, log, claimOf(groupId, row.payload_hex), row).log;
         digits += row.payload_hex.length;
         // Pauses after each part, but not within a transaction, because others wait for that.
-        if (digits < HEX_DIGITS_JUDGED_AT_ONCE || query !== store.query) continue;
+        if (digits < COMMIT_HEX_DIGITS_CHECKED_AT_ONCE || query !== store.query) continue;
         digits = 0;
         await nextRound(groupId);
       }
@@ -192,7 +192,9 @@ export function createGroups(deps: Deps) {
     if (!row) return emptyLog;
     const stored: StoredLog = JSON.parse(row.log);
     if (isOfOtherRules(stored)) return emptyLog;
-    const lately = Object.entries(stored.went).filter(([, { seq }]) => seq > stored.seq - MAX_REMEMBERED_LEAVERS);
+    const lately = Object.entries(stored.went).filter(
+      ([, { seq }]) => seq > stored.seq - MAX_REMEMBERED_FORMER_MEMBERS,
+    );
     noteLeavers(
       groupId,
       lately.map(([did]) => did),
@@ -203,7 +205,7 @@ export function createGroups(deps: Deps) {
   const toFrame = (groupId: GroupId, { seq, sender, taken_at, payload_hex }: CommitRow): GroupCommit => ({
     group_id: groupId,
     seq,
-    term: LOG_TERM,
+    term: GROUP_LOG_TERM,
     sender_did: sender,
     payload_hex,
     taken_at,
@@ -238,14 +240,14 @@ export function createGroups(deps: Deps) {
       if (!isIn(before) && !isIn(log)) return 'no member';
       // Members hand in commits of others that the log has lost. If such a commit changes nothing, the log has it already.
       if (maker !== did && log.record === before.record) return;
-      // Older apps stop reading the log at a kind of change that they do not know. So this is only stored if its author may make such a
-      // change.
+      // Older apps stop reading the log at a kind of change that they do not know. So a new kind of change is only stored if its author may
+      // make it.
       if (typeof verdict === 'string' && VERSION_NEEDED[claim.change.kind] > 1)
         // If its number was used before, the commit has arrived twice, or another device was faster. Neither means that its author lacks
         // the right.
         return isNew(before, claim.change, maker, claim.proof.number) ? 'vain' : undefined;
       if (!budgets.hasRoom(groupId, maker, isRemoval(before, log))) return 'too many';
-      // The commit is there already if the connection to the database broke before this was confirmed.
+      // The commit is stored already if the connection to the database broke before this could be confirmed.
       const last = 'SELECT 1 FROM commits WHERE group_id = ? AND seq = ? AND payload_hex = ?';
       if ((await query(last, groupId, before.seq, payload)).length) return;
       if (isSnapshotDue(log))
@@ -338,7 +340,7 @@ export function createGroups(deps: Deps) {
     const behind = (await newestOf([...lastSent.keys()])).filter(isBehind);
     const turns = behind.map(({ group_id }) =>
       inTurnOf(group_id, async () => {
-        // The group may have been changed while this waited.
+        // The group may have been changed while this code waited for its turn.
         const [last] = (await newestOf([group_id])).filter(isBehind);
         if (!last) return;
         lastSent.delete(group_id);
@@ -357,7 +359,7 @@ export function createGroups(deps: Deps) {
     logs.clear();
     const missed = store.query<Pick<CommitRow, 'seq' | 'taken_at'> & { group_id: GroupId }>(
       'SELECT group_id, seq, taken_at FROM commits WHERE taken_at > ? ORDER BY group_id, seq',
-      since - MAX_COMMIT_DELAY_MS,
+      since - MAX_COMMIT_WRITE_MS,
     );
     missed.then(
       (rows) => rows.map(({ group_id, seq, taken_at }) => sendInOrder(group_id, seq, taken_at)),
@@ -396,7 +398,7 @@ export function createGroups(deps: Deps) {
             groupId,
             after,
             Math.min(latest, after + MAX_COMMITS_PER_ANSWER),
-            is_short === true ? MAX_SHORT_ANSWER_HEX_DIGITS : MAX_ANSWER_HEX_DIGITS,
+            is_short === true ? MAX_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER : MAX_COMMIT_HEX_DIGITS_PER_ANSWER,
           )
         : [];
     connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_AS_A_FRAME);
@@ -411,7 +413,7 @@ export function createGroups(deps: Deps) {
   return {
     commit,
     sync,
-    /** The id of the group, if this person is a member. */
+    /** Returns the normalised id of the group if the person is a member, otherwise undefined. */
     async withMember(did: Did, group: unknown): Promise<GroupId | undefined> {
       const groupId = groupIdOf(group);
       if (!groupId) return undefined;

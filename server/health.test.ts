@@ -38,7 +38,7 @@ test.each(['the database does not answer', 'the database refuses', 'the disk has
     });
     const lookNow = () => Promise.race([Promise.resolve(look()).catch(() => {}), new Promise(setImmediate)]);
 
-    // A machine that has slept for an hour reports no problem.
+    // A machine that has just slept for an hour is not reported as unhealthy.
     await lookNow();
     nowMs += 3_600_000;
     expect(isSound()).toBe(true);

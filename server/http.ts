@@ -19,7 +19,7 @@ export type Ask<Body = Fields> = {
   /** The part of the path that stands in the place of "*" in the route. */
   name: string;
   query: URLSearchParams;
-  /** The JSON body; empty for a GET. */
+  /** The JSON body of the request; empty for a GET. */
   body: Body;
   /** The account that a valid bearer token belongs to; undefined without one. */
   bearer: Did | undefined;
@@ -29,7 +29,7 @@ export type Ask<Body = Fields> = {
 export type Answer<Said = unknown> = {
   status?: number;
   headers?: Record<string, string>;
-  /** Sent as JSON, unless there is a body or a file. */
+  /** The answer as JSON, unless there is a body or a file. */
   json?: Said;
   body?: string | Buffer;
   file?: StoredFile;
@@ -41,7 +41,7 @@ export type Route = {
   takes?: number | 'stream';
   /** The route answers with a file. A client with too many open downloads is refused before the file is looked up. */
   isFile?: true;
-  /** Checked before anything of the body is read. */
+  /** The limit for requests to this route, checked before anything of the body is read. */
   quota?: { take(address: string): boolean };
   answer(ask: Ask): Answer | Promise<Answer>;
 };
@@ -58,10 +58,10 @@ const DEFAULT_MAX_BODY_BYTES = 64 * 1024;
  */
 const MAX_DOWNLOADS_PER_ADDRESS = 200;
 const MAX_DOWNLOADS_PER_PERSON = 20;
-/** After some time of sending files, other work gets up to so many times as long. */
-const FILE_PAUSE_FACTOR = 10;
+/** After some time of sending files, other work gets up to ten times as much time. */
+const FILE_SENDING_PAUSE_FACTOR = 10;
 /** The memory that an upload without a size limit may use while it is written. */
-const STREAM_MEMORY_BYTES = 1024 * 1024;
+const UPLOAD_MEMORY_BYTES = 1024 * 1024;
 /**
  * How many connections one address may have, apart from WebSockets. Each round of the event loop accepts only one, so a flood of them must
  * cost next to nothing.
@@ -70,8 +70,8 @@ const MAX_CONNECTIONS_PER_ADDRESS = 1_000;
 /** Requests from one address, or from the network around it, that are handled at the same time. */
 const MAX_PARALLEL_REQUESTS_PER_ADDRESS = 20;
 /** Unanswered requests on one connection. The address of a client that sends more is blocked for a while. */
-const MAX_UNANSWERED_REQUESTS = 10;
-const FLOOD_BLOCK_MS = 10_000;
+const MAX_UNANSWERED_REQUESTS_PER_CONNECTION = 10;
+const FLOODING_ADDRESS_BLOCK_MS = 10_000;
 /** The address at the other end of the connection: that of a client or of a proxy. */
 const readAddress = createAddressReader([]);
 const remoteAddressOf = ({ remoteAddress }: Socket) => readAddress(remoteAddress, undefined);
@@ -117,7 +117,7 @@ async function readJson(
 type Deps = {
   settings: Pick<Settings, 'publicOrigin'>;
   routes: Route[];
-  /** Answers requests for paths that have no route. */
+  /** Answers requests for paths that are not in the table of routes. */
   otherwise(request: IncomingMessage, path: string): Promise<Answer | undefined>;
   intake: Intake;
   nextRound: Rounds;
@@ -143,7 +143,7 @@ export function createHttp(deps: Deps) {
       Math.max(MAX_DOWNLOADS_PER_ADDRESS * network.times, MAX_DOWNLOADS_PER_PERSON * sources.breadthOf(network)),
   };
   /** Pauses between the pieces of files, which leave others more time than the pauses between requests. */
-  const nextPiece = createRounds(FILE_PAUSE_FACTOR);
+  const nextPiece = createRounds(FILE_SENDING_PAUSE_FACTOR);
   /** The number of requests on each connection that are not answered yet. */
   const unanswered = new WeakMap<Socket, number>();
   /** The connections of each address. Those without a request are sorted by when they became unused. */
@@ -151,7 +151,7 @@ export function createHttp(deps: Deps) {
   /** The number of connections of each address and of the networks around it. */
   const connected = createTally();
   const mostConnected = ({ times }: Network) => MAX_CONNECTIONS_PER_ADDRESS * times;
-  const floods = createQuota(1, FLOOD_BLOCK_MS, now);
+  const floods = createQuota(1, FLOODING_ADDRESS_BLOCK_MS, now);
   const table = new Map(routes.map((route) => [`${route.method} ${route.path}`, route]));
 
   const lines = new Map<string, { taken: number; waiting: (() => void)[] }>();
@@ -207,7 +207,7 @@ export function createHttp(deps: Deps) {
     if (!body.ok) return body.why;
     if (!reads) await turn();
     const bearer = bearerOf(request.headers.authorization);
-    // What this person stores counts for the address of the request.
+    // What this person stores counts for the address from which the request came.
     if (bearer) sources.met(bearer, address);
     const ask: Ask = {
       name: decodeURIComponent(pathname.slice(slash)),
@@ -220,7 +220,7 @@ export function createHttp(deps: Deps) {
     if (route.takes !== 'stream') return whenPlaceIsFree(address, route.path, () => route.answer(ask));
     // Not limited like other requests, because an upload may take an hour.
     const unfinished = intake.open(address, () => request.destroy());
-    unfinished.add(STREAM_MEMORY_BYTES);
+    unfinished.add(UPLOAD_MEMORY_BYTES);
     try {
       return await route.answer(ask);
     } finally {
@@ -289,7 +289,7 @@ export function createHttp(deps: Deps) {
       unanswered.set(socket, rest);
       if (!rest && theirs?.used.delete(socket)) theirs.unused.add(socket);
     });
-    if (count <= MAX_UNANSWERED_REQUESTS) return false;
+    if (count <= MAX_UNANSWERED_REQUESTS_PER_CONNECTION) return false;
     floods.add(address);
     socket.destroy();
     for (const other of theirs ? [...theirs.used, ...theirs.unused] : []) other.destroy();
@@ -302,7 +302,7 @@ export function createHttp(deps: Deps) {
     if (!rest?.used.size && !rest?.unused.size) connections.delete(address);
   }
 
-  /** Returns false if nothing here answers this path. The response is then unused. */
+  /** Returns false if the gateway has no answer for this path. The response object is then unused. */
   async function handle(request: IncomingMessage, response: ServerResponse): Promise<boolean> {
     if (asksTooMuch(request, response)) return true;
     let answer: Answer | undefined;
@@ -315,7 +315,7 @@ export function createHttp(deps: Deps) {
       answer = isBadPath ? refuse(400, 'malformed path') : refuse(500, 'failed');
     }
     if (!answer) return false;
-    // An error while sending means that the client has disconnected.
+    // An error while sending the answer means that the client has disconnected.
     await send(request, response, answer).catch(() => response.destroy());
     // Reads the rest of the body, because browsers only see a refusal after they have sent everything.
     if (!request.readableEnded) request.resume();

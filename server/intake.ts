@@ -59,9 +59,9 @@ export function createIntake(breadthOf: (network: Network) => number = ({ times 
           const network = full ?? (total > memoryLimits.incoming.bytesOfAll ? heaviest() : undefined);
           if (network) cutLongest(network);
         },
-        /** So many bytes have been handled. */
+        /** Call this when a part of the bytes has been handled. */
         less,
-        /** All bytes have been handled. */
+        /** Call this when all bytes have been handled. */
         end,
       };
     },

@@ -1,12 +1,12 @@
 /** Corrects the gateway's clock by that of the database, saves the time for the next start, and logs jumps of the clock. */
 import type { Chores } from './chores';
-import { type Clock, MIN_DOUBTED_JUMP_MS } from './clock';
+import { type Clock, MIN_DOUBTED_CLOCK_JUMP_MS } from './clock';
 import type { Database } from './store/database';
 import { one } from './store/store';
 
 const CLOCK_CORRECTION_INTERVAL_MS = 60_000;
-const TIME_SAVE_INTERVAL_MS = 300_000;
-const JUMP_CHECK_INTERVAL_MS = 5_000;
+const CLOCK_SAVE_INTERVAL_MS = 300_000;
+const CLOCK_JUMP_CHECK_INTERVAL_MS = 5_000;
 
 type Deps = {
   clock: Clock;
@@ -25,7 +25,7 @@ export async function keepTime({ clock, database: { store, clockAheadMs }, chore
   let told = 0;
   function tellJump() {
     const ms = clock.doubt();
-    if (Math.abs(ms - told) < MIN_DOUBTED_JUMP_MS) return;
+    if (Math.abs(ms - told) < MIN_DOUBTED_CLOCK_JUMP_MS) return;
     told = ms;
     if (!ms) return say('the clock can be trusted again');
     const jump = ms > 0 ? 'the gateway was off, or its clock has jumped ahead' : 'the clock has jumped back';
@@ -43,7 +43,7 @@ export async function keepTime({ clock, database: { store, clockAheadMs }, chore
   if (known) clock.resume(known.value);
   await save();
   tellJump();
-  chores.every(JUMP_CHECK_INTERVAL_MS, tellJump);
+  chores.every(CLOCK_JUMP_CHECK_INTERVAL_MS, tellJump);
   if (clockAheadMs) chores.every(CLOCK_CORRECTION_INTERVAL_MS, measure);
-  chores.every(TIME_SAVE_INTERVAL_MS, save);
+  chores.every(CLOCK_SAVE_INTERVAL_MS, save);
 }

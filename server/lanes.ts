@@ -14,7 +14,7 @@ export function createLanes<T>() {
   let turns = lanes.entries();
   return {
     isEmpty: () => !lanes.size,
-    /** The number of names under which something waits. */
+    /** The number of names under which entries wait. */
     count: () => lanes.size,
     add(name: string, one: T) {
       const lane = lanes.get(name);

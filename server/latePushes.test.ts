@@ -5,7 +5,7 @@ import { runGateway, runSiblings, temporaryFolder } from './testing/runGateway';
 import { runPushService } from './testing/runPushService';
 import { connectTestClient, type TestClient, testEnvelope } from './testing/testClient';
 
-const PEOPLE = 12;
+const PEOPLE_AWAY = 12;
 
 test('after a push service refused everything for ten minutes, all phones are woken, even if the gateway restarted meanwhile', async () => {
   const dataDir = temporaryFolder();
@@ -14,7 +14,7 @@ test('after a push service refused everything for ten minutes, all phones are wo
   onTestFinished(service.stop);
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const away: TestClient[] = [];
-  for (let i = 0; i < PEOPLE; i++) {
+  for (let i = 0; i < PEOPLE_AWAY; i++) {
     const one = await connectTestClient(gateway.origin);
     await one.befriend(ann.did);
     await one.post('/push/subscribe', { did: one.did, subscription: service.subscription(String(i)) });
@@ -34,7 +34,7 @@ test('after a push service refused everything for ten minutes, all phones are wo
     expect([await ann.receipt(), await eve.receipt()]).toEqual([undefined, undefined]);
     for (let i = 0; i < 4; i++) await gateway.advance(15_000);
   }
-  // The pushes are stored, so no other gateway has to care for these messages.
+  // The waiting pushes are stored, so no other gateway has to wake anybody for these messages.
   const unwoken = `SELECT 1 FROM mail WHERE ${inject('postgresUrl') ? 'wake IS NOT NULL' : 'unwoken = 1'}`;
   await expect.poll(() => gateway.store.query(unwoken)).toEqual([]);
   // The gateway tries the push service now and then, and not once for each person.
@@ -57,7 +57,7 @@ test('after a push service refused everything for ten minutes, all phones are wo
       await gateway.advance(15_000);
       return new Set(heard()).size;
     })
-    .toBe(2 * (PEOPLE - 1));
+    .toBe(2 * (PEOPLE_AWAY - 1));
   for (let i = 0; i < 10; i++) await gateway.advance(60_000);
   // Each phone is woken once for each conversation, but not if its owner has read it. A call that is over does not ring.
   expect(heard()).toEqual([...new Set(heard())]);

@@ -32,21 +32,21 @@ type Place = Pick<LatePush, 'did' | 'phone' | 'thread'>;
 type Row = Omit<LatePush, 'isFriend'> & { is_friend: number; tries: number };
 
 /** If only one phone is refused, the pauses between retries grow. After about a day there are no more retries. */
-const FIRST_RETRY_PAUSE_MS = 3_000;
-const MAX_RETRY_PAUSE_MS = 300_000;
-const MAX_RETRIES = 300;
-/** When the database is back after an outage, everything that was written meanwhile arrives within this time. */
+const FIRST_PUSH_RETRY_PAUSE_MS = 3_000;
+const MAX_PUSH_RETRY_PAUSE_MS = 300_000;
+const MAX_PUSH_RETRIES = 300;
+/** When the database is back after an outage, messages that were written meanwhile arrive within ten seconds. */
 export const DATABASE_CATCH_UP_MS = 10_000;
-const FIRST_PAUSES_MS = { away: 0, refused: FIRST_RETRY_PAUSE_MS, returning: DATABASE_CATCH_UP_MS };
-/** While a gateway sends a push, others leave it alone for this long. After that, the gateway must have crashed. */
+const PAUSE_BEFORE_FIRST_RETRY_MS = { away: 0, refused: FIRST_PUSH_RETRY_PAUSE_MS, returning: DATABASE_CATCH_UP_MS };
+/** While a gateway sends a waiting push, the others leave that push alone for three minutes. After that, the gateway must have crashed. */
 const PUSH_CLAIM_MS = 180_000;
-const MAX_PARALLEL_RETRIES = 500;
+const MAX_PARALLEL_PUSH_RETRIES = 500;
 /** Pushes on their way to services of which nobody knows yet whether they accept any. */
-const MAX_RETRIES_TO_FAILING_SERVICES = 20;
-/** If so many pushes wait for one person, messages from strangers add no more. */
+const MAX_RETRIES_TO_UNTESTED_PUSH_SERVICES = 20;
+/** If 100 pushes wait for one person, messages from strangers add no more. */
 const MAX_STRANGER_PUSHES_PER_PERSON = 100;
-/** How often this gateway looks for pushes that others have left. */
-const DATABASE_CHECK_INTERVAL_MS = 30_000;
+/** How often a gateway looks in the database for waiting pushes that other gateways have left. */
+const LATE_PUSH_CHECK_INTERVAL_MS = 30_000;
 const LATE_PUSH_BYTES = storedLimits.late_pushes.bytes;
 
 type Deps = {
@@ -57,10 +57,10 @@ type Deps = {
   chores: Chores;
   clock: Pick<Clock, 'now' | 'earliest'>;
   sockets(): Pick<Sockets, 'isOnline'>;
-  /** After this time, the wake ids of pushes have expired. */
+  /** How long pushes are retried. After this time, their wake ids have expired. */
   lifetimeMs(): number;
   roomAt(host: string): number;
-  /** Undefined if the phone no longer belongs to this person. */
+  /** Sends a push again. Resolves to undefined if the phone no longer belongs to this person. */
   post(push: LatePush): Promise<Outcome | undefined>;
   report(event: string, error: unknown): void;
 };
@@ -71,7 +71,7 @@ export function createLatePushes(deps: Deps) {
   const { now } = clock;
   /** The push services for which pushes are waiting. */
   let hosts = new Set<string>();
-  /** Waiting pushes whose readers were connected at the last attempt. */
+  /** Waiting pushes whose readers were connected at the last attempt to send them. */
   const connectedBefore = new Set<string>();
   const inHand = { sure: new Set<string>(), unsure: new Set<string>() };
 
@@ -82,20 +82,21 @@ export function createLatePushes(deps: Deps) {
     return gone.length;
   }
 
-  /** Keeps the entry if another message has arrived in this conversation meanwhile. */
+  /** Deletes a waiting push, unless another message has arrived in its conversation meanwhile. */
   const remove = ({ did, phone, thread, letter }: Place & Pick<LatePush, 'letter'>) =>
     removeWhere('did = ? AND phone = ? AND thread = ? AND letter = ?', did, phone, thread, letter);
 
   async function wake({ is_friend, tries, ...push }: Row) {
     const outcome = await post({ ...push, isFriend: is_friend === 1 });
-    if (outcome === 'away' || (outcome === 'refused' && tries < MAX_RETRIES)) return postpone(push, outcome, tries);
+    if (outcome === 'away' || (outcome === 'refused' && tries < MAX_PUSH_RETRIES))
+      return postpone(push, outcome, tries);
     return (await remove(push)) || postpone(push, 'away', tries);
   }
 
   const postpone = (push: Place, outcome: 'refused' | 'away', tries: number) =>
     query(
       'UPDATE late_pushes SET next_at = ?, tries = ? WHERE did = ? AND phone = ? AND thread = ?',
-      now() + (outcome === 'away' ? 0 : Math.min(MAX_RETRY_PAUSE_MS, FIRST_RETRY_PAUSE_MS * 4 ** tries)),
+      now() + (outcome === 'away' ? 0 : Math.min(MAX_PUSH_RETRY_PAUSE_MS, FIRST_PUSH_RETRY_PAUSE_MS * 4 ** tries)),
       outcome === 'away' ? tries : tries + 1,
       push.did,
       push.phone,
@@ -114,7 +115,7 @@ export function createLatePushes(deps: Deps) {
   async function retryDuePushes(host: string, most: number, kind: keyof typeof inHand) {
     // A pause that is longer than the longest one was noted by a clock that has been set back since.
     const isDue = 'NOT (next_at > ? AND next_at <= ?)';
-    const [from, to] = [now(), now() + MAX_RETRY_PAUSE_MS];
+    const [from, to] = [now(), now() + MAX_PUSH_RETRY_PAUSE_MS];
     const rows = await query<Row>(
       `UPDATE late_pushes SET next_at = ? WHERE host = ? AND ${isDue} AND (did, phone, thread) IN (
          SELECT did, phone, thread FROM late_pushes WHERE host = ? AND ${isDue} ORDER BY is_friend DESC, next_at LIMIT ?
@@ -141,15 +142,15 @@ export function createLatePushes(deps: Deps) {
   }
 
   chores.every(1_000, async () => {
-    // The push services take turns.
+    // Takes the push services in turn, so that none has to wait for long.
     for (const host of [...hosts]) {
       const room = roomAt(host);
       const kind = room > 1 ? 'sure' : 'unsure';
       const most = Math.min(
         room,
         kind === 'sure'
-          ? MAX_PARALLEL_RETRIES - inHand.sure.size
-          : MAX_RETRIES_TO_FAILING_SERVICES - inHand.unsure.size,
+          ? MAX_PARALLEL_PUSH_RETRIES - inHand.sure.size
+          : MAX_RETRIES_TO_UNTESTED_PUSH_SERVICES - inHand.unsure.size,
       );
       if (most <= 0) continue;
       hosts.delete(host);
@@ -161,8 +162,8 @@ export function createLatePushes(deps: Deps) {
     const rows = await query<{ host: string }>('SELECT DISTINCT host FROM late_pushes');
     hosts = new Set(rows.map(({ host }) => host));
   };
-  chores.every(DATABASE_CHECK_INTERVAL_MS, look);
-  chores.every(DATABASE_CHECK_INTERVAL_MS, () =>
+  chores.every(LATE_PUSH_CHECK_INTERVAL_MS, look);
+  chores.every(LATE_PUSH_CHECK_INTERVAL_MS, () =>
     removeWhere(
       '(did, phone, thread) IN (SELECT did, phone, thread FROM late_pushes WHERE since <= ? ORDER BY since LIMIT 5000)',
       clock.earliest() - lifetimeMs(),
@@ -174,7 +175,7 @@ export function createLatePushes(deps: Deps) {
     /** Resolves when the push is stored, or when its sender has no room left. In that case, nobody wakes this phone for the message. */
     async add(
       { did, sender, phone, host, thread, wake, letter, isFriend }: LatePush,
-      why: keyof typeof FIRST_PAUSES_MS,
+      why: keyof typeof PAUSE_BEFORE_FIRST_RETRY_MS,
     ) {
       if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, LATE_PUSH_BYTES)) return;
       // Counts the room before writing, because parallel calls would otherwise all find the same room. If there was an entry already, the
@@ -194,7 +195,7 @@ export function createLatePushes(deps: Deps) {
         wake,
         letter,
         Number(isFriend),
-        now() + FIRST_PAUSES_MS[why],
+        now() + PAUSE_BEFORE_FIRST_RETRY_MS[why],
         now(),
         sender,
         Number(isFriend),

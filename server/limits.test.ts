@@ -283,7 +283,7 @@ test('many clients at one address that each ask for little count together like o
   expect([many, site, other].map((crowd) => crowd!.taken())).toEqual([200, 200, 0]);
 });
 
-/** Blocks the event loop for so long. */
+/** Blocks the event loop for `ms` milliseconds. */
 function keepBusy(ms: number) {
   const endsAt = performance.now() + ms;
   while (performance.now() < endsAt);
@@ -293,7 +293,7 @@ test('other clients come between frames that use a database in this process', as
   const done: string[] = [];
   const turns = createTurns(() => {});
   const flood = turns.join({
-    // Answers a few microtasks later, like SQLite.
+    // The answer comes a few microtasks later, as from SQLite.
     handle() {
       void Promise.resolve().then(() => Promise.resolve().then(() => done.push('flood') && keepBusy(10)));
       return true;
@@ -337,7 +337,7 @@ test('many accounts at one address can fill only the address’s share of the di
   const mayLeave = (bytes: number) => ['a1', 'a2', 'b'].filter((did) => sources.hasRoom(did, bytes));
   expect([mayLeave(10), mayLeave(11)]).toEqual([['a1', 'a2', 'b'], ['b']]);
   expect([110, 111].map((bytes) => sources.hasRoom('a2', bytes, true))).toEqual([true, false]);
-  // Readers have fetched these messages.
+  // Readers have fetched messages of this size.
   sources.add('a1', -50);
   expect(mayLeave(11)).toHaveLength(3);
   sources.add('a2', 60);
@@ -682,7 +682,7 @@ test('settings come from the environment, and an invalid one prevents the start'
 test('the gateway tells clients about its health, its relay for calls, notices and other gateways', async () => {
   const [own, other] = ['https://one.example.org', 'https://two.example.org'];
   const turn = { turnUrls: ['turn:turn.example.org'], turnSecret: 'secret' };
-  // The host may give all gateways the same list, so it contains this one, too.
+  // The host may give all gateways the same list, so it contains this gateway, too.
   const gateway = await runGateway({ ...turn, publicOrigin: own, peers: [own, other] });
   const ask = (path: string) => fetch(gateway.origin + path);
   const get = async (path: string) => (await ask(path)).json();

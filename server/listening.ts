@@ -126,10 +126,10 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
     own.prependListener('connection', greet);
     own.on('connection', sockets.welcome);
     own.on('connection', loginQueue.noteConnection);
-    // Long enough for a backup of 300 MB over a slow connection.
+    // The time limit for a request is long enough for a backup of 300 MB over a slow connection.
     own.requestTimeout = 45 * 60_000;
     own.keepAliveTimeout = IDLE_CONNECTION_TIMEOUT_MS;
-    // Closes connections on which neither side has sent anything for so long.
+    // Closes connections on which neither side has sent anything for two minutes.
     own.timeout = 2 * 60_000;
     own.listen({ port: settings.port, host: settings.host, backlog: MAX_UNACCEPTED_CONNECTIONS });
     await once(own, 'listening');

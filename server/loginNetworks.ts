@@ -11,8 +11,8 @@ import type { Sources } from './sources';
 import type { Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
-const NETWORK_REMEMBERED_MS = 90 * 86_400_000;
-const MIN_UPDATE_INTERVAL_MS = 86_400_000;
+const LOGIN_NETWORK_REMEMBERED_MS = 90 * 86_400_000;
+const MIN_LOGIN_NOTE_INTERVAL_MS = 86_400_000;
 
 /** Only the first parts of an address count, because providers change the addresses of their customers, mostly to one nearby. */
 const surroundings = (address: string) => address.split(/[.:]/, 3).join(' ');
@@ -33,7 +33,9 @@ export function createLoginNetworks({ store, sources, chores, clock }: Deps) {
       .update(`${did} ${surroundings(address)}`)
       .digest('base64url');
   }
-  chores.every(3_600_000, () => query('DELETE FROM homes WHERE at <= ?', clock.earliest() - NETWORK_REMEMBERED_MS));
+  chores.every(3_600_000, () =>
+    query('DELETE FROM homes WHERE at <= ?', clock.earliest() - LOGIN_NETWORK_REMEMBERED_MS),
+  );
 
   return {
     /** Notes the network of a login, if the person has an account copy at which others could guess. */
@@ -42,7 +44,7 @@ export function createLoginNetworks({ store, sources, chores, clock }: Deps) {
       if (!sources.hasRoom(did, bytes)) return;
       const noted = await query(
         `INSERT INTO homes SELECT CAST(? AS TEXT), CAST(? AS BIGINT) WHERE EXISTS (SELECT 1 FROM vault_copies WHERE did = ?)
-         ON CONFLICT (hash) DO UPDATE SET at = excluded.at WHERE homes.at < excluded.at - ${MIN_UPDATE_INTERVAL_MS} RETURNING at`,
+         ON CONFLICT (hash) DO UPDATE SET at = excluded.at WHERE homes.at < excluded.at - ${MIN_LOGIN_NOTE_INTERVAL_MS} RETURNING at`,
         await hashOf(did, address),
         clock.now(),
         did,
@@ -51,7 +53,7 @@ export function createLoginNetworks({ store, sources, chores, clock }: Deps) {
     },
     async knows(did: Did, address: string): Promise<boolean> {
       const sql = 'SELECT 1 FROM homes WHERE hash = ? AND at > ?';
-      return (await query(sql, await hashOf(did, address), clock.earliest() - NETWORK_REMEMBERED_MS)).length > 0;
+      return (await query(sql, await hashOf(did, address), clock.earliest() - LOGIN_NETWORK_REMEMBERED_MS)).length > 0;
     },
   };
 }

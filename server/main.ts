@@ -9,7 +9,7 @@ import { type Started, startProcesses, tellFirstProcess, whenFirstProcessEnds } 
 import { type Settings, settingsFromEnvironment } from './settings';
 import { sqliteProblem } from './store/sqlite/sqlite';
 
-/** Explains errors that the host can solve. */
+/** Explains errors at the start that the host can solve. */
 function explain(error: unknown, dataDir: string): string {
   const { code, message } = error as { code?: string; message?: string };
   const fullDisk = explainFullDisk(error, dataDir);
@@ -27,10 +27,10 @@ Put back your last copy of that folder. docs/hosting.md says how, and what to do
 }
 
 /**
- * A second signal after this time ends the process at once. Earlier it is probably the same one, which came from the terminal and again
- * through npm.
+ * A second signal to stop, after more than a second, ends the process at once. An earlier one is probably the same signal, which came from
+ * the terminal and again through npm.
  */
-const REPEATED_SIGNAL_MS = 1_000;
+const MIN_TIME_BEFORE_FORCED_STOP_MS = 1_000;
 
 const log = (line: string) =>
   cluster.isWorker ? tellFirstProcess({ line }) : console.error(new Date().toISOString(), line);
@@ -91,8 +91,8 @@ async function run() {
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
     process.on(signal, () => {
-      // A sudden end loses nothing either.
-      if (endingSince && Date.now() - endingSince > REPEATED_SIGNAL_MS) process.exit(1);
+      // Ending the process suddenly loses no data either.
+      if (endingSince && Date.now() - endingSince > MIN_TIME_BEFORE_FORCED_STOP_MS) process.exit(1);
       end();
     });
   whenFirstProcessEnds(end);

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { runGateway } from './testing/runGateway';
 import { connectTestClient } from './testing/testClient';
 
-const ID = 'a1'.repeat(32);
+const MEETING_ID = 'a1'.repeat(32);
 
 test('a signal reaches at most three other devices that named the same meeting lately, and nobody else', async () => {
   const gateway = await runGateway();
@@ -10,7 +10,7 @@ test('a signal reaches at most three other devices that named the same meeting l
     Array.from({ length: 6 }, () => connectTestClient(gateway.origin)),
   );
   type Client = typeof old;
-  const say = async (one: Client, data: string, id = ID) => {
+  const say = async (one: Client, data: string, id = MEETING_ID) => {
     one!.send({ action: 'Meet', data: { id, data } });
     await one!.receipt();
   };

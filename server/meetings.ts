@@ -11,8 +11,8 @@ import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
 
 const MEETING_TIMEOUT_MS = 600_000;
-const MAX_OTHER_DEVICES = 3;
-const MAX_SIGNAL_BYTES = 16 * 1_024;
+const MAX_OTHER_DEVICES_PER_MEETING = 3;
+const MAX_MEETING_SIGNAL_BYTES = 16 * 1_024;
 const isMeetingId = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
 type Deps = { siblings: Siblings; chores: Chores; sockets(): Sockets; now(): number };
@@ -41,7 +41,7 @@ export function createMeetings({ siblings, chores, sockets, now }: Deps) {
     if (oldest && idsOf.get(place)!.size >= memoryLimits.meetings.most) leave(place, oldest);
     const places = meetings.get(id) ?? new Map<string, number>();
     const [longestSilent] = places.keys();
-    if (longestSilent && places.size > MAX_OTHER_DEVICES) leave(longestSilent, id);
+    if (longestSilent && places.size > MAX_OTHER_DEVICES_PER_MEETING) leave(longestSilent, id);
     meetings.set(id, places.set(place, now()));
     idsOf.set(place, (idsOf.get(place) ?? new Set()).add(id));
   }
@@ -57,7 +57,7 @@ export function createMeetings({ siblings, chores, sockets, now }: Deps) {
 
   const meet: FrameHandlers['Meet'] = (connection, { id, data }) => {
     const text = readText(data);
-    if (!isMeetingId(id) || text === undefined || Buffer.byteLength(text) > MAX_SIGNAL_BYTES) return;
+    if (!isMeetingId(id) || text === undefined || Buffer.byteLength(text) > MAX_MEETING_SIGNAL_BYTES) return;
     const place = connection.name;
     enter(place, id);
     siblings.tell('meeting entered', `${place} ${id}`);

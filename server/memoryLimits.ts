@@ -9,7 +9,7 @@ type MemoryLimit = {
   /** The most entries or bytes of one account, address or connection, as `countsFor` says. */
   most?: number;
   bytes?: number;
-  /** The most entries or bytes of all together. */
+  /** The most entries or bytes of all accounts, addresses or connections together. */
   mostOfAll?: number;
   bytesOfAll?: number;
   atLimit: string;
@@ -23,9 +23,9 @@ export const memoryLimits = {
     bytesOfAll: 128 * MB,
     atLimit: 'the longest one of the address that has the most is cut',
   },
-  /** Frames that wait for their turn. */
+  /** Frames of clients that wait for their turn. */
   frames: { countsFor: 'connection', most: 1_000, atLimit: 'nothing more is read from the connection for a while' },
-  /** Frames on which the database still works. */
+  /** Frames of clients on which the database still works. */
   undone: { countsFor: 'address', most: 2_500, atLimit: 'the other frames of the address wait' },
   uploads: { countsFor: 'connection', most: 10, atLimit: 'the upload is refused, and the app tries again' },
   /** Data that was sent but is still in memory, because the client does not receive it. */
@@ -70,7 +70,7 @@ export const memoryLimits = {
     mostOfAll: 2 ** 23,
     atLimit: 'the oldest of that address go, or of the one that has the most',
   },
-  /** People who are about to be woken. */
+  /** People to whom a push is about to be sent. */
   unwoken: { countsFor: 'everybody', mostOfAll: 5_000, atLimit: 'senders wait for the answer to their letters' },
   /** Senders who were told that a recipient is away. */
   toldAway: { countsFor: 'everybody', mostOfAll: 500_000, atLimit: 'all are forgotten, and senders hear of it again' },

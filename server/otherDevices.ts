@@ -5,8 +5,8 @@ import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
 
 /**
- * Only connections that answer a ping in this time count as other devices, because a phone that changed networks leaves a dead connection
- * behind.
+ * Only connections that answer a ping within three seconds count as other devices, because a phone that changed networks leaves a dead
+ * connection behind.
  */
 const PONG_TIMEOUT_MS = 3_000;
 

@@ -4,7 +4,7 @@ import { type Fields, parseFields } from '../src/foundation/readers';
 const QUOTE = 0x22;
 const BACKSLASH = 0x5c;
 const MAX_KEPT_TEXT_BYTES = 200;
-/** An object with more than this outside its long texts is refused, because otherwise the whole file might be kept in memory. */
+/** The rest of the object, without its long texts, must be smaller than this. Otherwise the whole file might be kept in memory. */
 const MAX_OUTLINE_BYTES = 65_536;
 
 export function createOutline() {
@@ -51,7 +51,7 @@ export function createOutline() {
         at = end;
       }
     },
-    /** Null if this is not a JSON object, or if too much of it would have to be kept. */
+    /** The shortened object, or null if it is not a JSON object, or is too large even without its long texts. */
     read: (): Fields | null => (keptBytes > MAX_OUTLINE_BYTES ? null : parseFields(Buffer.concat(kept).toString())),
   };
 }

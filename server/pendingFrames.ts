@@ -10,7 +10,7 @@ const maxPendingFrames = ({ times }: Network) => memoryLimits.undone.most * time
 
 type Options = {
   address: string;
-  /** The unfinished frames of all connections. */
+  /** The unfinished frames of all connections, counted by address. */
   all: ReturnType<typeof createTally>;
   /**
    * Counts the memory of all frames of this connection as one part, because the search for the largest part takes longer the more there
@@ -50,7 +50,7 @@ export function createPendingFrames({ address, all, memory, onDone, onFailed }: 
         end();
       });
     },
-    /** How many frames have been added since the beginning. */
+    /** How many frames this connection has begun since its start. */
     begun: () => last,
     isAny: () => count > 0,
     /** Whether the address has too many unfinished frames. */

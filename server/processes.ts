@@ -5,21 +5,21 @@
 import cluster from 'node:cluster';
 import { createQuota } from './rates';
 
-/** What the host is told after the start. */
+/** What the host is told after the gateway has started. */
 export type Started = { address: string; hasApp: boolean };
 type ProcessMessage = { started: Started } | { line: string };
 
-/** A process that has ended is replaced after this pause, so that one that cannot start is not started again and again. */
-const RESTART_DELAY_MS = 1_000;
-/** All processes report the same problems, so equal log lines are written once in this time. */
+/** A process that has ended is replaced after a second, so that one that cannot start is not started again and again without a pause. */
+const PROCESS_RESTART_DELAY_MS = 1_000;
+/** All processes report the same problems, so equal log lines are written only once a minute. */
 const SAME_LOG_LINE_INTERVAL_MS = 60_000;
 
 /** Sends a message to the first process. Errors are ignored, because it may have just ended. */
 export const tellFirstProcess = (word: ProcessMessage) => void process.send?.(word, undefined, undefined, () => {});
 
 /**
- * Stops this process in order when the first one has ended, because no new clients reach it any more. Node would end it in the middle of
- * its work.
+ * Stops this process in order when the first process has ended, because no new clients reach it any more. Node would end it in the middle
+ * of its work.
  */
 export function whenFirstProcessEnds(end: () => void) {
   const { worker } = cluster;
@@ -53,7 +53,7 @@ export async function startProcesses({ count, program, log }: Deps): Promise<Sta
       if (isEnding) return;
       if (!isStarted) process.exit(code || 1);
       log(`[gateway] a process has ended (${signal ?? code}), and another one takes its place`);
-      setTimeout(() => isEnding || cluster.fork(), RESTART_DELAY_MS);
+      setTimeout(() => isEnding || cluster.fork(), PROCESS_RESTART_DELAY_MS);
     });
     cluster.fork();
   });

@@ -102,7 +102,7 @@ test('a push that the push service refuses is sent later, unless its reader has 
   await back.receipt([data.delivery_id!]);
   await back.close();
   await gateway.advance(4_000);
-  // One push stands for both messages.
+  // One push stands for both messages to Bob.
   await expect.poll(() => service.pushes.map(({ to }) => to)).toEqual(['bob']);
   await gateway.advance(14_000);
   expect([await pushedTo('bob'), await pushedTo('cal')].map(({ length }) => length)).toEqual([1, 0]);
@@ -301,7 +301,7 @@ test('a push service with endless or unexpected answers does not keep the gatewa
     lines.push(line);
     line.on('error', () => {});
     line.once('data', () => line.write(`HTTP/1.1 ${answer}\r\n\r\n`, goOn));
-    /** Sends data without end. */
+    /** Sends data to the gateway without end. */
     function goOn() {
       if (lines.length > 1 && !line.destroyed) line.write(Buffer.alloc(1_000_000), goOn);
     }

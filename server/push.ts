@@ -35,16 +35,16 @@ type Subscription = { endpoint: string; did: Did; p256dh: string; auth: string }
 type Outgoing = { did: Did; body: PushBody; topic: string; letter?: number; sender: Did; isFriend: boolean };
 
 const DAY_MS = 86_400_000;
-/** Push services keep no push for longer. */
+/** Push services keep a push for no longer than 28 days. */
 const MAX_PUSH_DAYS = 28;
 /** The longest key that a subscription may contain. Browsers need 87 characters. */
-const MAX_KEY_LENGTH = 100;
+const MAX_PUSH_KEY_LENGTH = 100;
 /**
  * Limits for the answers of push services, of which only the status matters. Without them, a service that answers without end would keep
  * the gateway busy.
  */
-const MAX_ANSWER_BYTES = 16 * 1024;
-const MAX_INTERIM_ANSWERS = 10;
+const MAX_PUSH_SERVICE_ANSWER_BYTES = 16 * 1024;
+const MAX_INTERIM_HTTP_ANSWERS = 10;
 const PUSH_DEBOUNCE_MS = 300;
 /** The longest host name that DNS allows. */
 const MAX_HOST_LENGTH = 253;
@@ -126,9 +126,9 @@ export async function createPush(deps: Deps) {
         lookup: allowLoopback ? undefined : publicLookup,
       });
       let announced = 0;
-      request.on('information', () => ++announced > MAX_INTERIM_ANSWERS && request.destroy());
+      request.on('information', () => ++announced > MAX_INTERIM_HTTP_ANSWERS && request.destroy());
       request.on('response', (response) => {
-        if (Number(response.headers['content-length']) <= MAX_ANSWER_BYTES) response.resume();
+        if (Number(response.headers['content-length']) <= MAX_PUSH_SERVICE_ANSWER_BYTES) response.resume();
         else response.on('data', () => request.destroy());
         resolve(response.statusCode ?? 0);
       });
@@ -176,7 +176,7 @@ export async function createPush(deps: Deps) {
     },
   });
 
-  // Finds the pushes that were waiting when the gateway stopped.
+  // Continues with the pushes that were waiting when the gateway stopped.
   await late.look();
 
   /** The phones to which pushes are on their way, counted for the networks of those who wake them. */
@@ -197,8 +197,8 @@ export async function createPush(deps: Deps) {
   }
 
   /**
-   * Returns true if the phone gets the push. A push about a call is sent now or never. Others are kept if the push service does not accept
-   * them now.
+   * Sends a push, and returns true if the phone gets it. A push about a call is sent now or never. Other pushes are stored and sent later
+   * if the push service does not accept them now.
    */
   async function wakePhone(subscription: Subscription, push: Outgoing, source: string): Promise<boolean> {
     const { did, sender, body, topic: thread, letter, isFriend } = push;
@@ -222,7 +222,7 @@ export async function createPush(deps: Deps) {
     return outcome === 'taken';
   }
 
-  /** Looks up the phones of all these people in one query, so that a flood to one phone delays nobody. */
+  /** Looks up the phones of all people who have to be woken in one query, so that a flood to one phone delays nobody. */
   async function sendAll() {
     if (!waiting.length) return;
     const all = waiting;
@@ -261,7 +261,7 @@ export async function createPush(deps: Deps) {
       const endpoint = readFields(subscription)?.endpoint;
       const { p256dh, auth } = readFields(readFields(subscription)?.keys) ?? {};
       if (!isAcceptable(endpoint) || typeof p256dh !== 'string' || typeof auth !== 'string') return 'unusable';
-      if (Math.max(p256dh.length, auth.length) > MAX_KEY_LENGTH) return 'unusable';
+      if (Math.max(p256dh.length, auth.length) > MAX_PUSH_KEY_LENGTH) return 'unusable';
       if (Buffer.from(p256dh, 'base64url').length !== 65 || Buffer.from(auth, 'base64url').length < 16)
         return 'unusable';
       const bytes = storedLimits.subscriptions.bytes + endpoint.length;

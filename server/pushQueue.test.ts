@@ -64,7 +64,7 @@ test('push services that never answer delay nobody, and are tried less and less 
     for (const post of posts.splice(0)) post.fallSilent();
     await settle();
   }
-  // Every push has ended, also those that were not sent.
+  // All pushes have ended, even those that were never sent.
   expect(ended()).toBe(1 + 1_990 + 50 + 1 + 60);
 });
 

@@ -7,15 +7,15 @@ import { memoryLimits } from './memoryLimits';
 import { createTally } from './rates';
 
 /** Pushes with a higher rank are sent first, and dropped last. */
-const RANKS = { call: 2, friend: 1, other: 0 } as const;
+const PUSH_RANKS = { call: 2, friend: 1, other: 0 } as const;
 
 type Job = {
   did: Did;
   /** The network of the sender who wakes this person. */
   source: string;
   host: string;
-  rank: keyof typeof RANKS;
-  /** Returns false if the service does not accept this push now. Rejects if it accepts none, or does not answer. */
+  rank: keyof typeof PUSH_RANKS;
+  /** Sends the push. Returns false if the push service does not accept this push now. Rejects if it accepts none, or does not answer. */
   run(patienceMs: number): Promise<boolean>;
   end(outcome: Outcome): void;
 };
@@ -29,7 +29,7 @@ type Host = {
   waiting: Job[];
   /** When the service last accepted a push; -1 if it never has. */
   tookAt: number;
-  /** The people whose pushes it has refused since then. */
+  /** The people whose pushes the service has refused since it last accepted one. */
   refused: Set<Did>;
   /** How often the service has failed in a row, and until when it is left alone for that. */
   silences: number;
@@ -41,15 +41,17 @@ const MAX_PARALLEL_PUSHES_PER_PERSON = 10;
 /** How many pushes may be on their way for the senders in one network. Accounts cost nothing, and a push service may be slow. */
 const MAX_PARALLEL_PUSHES_PER_NETWORK = 60;
 /** How many pushes may be on their way to services that have not answered yet. */
-const MAX_PUSHES_TO_UNKNOWN_SERVICES = 20;
+const MAX_PUSHES_TO_UNTESTED_SERVICES = 20;
 const PUSH_TIMEOUT_MS = 15_000;
-const UNKNOWN_SERVICE_TIMEOUT_MS = 5_000;
-const FIRST_SERVICE_PAUSE_MS = 2_000;
-const MAX_SERVICE_PAUSE_MS = 600_000;
-/** A push service that has worked before is left alone for no longer than this, because it may be back at any moment. */
-const MAX_KNOWN_SERVICE_PAUSE_MS = 15_000;
-/** A push service that refuses so many people in a row refuses everybody. If it is only one person, they may have been woken too often. */
-const REFUSALS_UNTIL_PAUSE = 3;
+const UNTESTED_PUSH_SERVICE_TIMEOUT_MS = 5_000;
+const FIRST_PUSH_SERVICE_PAUSE_MS = 2_000;
+const MAX_PUSH_SERVICE_PAUSE_MS = 600_000;
+/** A push service that has worked before is left alone for no longer than 15 seconds, because it may be back at any moment. */
+const MAX_PAUSE_OF_TESTED_PUSH_SERVICE_MS = 15_000;
+/**
+ * A push service that refuses three people in a row refuses everybody. If it refuses only one, that person may have been woken too often.
+ */
+const PUSH_REFUSALS_UNTIL_PAUSE = 3;
 
 type Deps = { now(): number; report(event: string, error: unknown): void };
 
@@ -74,7 +76,7 @@ export function createPushQueue({ now, report }: Deps) {
       restsUntil: 0,
     };
     const found = hosts.get(host) ?? fresh;
-    // The service that was used longest ago is forgotten first.
+    // Removes and adds the entry, so that the push service that was used longest ago is forgotten first.
     hosts.delete(host);
     if (hosts.size >= memoryLimits.pushHosts.mostOfAll) hosts.delete(hosts.keys().next().value!);
     hosts.set(host, found);
@@ -82,7 +84,7 @@ export function createPushQueue({ now, report }: Deps) {
   }
 
   const insert = (jobs: Job[], job: Job) => {
-    const before = jobs.findLastIndex(({ rank }) => RANKS[rank] >= RANKS[job.rank]);
+    const before = jobs.findLastIndex(({ rank }) => PUSH_RANKS[rank] >= PUSH_RANKS[job.rank]);
     jobs.splice(before + 1, 0, job);
   };
 
@@ -128,12 +130,12 @@ export function createPushQueue({ now, report }: Deps) {
   }
 
   function start() {
-    while (running < MAX_PARALLEL_PUSHES - MAX_PUSHES_TO_UNKNOWN_SERVICES) {
+    while (running < MAX_PARALLEL_PUSHES - MAX_PUSHES_TO_UNTESTED_SERVICES) {
       const next = ready.findIndex(({ source }) => !runningFrom.over(source, 1, () => MAX_PARALLEL_PUSHES_PER_NETWORK));
       const [job] = next < 0 ? [] : ready.splice(next, 1);
       if (!job) break;
       if (!hostOf(job).isKnown) {
-        // The service has stopped answering since this push was ready to be sent.
+        // The push service has stopped answering since this push was ready to be sent.
         place(job);
         continue;
       }
@@ -145,13 +147,13 @@ export function createPushQueue({ now, report }: Deps) {
         start();
       });
     }
-    while (runningUnsure < MAX_PUSHES_TO_UNKNOWN_SERVICES && hostsToTry.length) {
+    while (runningUnsure < MAX_PUSHES_TO_UNTESTED_SERVICES && hostsToTry.length) {
       const host = hostsToTry.shift()!;
       const job = host.waiting.shift();
       if (!job) continue;
       runningUnsure++;
       host.isAsked = true;
-      void ask(job, UNKNOWN_SERVICE_TIMEOUT_MS).then(() => {
+      void ask(job, UNTESTED_PUSH_SERVICE_TIMEOUT_MS).then(() => {
         runningUnsure--;
         host.isAsked = false;
         const rest = host.isKnown || host.restsUntil > now() ? host.waiting.splice(0) : [];
@@ -174,7 +176,7 @@ export function createPushQueue({ now, report }: Deps) {
         host.silences = 0;
         host.restsUntil = 0;
       }
-      if (isTaken || host.refused.add(job.did).size < REFUSALS_UNTIL_PAUSE) host.isKnown = true;
+      if (isTaken || host.refused.add(job.did).size < PUSH_REFUSALS_UNTIL_PAUSE) host.isKnown = true;
       else pauseHost(host, askedAt);
     } catch (error) {
       report('push failed', error);
@@ -187,8 +189,8 @@ export function createPushQueue({ now, report }: Deps) {
   function pauseHost(host: Host, askedAt: number) {
     // The service has accepted other pushes meanwhile, or the same outage was already noted.
     if (host.tookAt >= askedAt || host.restsUntil > now()) return;
-    const longest = host.tookAt < 0 ? MAX_SERVICE_PAUSE_MS : MAX_KNOWN_SERVICE_PAUSE_MS;
-    host.restsUntil = now() + Math.min(longest, FIRST_SERVICE_PAUSE_MS * 2 ** host.silences++);
+    const longest = host.tookAt < 0 ? MAX_PUSH_SERVICE_PAUSE_MS : MAX_PAUSE_OF_TESTED_PUSH_SERVICE_MS;
+    host.restsUntil = now() + Math.min(longest, FIRST_PUSH_SERVICE_PAUSE_MS * 2 ** host.silences++);
     host.isKnown = false;
   }
 

@@ -4,7 +4,7 @@ import { type Network, networksOf } from './addresses';
 /**
  * A client never has to wait longer, however much it asked for at once, because apps give up a connection that is silent for 12 seconds.
  */
-const MAX_WAIT_MS = 4_000;
+const MAX_CLIENT_SLOWDOWN_MS = 4_000;
 
 /** Allows `perSecond` in the long run, and ten times as many at once. */
 export function createPace(perSecond: number, now: () => number) {
@@ -17,7 +17,7 @@ export function createPace(perSecond: number, now: () => number) {
       const before = at;
       at = now();
       tokens = Math.min(burst, tokens + (Math.max(0, at - before) * perSecond) / 1_000) - cost;
-      tokens = Math.max(tokens, (-MAX_WAIT_MS * perSecond) / 1_000);
+      tokens = Math.max(tokens, (-MAX_CLIENT_SLOWDOWN_MS * perSecond) / 1_000);
       return tokens >= 0 ? 0 : Math.ceil((-tokens * 1_000) / perSecond);
     },
     /** How much the client asked for lately. */
@@ -60,7 +60,7 @@ export function createCrowdPaces(perSecond: number, now: () => number) {
   };
 }
 
-/** `since`: when the first request of this time window was counted. */
+/** `since`: when the first request of the present time window was counted. */
 type Counted = { count: number; since: number };
 
 /** Limits requests for each key. The time window of a key begins with its first request. */
@@ -90,11 +90,11 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
   return {
     isSpent,
     add,
-    /** What has been counted for the key in its present time window. */
+    /** How many requests were counted for a key in its present time window. */
     countedFor: (key: string): Counted => ({ ...(current(key) ?? { count: 0, since: now() }) }),
     /**
-     * Takes back what was counted for another key. Requests from before this key's time window began no longer count here, so they cannot
-     * be taken back.
+     * Takes back requests that were counted under another key, too. This key's time window may have restarted since, and then they no
+     * longer count here.
      */
     takeBack(key: string, { count, since }: Counted) {
       const entry = current(key);
@@ -147,14 +147,14 @@ export function createTally() {
         else sums.delete(name);
       }
     },
-    /** The first network that would exceed its limit with this amount. */
+    /** The first of the networks around an address that would exceed its limit with this amount. */
     over(address: string, amount: number, mostOf: (network: Network) => number): Network | undefined {
       for (const network of networksOf(address))
         if ((sums.get(network.name) ?? 0) + amount > mostOf(network)) return network;
       return undefined;
     },
     sumOf: ({ name }: Network) => sums.get(name) ?? 0,
-    /** The sum, measured by the size of the network's limit. */
+    /** The sum of a network, relative to the size of its limit. */
     shareOf: ({ name, times }: Network) => (sums.get(name) ?? 0) / times,
     clear: () => sums.clear(),
   };

@@ -2,7 +2,7 @@
 import { createQuota } from './rates';
 
 const DAY_MS = 86_400_000;
-/** The log names no more cases than this each day. Accounts cost nothing, and a flood of them must not fill it. */
+/** The log names at most 500 refusals each day. Accounts cost nothing, and a flood of them must not fill it. */
 const MAX_LOG_LINES_PER_DAY = 500;
 
 export type Refusals = ReturnType<typeof createRefusals>;
@@ -10,7 +10,7 @@ export type Refusals = ReturnType<typeof createRefusals>;
 export function createRefusals({ now, say }: { now(): number; say(line: string): void }) {
   const told = createQuota(1, DAY_MS, now);
   const lines = createQuota(MAX_LOG_LINES_PER_DAY, DAY_MS, now);
-  /** `setting`: the setting by which the host can raise the limit. */
+  /** `setting` names the setting by which the host can raise the limit. */
   return (source: string, why: string, setting: string): void => {
     if (told.take(`${source} ${setting}`) && lines.take('')) say(`${source} ${why} (${setting})`);
   };

@@ -2,18 +2,17 @@ import { createLanes } from './lanes';
 
 const TIME_SLICE_MS = 2;
 /**
- * After each time slice, others get ten rounds of the event loop for each millisecond that it took, but not more than four times as long as
- * it took.
+ * After each time slice, others get ten rounds of the event loop for each millisecond of the slice, but at most four times its duration.
  */
-const FREE_ROUNDS_PER_MS = 10;
-const MAX_PAUSE_FACTOR = 4;
+const FREE_EVENT_LOOP_ROUNDS_PER_MS = 10;
+const MAX_PAUSE_PER_WORK_TIME = 4;
 
 /**
  * Lets long work pause, so that others get their turn: names take turns, and a little is done in each round of the event loop. Each round
  * accepts only one new connection. If it also handled hundreds of requests, newcomers would wait for minutes. So long work is followed by
  * rounds without any. `mostFree` says how many times as long as the work these may take.
  */
-export function createRounds(mostFree = MAX_PAUSE_FACTOR) {
+export function createRounds(mostFree = MAX_PAUSE_PER_WORK_TIME) {
   const waiting = createLanes<() => void>();
   let isBusy = false;
 
@@ -26,7 +25,7 @@ export function createRounds(mostFree = MAX_PAUSE_FACTOR) {
       return;
     }
     run();
-    // Goes on after everything that follows directly from this work, so that its time counts, too.
+    // Continues after the promise callbacks that follow from this work, so that their time counts, too.
     queueMicrotask(() => process.nextTick(goOn, startedAt));
   }
 
@@ -34,7 +33,7 @@ export function createRounds(mostFree = MAX_PAUSE_FACTOR) {
     const now = performance.now();
     const tookMs = now - startedAt;
     if (tookMs < TIME_SLICE_MS) next(startedAt);
-    else setImmediate(leaveRoundsFree, tookMs * FREE_ROUNDS_PER_MS, now + tookMs * mostFree);
+    else setImmediate(leaveRoundsFree, tookMs * FREE_EVENT_LOOP_ROUNDS_PER_MS, now + tookMs * mostFree);
   }
 
   function leaveRoundsFree(rounds: number, latest: number) {
@@ -42,7 +41,7 @@ export function createRounds(mostFree = MAX_PAUSE_FACTOR) {
     else setImmediate(leaveRoundsFree, rounds - 1, latest);
   }
 
-  /** Resolves when it is this name's turn. */
+  /** Resolves when it is the turn of `name`. */
   return (name: string) =>
     new Promise<void>((resolve) => {
       waiting.add(name, resolve);

@@ -31,7 +31,7 @@ import type { VaultCopies } from './vaultCopies';
 const TURN_CREDENTIALS_HOURS = 12;
 const MAX_ACCOUNT_COPY_BYTES = 1024 * 1024;
 /** How many account copies one address can store in an hour without logging in. */
-const MAX_COPIES_WITHOUT_LOGIN = 30;
+const MAX_ACCOUNT_COPIES_WITHOUT_LOGIN = 30;
 
 type Deps = {
   settings: Settings;
@@ -53,7 +53,7 @@ type Deps = {
   now(): number;
   /** The notice for all users that the host has written, or an empty text. */
   notice(): string;
-  /** Undefined if this gateway does not tell devices their public address. */
+  /** The port at which this gateway tells devices their public address; undefined if it does not. */
   stunPort(): number | undefined;
 };
 
@@ -158,7 +158,7 @@ export function createRoutes(deps: Deps): Route[] {
     };
   }
 
-  const unprovenCopies = createAddressQuota(MAX_COPIES_WITHOUT_LOGIN, 3_600_000, now);
+  const unprovenCopies = createAddressQuota(MAX_ACCOUNT_COPIES_WITHOUT_LOGIN, 3_600_000, now);
   async function putVault({ body, bearer, address }: Asked<'POST /quorid/vault/put'>) {
     if (bearer === undefined && !unprovenCopies.take(address)) return refuse(429, 'too many requests');
     const { auth_token: authToken, encrypted_blob: blob, nickname } = body;

@@ -19,7 +19,7 @@ const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
 const STEPS_PER_SCHEDULE = 30;
 const CHECK_TIMEOUT_MS = Number(process.env.PATIENCE_MS ?? 60_000);
-/** Small, so that mailboxes get full. */
+/** The limit is small, so that mailboxes get full. */
 const MAX_MAILBOX_ENVELOPES = 100;
 const FILE_QUOTA_BYTES = 6 * 16_384;
 
@@ -27,9 +27,9 @@ type Frame = Extract<GatewayAction, { action: 'Relay' | 'RelayFanout' }>;
 type Text = {
   id: string;
   readers: readonly Person[];
-  /** "maybe": accepted by a database that has lost it since. */
+  /** "maybe": the message was accepted by a database that has lost it since. */
   state: 'waiting' | 'taken' | 'refused' | 'maybe';
-  /** How many pushes each of its readers had got before. */
+  /** How many pushes each reader had got before this message. */
   pushes: readonly number[];
 };
 type Person = {
@@ -42,7 +42,7 @@ type Person = {
   got: Map<string, Set<string>>;
   /** Messages that this person has stored, so the gateway no longer needs to keep them. */
   saved: Set<string>;
-  /** The latest versions that the gateway has accepted. */
+  /** The latest account copy, backup and keys that the gateway has accepted from this person. */
   copy?: { token: string; blob: string };
   backup?: number;
   bundle?: number;
@@ -320,7 +320,7 @@ const steps = {
     if (await receiptOf(client)) by.bundle = numbers.at(-1);
   },
 };
-/** What people do. The others are accidents of the host. */
+/** What people do. The other steps are accidents of the host. */
 const userSteps = [
   'write',
   'write',
@@ -402,7 +402,8 @@ async function checkWoken(world: World) {
   const { host, people, pushesTo } = world;
   for (const person of people) await leave(person);
   await host.forgetKilled();
-  // A restored copy may say that a gateway is just sending a push. The others rely on that for up to three minutes (`latePushes`).
+  // A restored copy of the database may say that a gateway is just sending a push. Other gateways then wait for up to three minutes
+  // (`latePushes`).
   for (let i = 0; i < 18; i++) await host.pass(11_000);
   await settle(world, 'people who were not woken', () =>
     people.flatMap((person) => {
@@ -444,7 +445,7 @@ async function checkRoom(world: World) {
     ),
   );
   const [writer, ...readers] = people;
-  // The readers are connected, so nobody has to be woken.
+  // Connects the readers, so that nobody has to be woken.
   for (const reader of readers) await login(world, reader);
   for (let i = 0; i < MAX_MAILBOX_ENVELOPES; i++) compose(world, writer!, readers);
   await deliver(world, writer!);
@@ -586,7 +587,7 @@ async function run(chance: Chance, log: string[]) {
   await checkGroup(world);
   await checkDevices(world, people[2]!, people[3]!);
   await checkThings(world, 'at once');
-  // Nothing that is still needed may be deleted with time.
+  // Data that is still needed must not be deleted with time.
   await host.pass(32 * DAY_MS);
   await checkThings(world, 'a month later');
   return world.problems;

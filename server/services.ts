@@ -46,7 +46,7 @@ export type ServiceDeps = {
   ends: ShutdownSteps;
   report(event: string, error: unknown): void;
   say(line: string): void;
-  /** False if all data is deleted when the process ends. */
+  /** False if all data is deleted when the process ends, as in tests. */
   durable: boolean;
   pushToLoopback: boolean;
   random(): number;
@@ -67,7 +67,7 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
     : openOwnDatabase({
         ...deps,
         durable,
-        // All clients are disconnected. They come back at once, and send everything again that was not confirmed.
+        // Disconnects all clients after a failed commit. They come back at once, and send everything again that was not confirmed.
         onLost() {
           allowances.reload();
           groups.forget();
@@ -130,7 +130,7 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
         delivery.heard(connection, saved);
         if (switches.withholdPongs) return;
         const askedAt = Number(readAsText(client_timestamp));
-        // For clients, this answer confirms everything that they sent before.
+        // Clients take the answer to a heartbeat as a receipt for everything that they sent before.
         const notes = takeNotes(connection);
         const answer = () =>
           connection.send({

@@ -6,7 +6,7 @@ import { getHeapStatistics } from 'node:v8';
 import { isNetwork } from './networks';
 
 export type Settings = {
-  /** 0 takes any free port. */
+  /** The port for https requests and WebSockets. 0 takes any free port. */
   port: number;
   /** The address to listen on; if it is missing, all addresses of this machine. */
   host?: string;

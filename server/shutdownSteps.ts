@@ -2,7 +2,7 @@
 export function createShutdownSteps() {
   const ends: (() => unknown)[] = [];
   return {
-    /** Each part adds its function as soon as it has started. */
+    /** Each part of the gateway adds the function that stops it as soon as it has started. */
     add: (end: () => unknown) => void ends.push(end),
     async run() {
       for (let end = ends.pop(); end; end = ends.pop()) await end();

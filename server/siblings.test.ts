@@ -72,7 +72,7 @@ testWithPostgres(
       await connectTestClient(gateway.origin);
       expect(gateway.frames.length).toBeLessThan(3_000);
     });
-    // The other messages have waited, and none is lost.
+    // The other messages of the flood have waited, and none is lost.
     const last = floods[10]!;
     await last.receipt();
     expect(gateway.frames.filter((frame) => frame.did === last.did && frame.action === 'Relay')).toHaveLength(450);
@@ -217,7 +217,7 @@ testWithPostgres(
     const dids = people.map(({ did }) => did);
     const ferns = groupIdOf(dids[0]!, 'r');
     await commit(people[0]!, ferns, founding(dids));
-    // Before the other member has this commit, they cannot change the group.
+    // Before the other member has received this commit, they cannot change the group.
     for (const one of people) await one.next('GROUP_COMMIT');
     for (const one of people) show(one, dids);
     for (const one of people) await expect.poll(() => list(one).then((peers) => peers.length)).toBe(1);
@@ -253,7 +253,7 @@ testWithPostgres('several gateways do not give an attacker more guesses at a pas
   write(ann, bob.did, 'before');
   await bob.next('INCOMING_MESSAGE');
   for (let i = 0; i < 10; i++) expect(await open(0, 'guess')).toBe(401);
-  // Gateways tell each other everything in order. So after this message, the other one knows of the guesses, too.
+  // Gateways tell each other everything in order. So after this message, the other gateway knows of the wrong guesses, too.
   write(ann, bob.did, 'after');
   await bob.next('INCOMING_MESSAGE', () => textsOf(bob).includes('after'));
   expect(await open(1, 'right')).toBe(429);
@@ -279,7 +279,7 @@ testWithPostgres(
     const ann = await connectTestClient(gateways[0]!.origin);
     const bob = await connectTestClient(gateways[2]!.origin);
     const queue = Array.from({ length: 60 }, (_, i) => write(ann, bob.did, String(i)));
-    // The sender does not know how many of them were accepted.
+    // The sender does not know how many of the messages were accepted.
     await bob.next('INCOMING_MESSAGE');
     gateways[0]!.cut(ann.did);
     const moved = await connectTestClient(gateways[1]!.origin, { identity: ann.identity });

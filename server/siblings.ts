@@ -2,7 +2,10 @@ import type { Query, Store } from './store/store';
 
 /** The other gateways on the same database. What they tell each other is short: who has new messages, but not their content. */
 export type Siblings = {
-  /** The name of this process among the gateways. It is another one after each start, and ends with the names of its builds of the page. */
+  /**
+   * The name of this process among the gateways. It changes with each start, and ends with the names of the builds of the page that this
+   * gateway has.
+   */
   readonly own: string;
   /** Sends news to one of the other gateways, or to all of them, but not to this one. News arrives in the order in which it was sent. */
   tell(topic: string, text: string, to?: string): void;
@@ -23,7 +26,7 @@ export type Siblings = {
   builds(): Promise<string[]>;
 };
 
-/** Stands for the other gateways if there are none. Announcements still reach this one. */
+/** Used by a gateway that has no others. Its announcements only reach itself. */
 export function noSiblings({ committed }: Pick<Store, 'committed'>): Siblings {
   const heard = new Map<string, (text: string, from: string) => void>();
   return {
@@ -32,7 +35,7 @@ export function noSiblings({ committed }: Pick<Store, 'committed'>): Siblings {
     async announce(_, topic, text) {
       committed().then(
         () => heard.get(topic)?.(text, ''),
-        // The data was not written, which other code reports.
+        // The data was not written. The code that writes it reports this.
         () => {},
       );
     },

@@ -218,7 +218,7 @@ test('malformed frames change nothing', async () => {
   for (const action of ['Relay', 'RelayFanout', 'PublishBundle', 'GroupCommit', 'GroupSync', 'Presence', 'Heartbeat'])
     for (const data of [null, 7, [], { envelope: null }, { envelope: [], recipients: 3, mode: {}, saved: [{}] }])
       client.socket.send(JSON.stringify({ action, data }));
-  // Some databases do not accept these characters.
+  // Some databases do not accept these characters in a text.
   const text = '\0\ud800';
   client.send({ action: 'Presence', data: { mode: 'mutual', allow: [text], friends: [text] } });
   client.relay(testEnvelope(client.did, client.did, { id: text, group_id: text, text }));

@@ -31,7 +31,7 @@ type Deps = Pick<ConnectionDeps, 'intake' | 'tokens' | 'gatewayDid' | 'now' | 'c
   siblings: Pick<Siblings, 'own'>;
   sources: Pick<Sources, 'breadthOf'>;
   noteRefusal: Refusals;
-  /** The answer to the first heartbeat waits for this promise. */
+  /** Called after a login. The answer to the client's first heartbeat waits for the returned promise. */
   onLogin(connection: Connection, address: string): Promise<void>;
   onClosed(connection: Connection): void;
 };

@@ -11,21 +11,21 @@ import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 
 const DAY_MS = 86_400_000;
-const MAX_REMEMBERED_PEOPLE = 100_000;
-/** A school or a club has one address, so limits grow with the people there, up to this number. */
+const MAX_REMEMBERED_ADDRESSES = 100_000;
+/** A school or a club has one address, so the limits of an address grow with the people there, but to no more than 50 times. */
 const MAX_ADDRESS_LIMIT_FACTOR = 50;
 /**
  * The part of an address's share that files, backups and large envelopes may fill. Short messages, keys and account copies find room beyond
  * that.
  */
-const MAX_SHARE_OF_FILES = 4 / 5;
-/** How many bytes of files came from an address is told to the other gateways when it is at least this part of the address's share. */
-const MIN_SHARE_TO_REPORT = 1 / 200;
-const REPORT_INTERVAL_MS = 1_000;
+const MAX_DISK_SHARE_FOR_FILES = 4 / 5;
+/** A gateway tells the others how many bytes of files came from an address when it is at least this part of the address's share. */
+const MIN_DISK_SHARE_TO_REPORT = 1 / 200;
+const ADDRESS_USAGE_REPORT_INTERVAL_MS = 1_000;
 const GATEWAY_COUNT_INTERVAL_MS = 60_000;
-const MAX_TRIES_TO_FORGET = 10;
-const COUNTED_AFTER_LEAVING_MS = 10 * 60_000;
-/** Data that is written again is always a little longer or shorter, so this much growth is always allowed. */
+const MAX_TRIES_TO_FORGET_ADDRESS = 10;
+const STILL_COUNTED_AFTER_DISCONNECT_MS = 10 * 60_000;
+/** When a client replaces stored data, the new data may always be a little longer, even if there is no room. */
 export const ALWAYS_ALLOWED_GROWTH_BYTES = 100;
 
 type Deps = {
@@ -33,7 +33,7 @@ type Deps = {
   chores: Chores;
   sockets(): { isOnline(did: Did): boolean };
   freeBytes(): number | undefined;
-  /** The other gateways, which store on the same disk. */
+  /** The other gateways, if they store their data on the same disk. */
   siblings?: Pick<Siblings, 'tell' | 'hear' | 'builds'>;
   noteRefusal?: Refusals;
   now(): number;
@@ -79,8 +79,8 @@ export function createSources(deps: Deps) {
     siblings.hear('files kept', (text) => {
       for (const [address, bytes] of JSON.parse(text) as [string, number][]) files.add(address, bytes);
     });
-    chores.every(REPORT_INTERVAL_MS, () => {
-      const least = MIN_SHARE_TO_REPORT * share();
+    chores.every(ADDRESS_USAGE_REPORT_INTERVAL_MS, () => {
+      const least = MIN_DISK_SHARE_TO_REPORT * share();
       const news = [...untold].filter(([, bytes]) => Math.abs(bytes) >= least);
       for (const [address] of news) untold.delete(address);
       if (news.length) siblings.tell('files kept', JSON.stringify(news));
@@ -97,13 +97,13 @@ export function createSources(deps: Deps) {
     if (siblings && settings.databaseDiskBytes) untold.set(address, (untold.get(address) ?? 0) + bytes);
   }
 
-  /** People are spread evenly over the gateways, so about as much came to each of the others. */
+  /** People are spread evenly over the gateways, so each of the others has stored about as much from this address. */
   const textsOf = (network: Network) => gateways * kept.sumOf(network);
 
   function isFull(did: Did, bytes: number, isFile: boolean, isTaken: boolean): boolean {
     const full = networksOf(sourceOf(did)).find((network) => {
       const most = share() * network.times * (isTaken ? 2 : 1);
-      const mostFiles = Math.max(MAX_SHARE_OF_FILES * most, Math.min(most, settings.blobQuotaBytes));
+      const mostFiles = Math.max(MAX_DISK_SHARE_FOR_FILES * most, Math.min(most, settings.blobQuotaBytes));
       return textsOf(network) + files.sumOf(network) + bytes > (isFile ? mostFiles : most);
     });
     if (full)
@@ -122,7 +122,7 @@ export function createSources(deps: Deps) {
       addresses.delete(did);
       if (!sockets().isOnline(did)) return;
       addresses.set(did, address);
-      if (++tries === MAX_TRIES_TO_FORGET) return;
+      if (++tries === MAX_TRIES_TO_FORGET_ADDRESS) return;
     }
   }
 
@@ -133,7 +133,7 @@ export function createSources(deps: Deps) {
   function met(did: Did, address: string) {
     addresses.delete(did);
     addresses.set(did, address);
-    if (addresses.size > MAX_REMEMBERED_PEOPLE) forgetOne();
+    if (addresses.size > MAX_REMEMBERED_ADDRESSES) forgetOne();
   }
 
   function forget(did: Did) {
@@ -143,7 +143,7 @@ export function createSources(deps: Deps) {
     leftAt.delete(did);
   }
   chores.every(60_000, () => {
-    for (const [did, at] of leftAt) if (Math.abs(now() - at) >= COUNTED_AFTER_LEAVING_MS) forget(did);
+    for (const [did, at] of leftAt) if (Math.abs(now() - at) >= STILL_COUNTED_AFTER_DISCONNECT_MS) forget(did);
   });
 
   return {
@@ -159,7 +159,7 @@ export function createSources(deps: Deps) {
      * broke.
      */
     left: (did: Did): void => void leftAt.set(did, now()),
-    /** Empty if the address is not known. */
+    /** The last address of a person; empty if it is not known. */
     addressOf: sourceOf,
     surroundingsOf: (did: Did) => surroundingsOf(sourceOf(did)),
     /** How many times the limit of one person at one address a network may have, with everybody who shares it. */
@@ -170,7 +170,7 @@ export function createSources(deps: Deps) {
      * on writing next to an attacker. The same limit is used for data that replaces older data.
      */
     hasRoom: (did: Did, bytes: number, isTaken = false): boolean => !isFull(did, bytes, false, isTaken),
-    /** The same for files, backups and large envelopes. */
+    /** Like `hasRoom`, but for files, backups and large envelopes. */
     hasRoomForFile: (did: Did, bytes: number, isTaken = false): boolean => !isFull(did, bytes, true, isTaken),
     /** `bytes` is negative when data was deleted. */
     add: (did: Did, bytes: number): void => kept.add(sourceOf(did), bytes),

@@ -43,7 +43,7 @@ export function createStaticFiles(appDir: string, best: boolean) {
     };
     if (!compressible.test(types[extname(name)] ?? '') || plain.length < 500) return file;
     file.packed.gzip = await toGzip(plain);
-    // Requests that come before this is done are answered with gzip.
+    // Until the Brotli version is ready, requests are answered with gzip.
     if (best)
       toBrotli(plain).then(
         (packed) => {
@@ -66,7 +66,7 @@ export function createStaticFiles(appDir: string, best: boolean) {
   }
 
   return {
-    /** Reads and compresses the files before the first request. */
+    /** Reads and compresses all files of the page before the first request. */
     async prepare() {
       const names = await readdir(appDir, { recursive: true }).catch(() => []);
       for (const name of names)
@@ -95,7 +95,7 @@ export function createStaticFiles(appDir: string, best: boolean) {
       if (/^text\/(html|javascript)/.test(type)) headers['Content-Security-Policy'] = headerPolicy;
       if (type.startsWith('text/html')) {
         headers['Referrer-Policy'] = 'no-referrer';
-        // For browsers that do not know "frame-ancestors".
+        // This header does the same for browsers that do not know "frame-ancestors".
         headers['X-Frame-Options'] = 'SAMEORIGIN';
       }
       if (knownTag === file.tag) return { status: 304, headers };

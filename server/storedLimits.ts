@@ -7,7 +7,7 @@
  */
 
 type StoredLimit = {
-  /** `gateway`: clients cannot make it grow. */
+  /** `gateway`: clients cannot make the table grow. */
   countsFor: 'owner' | 'sender' | 'address of the sender' | 'gateway';
   /** The bytes that one entry uses on the disk besides its content, including indexes. */
   bytes?: number;
@@ -18,12 +18,12 @@ type StoredLimit = {
 
 /** An ext4 disk has one inode for each 16 kB, and small files use up the inodes before the bytes. */
 const INODE_BYTES = 16_384;
-const NEVER_REACHED = 'nothing: it has a few entries';
+const LIMIT_NEVER_REACHED = 'nothing: it has a few entries';
 const REFUSED = 'it is refused, and the app says so';
 const MESSAGE_REFUSED = 'the letter is refused, and its sender sees that it failed';
 
 export const storedLimits = {
-  secrets: { countsFor: 'gateway', atLimit: NEVER_REACHED },
+  secrets: { countsFor: 'gateway', atLimit: LIMIT_NEVER_REACHED },
 
   /** Each recipient counts as `ROOM_PER_READER` in addition to the text. */
   letters: { countsFor: 'sender', atLimit: MESSAGE_REFUSED },
@@ -56,7 +56,7 @@ export const storedLimits = {
 
   /** Besides, `groupBudgets` limits how often a member may change a group. Beyond that, changes wait in the member's app. */
   commits: { countsFor: 'sender', atLimit: 'the change of the group is refused, and the app says so' },
-  /** Snapshots made from the commits, which are never longer than these. */
+  /** Snapshots of group logs. They are made from the commits, and are never longer than these. */
   group_logs: { countsFor: 'sender', atLimit: 'the change of the group is refused, and the app says so' },
 
   /**
@@ -83,20 +83,20 @@ export const storedLimits = {
   text_usage: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last thing of the account' },
 
   // The following tables only exist in PostgreSQL.
-  version: { countsFor: 'gateway', atLimit: NEVER_REACHED },
-  gateways: { countsFor: 'gateway', atLimit: NEVER_REACHED },
+  version: { countsFor: 'gateway', atLimit: LIMIT_NEVER_REACHED },
+  gateways: { countsFor: 'gateway', atLimit: LIMIT_NEVER_REACHED },
   /** One row for each account that is connected, has published keys, or has messages waiting. */
   people: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last letter to somebody who never was here' },
   present: { countsFor: 'owner', most: 1, atLimit: 'it goes with the connection' },
   /** Changes of `text_usage`, which are added up every few seconds. */
   text_changes: { countsFor: 'sender', atLimit: MESSAGE_REFUSED },
-  /** Files and backups. With SQLite, these are in folders. */
+  /** The content of files and backups. With SQLite, it is in folders instead. */
   contents: { countsFor: 'owner', atLimit: REFUSED },
   pieces: { countsFor: 'owner', atLimit: REFUSED },
 
-  // The following are folders.
+  // The following entries are folders.
   'blobs/': { countsFor: 'owner', atLimit: 'see `files`' },
-  /** `bytes`: the inodes of the folder and of the file. */
+  /** `bytes`: a backup uses two inodes, one for its folder and one for its file. */
   'backups/': { countsFor: 'owner', bytes: 2 * INODE_BYTES, most: 3, atLimit: 'the oldest backup of the account goes' },
   /** Uploads that are still arriving. The gateway empties this folder when it starts. */
   'unfinished/': { countsFor: 'owner', atLimit: REFUSED },

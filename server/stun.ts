@@ -6,25 +6,26 @@ import { createSocket, type RemoteInfo, type Socket } from 'node:dgram';
 import { once } from 'node:events';
 import { bytesOf } from './addresses';
 
-const HEADER_BYTES = 20;
-const BINDING_REQUEST = 0x0001;
-const BINDING_ANSWER = 0x0101;
+const STUN_HEADER_BYTES = 20;
+const STUN_BINDING_REQUEST = 0x0001;
+const STUN_BINDING_ANSWER = 0x0101;
 const STUN_COOKIE = 0x2112a442;
-const XOR_MAPPED_ADDRESS = 0x0020;
+const STUN_XOR_MAPPED_ADDRESS = 0x0020;
 
 /** Undefined if this is not a request for an address, or if it comes from port 0, to which nothing can be sent. */
 export function answerBinding(request: Buffer, { address, port }: Pick<RemoteInfo, 'address' | 'port'>) {
   if (!port) return undefined;
-  if (request.length < HEADER_BYTES || request.length !== HEADER_BYTES + request.readUInt16BE(2)) return undefined;
-  if (request.readUInt16BE(0) !== BINDING_REQUEST || request.readUInt32BE(4) !== STUN_COOKIE) return undefined;
+  if (request.length < STUN_HEADER_BYTES || request.length !== STUN_HEADER_BYTES + request.readUInt16BE(2))
+    return undefined;
+  if (request.readUInt16BE(0) !== STUN_BINDING_REQUEST || request.readUInt32BE(4) !== STUN_COOKIE) return undefined;
   // Some routers rewrite addresses that they recognise in packets. So the address is XORed with the cookie and the request's id.
-  const cover = request.subarray(4, HEADER_BYTES);
+  const cover = request.subarray(4, STUN_HEADER_BYTES);
   const plain = bytesOf(address);
-  const answer = Buffer.alloc(HEADER_BYTES + 8);
-  answer.writeUInt16BE(BINDING_ANSWER, 0);
+  const answer = Buffer.alloc(STUN_HEADER_BYTES + 8);
+  answer.writeUInt16BE(STUN_BINDING_ANSWER, 0);
   answer.writeUInt16BE(8 + plain.length, 2);
   cover.copy(answer, 4);
-  answer.writeUInt16BE(XOR_MAPPED_ADDRESS, 20);
+  answer.writeUInt16BE(STUN_XOR_MAPPED_ADDRESS, 20);
   answer.writeUInt16BE(4 + plain.length, 22);
   answer.writeUInt8(plain.length === 4 ? 1 : 2, 25);
   answer.writeUInt16BE(port ^ (STUN_COOKIE >>> 16), 26);
@@ -48,11 +49,11 @@ export async function startStun(port: number, say: (line: string) => void) {
     } catch (error) {
       socket.close();
       const { code } = error as { code?: string };
-      // On a machine without IPv6, nobody needs that socket.
+      // If the machine has no IPv6, it does not need a socket for it.
       if (code !== 'EAFNOSUPPORT') say(`calls find their way less often: UDP port ${port} cannot be used (${code})`);
       return undefined;
     }
-    // An answer could not be sent, which does not matter.
+    // Ignores errors, because an answer that could not be sent does not matter.
     socket.on('error', () => {});
     return socket;
   }

@@ -4,23 +4,26 @@
  */
 import { memoryLimits } from './memoryLimits';
 
-/** Clients that asked for fewer frames than this lately are served at once. No app asks for more in everyday use. */
-export const LIGHT_CLIENT_FRAMES = 20;
-/** For each frame that a client asked for lately, its next one is handled as if it had arrived so much later. */
-const DELAY_PER_FRAME_MS = 1_000;
-/** Queued frames are handled for so long before the event loop goes on, where other clients may have sent something. */
+/** A client that asked for fewer frames than this lately is served at once. No app asks for more in everyday use. */
+export const MAX_FRAMES_OF_LIGHT_CLIENT = 20;
+/** For each frame that a client asked for lately, its next frame is handled as if it had arrived a second later. */
+const QUEUE_DELAY_PER_FRAME_MS = 1_000;
+/** After so many milliseconds of work on queued frames, the event loop goes on, because other clients may have sent something. */
 const TIME_SLICE_MS = 10;
 /**
  * After a new connection, so many rounds of the event loop pass before queued frames are handled, unless that takes longer than 40 ms. Each
  * round accepts only one connection. Without these, nobody could connect while somebody floods the gateway, or connects thousands of times.
  */
-const FREE_ROUNDS_PER_CONNECTION = 10;
-const MAX_FREE_ROUNDS_MS = 40;
-/** If a round with queued frames takes longer than this, other clients get as much time before the next one, if they need it. */
-const SLOW_ROUND_MS = 50;
-const MAX_PAUSE_MS = 500;
-/** If no other client needed time for this long, the queue goes on. */
-const QUIET_CHECK_MS = 10;
+const FREE_EVENT_LOOP_ROUNDS_PER_CONNECTION = 10;
+const MAX_TIME_OF_FREE_ROUNDS_MS = 40;
+/**
+ * If a round of the event loop with queued frames takes longer than this, other clients get as much time before the queue goes on, if they
+ * need it.
+ */
+const SLOW_EVENT_LOOP_ROUND_MS = 50;
+const MAX_PAUSE_AFTER_SLOW_ROUND_MS = 500;
+/** While the queue pauses for other clients, this is how often to check whether they still need the time. */
+const PAUSE_CHECK_INTERVAL_MS = 10;
 
 /** A frame, or the rest of the work on the frame before it. */
 type Job = Buffer | (() => void);
@@ -36,7 +39,7 @@ type Client = {
 };
 type Line = Client & { jobs: Job[]; dueAt: number; isWaiting: boolean; last?: () => void };
 
-/** `flush` sends what was written meanwhile. */
+/** `flush` sends what was written while frames were handled. */
 export function createTurns(flush: () => void) {
   /** The clients whose frames wait. The last one in the list is served next. */
   const queue: Line[] = [];
@@ -53,7 +56,7 @@ export function createTurns(flush: () => void) {
   function enqueue(line: Line) {
     const job = line.jobs[0]!;
     // Work that has begun is finished before the next long frame. Otherwise the unfinished ones would fill the memory.
-    line.dueAt = performance.now() + (typeof job === 'function' ? 0 : line.weight(job) * DELAY_PER_FRAME_MS);
+    line.dueAt = performance.now() + (typeof job === 'function' ? 0 : line.weight(job) * QUEUE_DELAY_PER_FRAME_MS);
     let [low, high] = [0, queue.length];
     while (low < high) {
       const middle = (low + high) >> 1;
@@ -69,7 +72,7 @@ export function createTurns(flush: () => void) {
   function plan() {
     if (isPlanned || isOver || !hasWork()) return;
     isPlanned = true;
-    setImmediate(waitRounds, performance.now() + MAX_FREE_ROUNDS_MS);
+    setImmediate(waitRounds, performance.now() + MAX_TIME_OF_FREE_ROUNDS_MS);
   }
 
   function waitRounds(latest: number) {
@@ -100,7 +103,8 @@ export function createTurns(flush: () => void) {
       else goesOn = job !== undefined && line.handle(job);
       if (line.jobs.length) enqueue(line);
       else leave(line);
-      // With a database in this process, its work follows in microtasks. These run before the next job, so that their time counts, too.
+      // With a database in this process, its work follows in microtasks. These have to run before the next frame, so that their time
+      // counts, too.
       if (goesOn) return queueMicrotask(() => process.nextTick(serveSince, startedAt));
     }
     flush();
@@ -118,8 +122,8 @@ export function createTurns(flush: () => void) {
       const roundMs = performance.now() - startedAt;
       const isAlone = !hasOthers;
       hasOthers = false;
-      if (roundMs < SLOW_ROUND_MS || isAlone) waitRounds(performance.now() + MAX_FREE_ROUNDS_MS);
-      else waitWhileNeeded(performance.now() + Math.min(roundMs, MAX_PAUSE_MS));
+      if (roundMs < SLOW_EVENT_LOOP_ROUND_MS || isAlone) waitRounds(performance.now() + MAX_TIME_OF_FREE_ROUNDS_MS);
+      else waitWhileNeeded(performance.now() + Math.min(roundMs, MAX_PAUSE_AFTER_SLOW_ROUND_MS));
     });
   }
 
@@ -129,7 +133,7 @@ export function createTurns(flush: () => void) {
       hasOthers = false;
       if (isNeeded) waitWhileNeeded(latest);
       else serve();
-    }, QUIET_CHECK_MS);
+    }, PAUSE_CHECK_INTERVAL_MS);
   }
 
   function leave(line: Line) {
@@ -154,16 +158,19 @@ export function createTurns(flush: () => void) {
         enqueue(line);
       }
       return {
-        /** Handles the frame now, or queues it. Returns false if too many frames of this client wait. */
+        /** Handles a frame of this client now, or queues it. Returns false if too many frames of the client wait. */
         take(frame: Buffer): boolean {
           if (isCut) return true;
-          if (!line.isWaiting && line.weight(frame) < LIGHT_CLIENT_FRAMES) {
+          if (!line.isWaiting && line.weight(frame) < MAX_FRAMES_OF_LIGHT_CLIENT) {
             hasOthers = true;
             line.handle(frame);
           } else wait(frame, 'push');
           return line.jobs.length <= memoryLimits.frames.most;
         },
-        /** Queues the next part of long work. It comes before all later frames of this client, but others may be served in between. */
+        /**
+         * Queues the next part of long work on a frame. It comes before all later frames of this client, but other clients may be served in
+         * between.
+         */
         next(piece: () => void) {
           if (!isCut) wait(piece, 'unshift');
         },
@@ -173,7 +180,7 @@ export function createTurns(flush: () => void) {
           line.last = then;
           if (!line.isWaiting) leave(line);
         },
-        /** Drops all frames that still wait. */
+        /** Drops all frames of this client that still wait. */
         cut() {
           isCut = true;
           line.jobs = [];
@@ -190,7 +197,7 @@ export function createTurns(flush: () => void) {
     },
     /** Call this for each new connection, because more may be waiting to be accepted. */
     welcome() {
-      freeRounds = FREE_ROUNDS_PER_CONNECTION;
+      freeRounds = FREE_EVENT_LOOP_ROUNDS_PER_CONNECTION;
       hasOthers = true;
     },
     stop() {

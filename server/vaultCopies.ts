@@ -35,19 +35,18 @@ type Refusal = 'unproven' | 'taken' | 'another password' | 'no room left';
 export type Fetched =
   { encrypted_blob: string; nickname: string; password_set_at: number } | 'none' | 'wrong token' | 'too many tries';
 
-const COPY_KEPT_MS = 30 * 86_400_000;
+const OLD_ACCOUNT_COPY_LIFETIME_MS = 30 * 86_400_000;
 /** How many people can store a copy under the same unregistered handle. Somebody who registers it can always do so. */
-const MAX_PEOPLE_PER_FREE_HANDLE = 5;
+const MAX_PEOPLE_PER_UNREGISTERED_HANDLE = 5;
 /** The bytes that a copy uses besides its content, and how many copies one person can store under handles that they have not registered. */
-const { bytes: COPY_OVERHEAD_BYTES, most: MAX_UNREGISTERED_COPIES } = storedLimits.vault_copies;
-/** For so many of a person's handles, the gateway remembers which passwords have been replaced, and refuses them. */
+const { bytes: COPY_OVERHEAD_BYTES, most: MAX_COPIES_UNDER_UNREGISTERED_HANDLES } = storedLimits.vault_copies;
+/** For up to 25 handles of each person, the gateway remembers when a password was replaced, and refuses older ones. */
 const { bytes: ENDED_PASSWORD_BYTES, most: MAX_ENDED_PASSWORDS } = storedLimits.ended_passwords;
 const roomOf = (blob: string) => Buffer.byteLength(blob) + COPY_OVERHEAD_BYTES;
-/** Wrong passwords from one address. */
-const MAX_WRONG_TRIES_PER_ADDRESS = 10;
+const MAX_WRONG_PASSWORDS_PER_ADDRESS = 10;
 /** Wrong passwords for one handle from all addresses. Its owner can still sign in from networks where they have logged in before. */
-const MAX_WRONG_TRIES_PER_HANDLE = 50;
-const WRONG_TRIES_WINDOW_MS = 15 * 60_000;
+const MAX_WRONG_PASSWORDS_PER_HANDLE = 50;
+const WRONG_PASSWORDS_WINDOW_MS = 15 * 60_000;
 
 type Gone = { did: Did; bytes: number; is_counted: number };
 /** `setAt`: when the password was set, 0 if nobody has said so. `gone`: the copies that were deleted for this one. */
@@ -78,11 +77,12 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     for (const { did, bytes } of countedOf(copies)) await allowances.note(ask, did, -bytes);
     return copies;
   }
-  // The safety of the copies depends on this limit as much as on their tokens, because these are made from passwords.
-  const wrongFrom = createAddressQuota(MAX_WRONG_TRIES_PER_ADDRESS, WRONG_TRIES_WINDOW_MS, now);
-  const wrongFor = createQuota(MAX_WRONG_TRIES_PER_HANDLE, WRONG_TRIES_WINDOW_MS, now);
+  // The tokens that open account copies are made from passwords, which can be guessed. So the safety of the copies depends on these limits,
+  // too.
+  const wrongFrom = createAddressQuota(MAX_WRONG_PASSWORDS_PER_ADDRESS, WRONG_PASSWORDS_WINDOW_MS, now);
+  const wrongFor = createQuota(MAX_WRONG_PASSWORDS_PER_HANDLE, WRONG_PASSWORDS_WINDOW_MS, now);
   /** Wrong passwords for one handle from one network. */
-  const wrongThere = createQuota(MAX_WRONG_TRIES_PER_ADDRESS, WRONG_TRIES_WINDOW_MS, now);
+  const wrongThere = createQuota(MAX_WRONG_PASSWORDS_PER_ADDRESS, WRONG_PASSWORDS_WINDOW_MS, now);
   const placeOf = (handle: string, address: string) => `${handle} ${surroundingsOf(address)}`;
   const countWrong = (handle: string, address: string) => {
     wrongFrom.add(address);
@@ -124,14 +124,14 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       `SELECT did, nickname, token_hash, password_set_at, is_counted FROM vault_copies
       WHERE quor_id = ? AND (replaced_at IS NULL OR replaced_at > ?) ORDER BY replaced_at IS NOT NULL, replaced_at DESC`,
       handle,
-      clock.earliest() - COPY_KEPT_MS,
+      clock.earliest() - OLD_ACCOUNT_COPY_LIFETIME_MS,
     );
     return copies.filter(({ did }, i) => copies.findIndex((copy) => copy.did === did) === i);
   }
 
   async function isCrowded(handle: string, did: Did, ask: Query): Promise<boolean> {
     const claimants = await ask<{ did: Did }>('SELECT DISTINCT did FROM vault_copies WHERE quor_id = ?', handle);
-    return claimants.length >= MAX_PEOPLE_PER_FREE_HANDLE && !claimants.some((one) => one.did === did);
+    return claimants.length >= MAX_PEOPLE_PER_UNREGISTERED_HANDLE && !claimants.some((one) => one.did === did);
   }
 
   /**
@@ -147,7 +147,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       did,
       Number(isProven),
     );
-    return unclaimed.length >= MAX_UNREGISTERED_COPIES;
+    return unclaimed.length >= MAX_COPIES_UNDER_UNREGISTERED_HANDLES;
   }
 
   /** Returns 0 for a date in the future, because it was set by a clock that was ahead. */
@@ -158,7 +158,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
    * one, or with a former one.
    */
   async function judge({ handle, did, authToken }: VaultUpload, setAt: number, ask: Query) {
-    // Only reads copies that were stored with a login, because anybody could have stored the others.
+    // Only reads account copies that were stored with a login, because anybody could have stored the others.
     const filed = await ask<Filed>(
       `SELECT quor_id, token_hash, password_set_at FROM vault_copies WHERE did = ? AND is_counted = 1
       ORDER BY replaced_at IS NOT NULL, filed_at DESC`,
@@ -207,7 +207,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     return remove(isFormer, ask, ...former);
   }
 
-  /** Stores a copy in the place of the newest one, if this person is allowed to. Without a login, only a free handle is possible. */
+  /** Stores an account copy in the place of the newest one, if this person is allowed to. Without a login, the handle has to be free. */
   async function file(upload: VaultUpload, isProven: boolean, hasRoom: boolean, ask: Query): Promise<Taken | Refusal> {
     const { handle, did, nickname, authToken, blob, passwordSetAt } = upload;
     const copies = await copiesOf(handle, ask);
@@ -217,7 +217,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       if (!owner && (await isCrowded(handle, did, ask))) return 'taken';
       // The password is not compared here, because anybody could use that for guessing.
     } else if (owner || copies.length) return 'unproven';
-    // No date may be later than the gateway's time.
+    // The date of a password cannot be later than the gateway's time.
     const setAt = Math.min(passwordSetAt, now());
     // A device that still has the former password must not bring it back.
     const password = isProven ? await judge(upload, setAt, ask) : 'known';
@@ -227,7 +227,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     const heldSince = Math.max(setAt, past(same?.password_set_at));
     const gone = isProven ? await endFormer(did, heldSince, password === 'newer', ask) : [];
     gone.push(...(await remove('quor_id = ? AND did = ?', ask, handle, did)));
-    // Marks another person's copy under this handle as replaced. It still opens for them.
+    // Marks another person's copy under the same handle as replaced. It still opens for its owner.
     await ask('UPDATE vault_copies SET replaced_at = ? WHERE quor_id = ? AND replaced_at IS NULL', now(), handle);
     await ask(
       `INSERT INTO vault_copies (quor_id, did, nickname, token_hash, encrypted_blob, filed_at, password_set_at, is_counted)
@@ -286,7 +286,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     'replaced_at IS NULL AND filed_at <= ? AND NOT EXISTS (SELECT 1 FROM handles WHERE handles.quor_id = vault_copies.quor_id)';
   // Deletes only a few at a time, because everybody waits meanwhile.
   chores.every(10_000, async () => {
-    const before = clock.earliest() - COPY_KEPT_MS;
+    const before = clock.earliest() - OLD_ACCOUNT_COPY_LIFETIME_MS;
     for (const which of [isOld, isUnclaimed])
       giveBack(
         await alone('old vault copies', (ask) =>
@@ -311,7 +311,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       // An upload without a login does not use up the room of the account that it names. Such uploads are limited for each address.
       const bytes = roomOf(blob);
       const hasRoom = !isProven || allowances.hasRoom(did, bytes);
-      // Locks both, because all copies of this person may be deleted, and somebody else may take the handle at the same moment.
+      // Locks both the person and the handle, because all copies of this person may be deleted, and somebody else may take the handle at
+      // the same moment.
       const names = [`vault copies of ${did}`, `vault copy ${handle}`];
       const filed = await alone(names, (ask) => file(upload, isProven, hasRoom, ask));
       if (typeof filed === 'string') return filed;
