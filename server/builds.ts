@@ -63,7 +63,7 @@ export async function serveBuilds({ appDir, packBest, siblings, chores, now }: D
     return files;
   }
 
-  function shown(): Build | undefined {
+  function buildToServe(): Build | undefined {
     const [newest] = builds;
     if (!newest || now() - newest.isHereSince > MAX_WAIT_FOR_BUILD_ON_OTHER_GATEWAYS_MS) return newest;
     return builds.find(({ name }) => others.every((names) => names.includes(name))) ?? newest;
@@ -73,7 +73,7 @@ export async function serveBuilds({ appDir, packBest, siblings, chores, now }: D
     isMissing: () => builds.length === 0,
     /** Reads and compresses the files of the page before the first request. */
     async prepare() {
-      for (const build of new Set([shown(), builds[0]])) if (build) await filesOf(build).prepare();
+      for (const build of new Set([buildToServe(), builds[0]])) if (build) await filesOf(build).prepare();
     },
 
     /**
@@ -81,7 +81,7 @@ export async function serveBuilds({ appDir, packBest, siblings, chores, now }: D
      * load them.
      */
     async answer(path: string, ...asked: [accepts: string, knownTag?: string]): Promise<Answer | undefined> {
-      for (const build of path.startsWith('/assets/') ? builds : [shown()]) {
+      for (const build of path.startsWith('/assets/') ? builds : [buildToServe()]) {
         const answer = build && (await filesOf(build).answer(path, ...asked));
         if (answer) return answer;
       }

@@ -14,7 +14,7 @@ import type { Intake } from './intake';
 import { memoryLimits } from './memoryLimits';
 import { createPendingFrames, LONG_FRAME_BYTES } from './pendingFrames';
 import { createPings } from './pings';
-import { type createCrowdPaces, createPace, type createTally } from './rates';
+import { type createSharedPaces, createPace, type createTally } from './rates';
 import type { Settings } from './settings';
 import { MAX_FRAMES_OF_LIGHT_CLIENT, type Turns } from './turns';
 
@@ -112,7 +112,7 @@ export type ConnectionDeps = {
   onFrame?(frame: ReceivedFrame): void;
   handlers: FrameHandlers;
   turns: Turns;
-  crowds: ReturnType<typeof createCrowdPaces>;
+  crowds: ReturnType<typeof createSharedPaces>;
   /** The number of frames on which the database still works, for each address. */
   undone: ReturnType<typeof createTally>;
   /** Collects what is written to the stream from now on, and sends it at the end of this round of the event loop. */
@@ -185,7 +185,7 @@ function createReadingPace(
 export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: Duplex, address: string): SocketState {
   const { turns, now, cork } = deps;
   /** Catches errors, so that a frame of one client cannot end the process for everybody. */
-  const guard =
+  const catchErrors =
     <A extends unknown[]>(run: (...values: A) => void) =>
     (...values: A) => {
       try {
@@ -235,7 +235,7 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     },
   });
 
-  const hear = guard(receive);
+  const hear = catchErrors(receive);
   const line = turns.join({
     handle(frame) {
       const before = undone.begun();
@@ -288,14 +288,14 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     send,
     sendText,
     spend: pace.spend,
-    next: (piece) => line.next(guard(piece)),
+    next: (piece) => line.next(catchErrors(piece)),
     keep(bytes) {
       unfinished.less(bytes);
       inWork.add(bytes);
       return () => inWork.less(bytes);
     },
     giveBack: pace.giveBack,
-    whenDone: (then) => undone.whenDone(guard(then)),
+    whenDone: (then) => undone.whenDone(catchErrors(then)),
     hold(bytes) {
       if (socket.readyState === socket.OPEN) held.add(bytes);
     },
@@ -348,9 +348,9 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     if (!line.take(frame as Buffer)) cut();
   });
   socket.on('ping', pings.answer);
-  socket.on('pong', guard(pings.hearPong));
+  socket.on('pong', catchErrors(pings.hearPong));
   socket.on('error', cut);
-  const leave = guard(() => {
+  const leave = catchErrors(() => {
     unfinished.end();
     held.end();
     unsaved.end();

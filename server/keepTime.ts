@@ -22,11 +22,11 @@ const hoursOf = (ms: number) => {
 
 export async function keepTime({ clock, database: { store, clockAheadMs }, chores, say }: Deps) {
   const { query } = store;
-  let told = 0;
+  let lastLoggedJumpMs = 0;
   function tellJump() {
     const ms = clock.doubt();
-    if (Math.abs(ms - told) < MIN_DOUBTED_CLOCK_JUMP_MS) return;
-    told = ms;
+    if (Math.abs(ms - lastLoggedJumpMs) < MIN_DOUBTED_CLOCK_JUMP_MS) return;
+    lastLoggedJumpMs = ms;
     if (!ms) return say('the clock can be trusted again');
     const jump = ms > 0 ? 'the gateway was off, or its clock has jumped ahead' : 'the clock has jumped back';
     say(`${jump} by ${hoursOf(ms)}: nothing is deleted by it until it has held for some hours`);

@@ -10,7 +10,7 @@ import { createBundles } from './bundles';
 import { createChores } from './chores';
 import { createHttp, type Route } from './http';
 import { createIntake } from './intake';
-import { createAddressQuota, createCrowdPaces, createPace, createQuota } from './rates';
+import { createAddressQuota, createSharedPaces, createPace, createQuota } from './rates';
 import { createRounds } from './rounds';
 import { defaultSettings, settingsFromEnvironment } from './settings';
 import { createSources } from './sources';
@@ -92,7 +92,7 @@ test('setting the clock back by an hour does not block limits or periodic jobs f
 });
 
 /** Resolves when a slowed client gets answers again. It asks three times, because frames that arrived together are answered at once. */
-async function slowed(client: TestClient) {
+async function waitForAnswers(client: TestClient) {
   for (let i = 0; i < 3; i++) await client.receipt();
 }
 
@@ -102,7 +102,7 @@ test('a client that sends too fast is slowed down, and loses no messages', async
   const bob = await connectTestClient(gateway.origin);
   const startedAt = performance.now();
   for (let i = 0; i < 1_020; i++) ann.relay(testEnvelope(ann.did, bob.did));
-  await slowed(ann);
+  await waitForAnswers(ann);
   expect(performance.now() - startedAt).toBeGreaterThan(150);
   await expect.poll(() => bob.mail().length).toBe(1_020);
 });
@@ -116,7 +116,7 @@ test('a message to many people counts for more than a message to one friend', as
     const envelope = { type: 'GROUP_FANOUT', sender_did: ann.did, id: String(id) } as const;
     ann.send({ action: 'RelayFanout', data: { recipients, envelope, notify: false } });
   }
-  await slowed(ann);
+  await waitForAnswers(ann);
   expect(performance.now() - startedAt).toBeGreaterThan(400);
 });
 
@@ -127,7 +127,7 @@ test('a client that keeps changing a long list of friends is slowed down', async
   const startedAt = performance.now();
   for (let i = 0; i < 4; i++)
     ann.send({ action: 'Presence', data: { mode: 'mutual', allow: lists[i % 2]!, friends: [] } });
-  await slowed(ann);
+  await waitForAnswers(ann);
   expect(performance.now() - startedAt).toBeGreaterThan(1_000);
 });
 
@@ -251,7 +251,7 @@ function countRounds() {
 test('after a slow round of the event loop, many rounds are free for other clients', async () => {
   const rounds = countRounds();
   /** The smallest number of rounds between two long frames. On a busy machine it may be too small now and then. */
-  async function fewest() {
+  async function countFewestRounds() {
     const handledIn: number[] = [];
     const turns = createTurns(() => {});
     const other = turns.join({ handle: () => false, weight: () => 1, onChange() {} });
@@ -270,11 +270,11 @@ test('after a slow round of the event loop, many rounds are free for other clien
     const [first, second, third] = handledIn as [number, number, number];
     return Math.min(second - first, third - second);
   }
-  await expect.poll(fewest).toBeGreaterThan(5);
+  await expect.poll(countFewestRounds).toBeGreaterThan(5);
 });
 
 test('many clients at one address that each ask for little count together like one that asks for much', () => {
-  const crowds = createCrowdPaces(100, () => 0);
+  const crowds = createSharedPaces(100, () => 0);
   const [many, site, other] = ['192.0.2.1', '2001:db8:1:1', '192.0.2.2'].map((address) => crowds.join(address));
   for (let i = 0; i < 200; i++) {
     crowds.join('192.0.2.1').take(1);
@@ -310,7 +310,7 @@ test('other clients come between frames that use a database in this process', as
 });
 
 /** Limits for network addresses, on a disk with a thousand free bytes, or `free`. */
-function smallSources(now: () => number = () => 0, say: (line: string) => void = () => {}, free = 1_000) {
+function createSourcesOnSmallDisk(now: () => number = () => 0, say: (line: string) => void = () => {}, free = 1_000) {
   const chores = createChores(now, (error) => expect.unreachable(String(error)));
   onTestFinished(chores.stop);
   const sources = createSources({
@@ -327,7 +327,7 @@ function smallSources(now: () => number = () => 0, say: (line: string) => void =
 test('many accounts at one address can fill only the address’s share of the disk, which is new each day', () => {
   let time = 0;
   const said: string[] = [];
-  const { chores, sources } = smallSources(
+  const { chores, sources } = createSourcesOnSmallDisk(
     () => time,
     (line) => void said.push(line),
   );
@@ -350,7 +350,7 @@ test('many accounts at one address can fill only the address’s share of the di
 
 test('limits grow with the people at an address, who still count for a while after they disconnect', () => {
   let time = 0;
-  const { chores, sources } = smallSources(() => time);
+  const { chores, sources } = createSourcesOnSmallDisk(() => time);
   const breadth = () => sources.breadthOf({ name: '192.0.2.1', times: 1 });
   for (let i = 0; i < 60; i++) sources.joined(`did:quor:${i % 30}`, '192.0.2.1');
   expect(breadth()).toBe(30);
@@ -366,7 +366,7 @@ test('limits grow with the people at an address, who still count for a while aft
 });
 
 test('if files and backups have filled their part of the disk, short messages and keys still find room', () => {
-  const { sources } = smallSources();
+  const { sources } = createSourcesOnSmallDisk();
   sources.met('a', '192.0.2.1');
   sources.addFile('a', 80);
   expect([sources.hasRoomForFile('a', 1), sources.hasRoom('a', 20), sources.hasRoom('a', 21)]).toEqual([
@@ -429,7 +429,7 @@ test('published keys and contact lists cannot grow beyond the share of their add
 });
 
 test('backups that are never finished use up room of their address', async () => {
-  const { sources } = smallSources(undefined, undefined, 1_000_000);
+  const { sources } = createSourcesOnSmallDisk(undefined, undefined, 1_000_000);
   const disk = { hasRoomFor: () => true, freeBytes: () => 1_000 };
   const { save } = createBackups({
     disk,

@@ -84,7 +84,7 @@ function mostOpenFiles(): number {
 }
 
 /** As many as fit into the memory and into the limit for open files, of which a quarter is left for everything else. */
-const usualConnections = () =>
+const defaultConnections = () =>
   Math.floor(Math.min(getHeapStatistics().heap_size_limit / BYTES_PER_CONNECTION, 0.75 * mostOpenFiles()));
 const isOrigin = (entry: string) => /^https?:\/\/[^/]+\/*$/.test(entry);
 const isRelay = (entry: string) => /^(turn|stun)s?:/.test(entry);
@@ -118,7 +118,7 @@ export const defaultSettings = (root = projectRoot()): Settings => ({
   groupChanges: 1_000,
   lookupsPerMinute: 300,
   strangersPerAddress: 20,
-  connections: usualConnections(),
+  connections: defaultConnections(),
   reservedBytes: 512 * MB,
 });
 

@@ -16,7 +16,7 @@ import {
 } from './connection';
 import { cutHeaviest } from './cutHeaviest';
 import { memoryLimits } from './memoryLimits';
-import { createCrowdPaces, createTally } from './rates';
+import { createSharedPaces, createTally } from './rates';
 import type { Refusals } from './refusals';
 import type { Settings } from './settings';
 import type { Siblings } from './siblings';
@@ -93,7 +93,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     handlers,
     turns,
     cork,
-    crowds: createCrowdPaces(ADDRESS_LIMIT_FACTOR * settings.framesPerSecond, deps.clock.elapsed),
+    crowds: createSharedPaces(ADDRESS_LIMIT_FACTOR * settings.framesPerSecond, deps.clock.elapsed),
     undone: createTally(),
     newName: () => `${deps.siblings.own}:${++logins}`,
     onLogin(state, connection) {

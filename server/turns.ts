@@ -37,14 +37,14 @@ type Client = {
   /** Called when frames begin to wait, and when none waits any more. In between, nothing is read from the client. */
   onChange(): void;
 };
-type Line = Client & { jobs: Job[]; dueAt: number; isWaiting: boolean; last?: () => void };
+type QueuedClient = Client & { jobs: Job[]; dueAt: number; isWaiting: boolean; last?: () => void };
 
 /** `flush` sends what was written while frames were handled. */
 export function createTurns(flush: () => void) {
   /** The clients whose frames wait. The last one in the list is served next. */
-  const queue: Line[] = [];
+  const queue: QueuedClient[] = [];
   /** Clients that have to wait because of `isBusy`, and whether one of them might be able to go on by now. */
-  const busyLines = new Set<Line>();
+  const busyLines = new Set<QueuedClient>();
   let mayGoOn = false;
   let isPlanned = false;
   let isOver = false;
@@ -53,7 +53,7 @@ export function createTurns(flush: () => void) {
   /** The rounds of the event loop that still have to pass after the last new connection. */
   let freeRounds = 0;
 
-  function enqueue(line: Line) {
+  function enqueue(line: QueuedClient) {
     const job = line.jobs[0]!;
     // Work that has begun is finished before the next long frame. Otherwise the unfinished ones would fill the memory.
     line.dueAt = performance.now() + (typeof job === 'function' ? 0 : line.weight(job) * QUEUE_DELAY_PER_FRAME_MS);
@@ -82,7 +82,7 @@ export function createTurns(flush: () => void) {
     } else serve();
   }
 
-  const isHeld = ({ jobs: [job], isBusy }: Line) => job instanceof Buffer && isBusy?.(job) === true;
+  const isHeld = ({ jobs: [job], isBusy }: QueuedClient) => job instanceof Buffer && isBusy?.(job) === true;
 
   function serve() {
     mayGoOn = false;
@@ -136,7 +136,7 @@ export function createTurns(flush: () => void) {
     }, PAUSE_CHECK_INTERVAL_MS);
   }
 
-  function leave(line: Line) {
+  function leave(line: QueuedClient) {
     line.isWaiting = false;
     line.onChange();
     const { last } = line;
@@ -146,7 +146,7 @@ export function createTurns(flush: () => void) {
 
   return {
     join(client: Client) {
-      const line: Line = { ...client, jobs: [], dueAt: 0, isWaiting: false };
+      const line: QueuedClient = { ...client, jobs: [], dueAt: 0, isWaiting: false };
       let isCut = false;
       function wait(job: Job, add: 'push' | 'unshift') {
         line.jobs[add](job);

@@ -129,7 +129,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     return copies.filter(({ did }, i) => copies.findIndex((copy) => copy.did === did) === i);
   }
 
-  async function isCrowded(handle: string, did: Did, ask: Query): Promise<boolean> {
+  async function hasTooManyPeople(handle: string, did: Did, ask: Query): Promise<boolean> {
     const claimants = await ask<{ did: Did }>('SELECT DISTINCT did FROM vault_copies WHERE quor_id = ?', handle);
     return claimants.length >= MAX_PEOPLE_PER_UNREGISTERED_HANDLE && !claimants.some((one) => one.did === did);
   }
@@ -138,7 +138,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
    * Whether this person has too many copies under unregistered handles. Copies that were stored without a login are counted apart, so that
    * strangers cannot use up the limit in somebody's name.
    */
-  async function hasMany({ did, handle }: VaultUpload, isProven: boolean, ask: Query): Promise<boolean> {
+  async function hasTooManyCopies({ did, handle }: VaultUpload, isProven: boolean, ask: Query): Promise<boolean> {
     const unclaimed = await ask(
       `SELECT DISTINCT quor_id FROM vault_copies WHERE did = ? AND quor_id <> ?
        AND quor_id NOT IN (SELECT quor_id FROM handles WHERE did = ?) AND is_counted = ?`,
@@ -151,13 +151,13 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   }
 
   /** Returns 0 for a date in the future, because it was set by a clock that was ahead. */
-  const past = (date = 0): number => (date <= now() ? date : 0);
+  const ignoreFutureDate = (date = 0): number => (date <= now() ? date : 0);
 
   /**
    * Says whether a person who has logged in uploads a copy with a password that is newer than those of all their copies, with their present
    * one, or with a former one.
    */
-  async function judge({ handle, did, authToken }: VaultUpload, setAt: number, ask: Query) {
+  async function comparePassword({ handle, did, authToken }: VaultUpload, setAt: number, ask: Query) {
     // Only reads account copies that were stored with a login, because anybody could have stored the others.
     const filed = await ask<Filed>(
       `SELECT quor_id, token_hash, password_set_at FROM vault_copies WHERE did = ? AND is_counted = 1
@@ -170,21 +170,21 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     );
     const newest = Math.max(
       0,
-      ...[...filed.map((one) => one.password_set_at), ...ended.map((one) => one.set_at)].map(past),
+      ...[...filed.map((one) => one.password_set_at), ...ended.map((one) => one.set_at)].map(ignoreFutureDate),
     );
     if (setAt > newest) return 'newer';
     const there = filed.find((one) => one.quor_id === handle);
     if (there && matches(there, authToken)) return 'known';
     // An upload without a date brings the present password to a new handle.
     if (!setAt) return there || ended.some((one) => one.quor_id === handle) ? 'former' : 'known';
-    return setAt === newest && past(there?.password_set_at) < setAt ? 'known' : 'former';
+    return setAt === newest && ignoreFutureDate(there?.password_set_at) < setAt ? 'known' : 'former';
   }
 
   /**
    * Deletes copies with a former password under all handles that their owner ever had, so that somebody who saw it cannot open anything.
    * `setAt` is when the present password was set. Copies without a date may have the same password, unless it is new.
    */
-  async function endFormer(did: Did, setAt: number, isNew: boolean, ask: Query): Promise<Gone[]> {
+  async function deleteFormerCopies(did: Did, setAt: number, isNew: boolean, ask: Query): Promise<Gone[]> {
     // Corrects dates of a clock that was ahead, because one day they would seem newer than the present password.
     if (isNew) await ask('UPDATE ended_passwords SET set_at = ? WHERE did = ? AND set_at > ?', setAt, did, setAt);
     const isFormer = 'did = ? AND password_set_at BETWEEN ? AND ?';
@@ -214,18 +214,18 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     const owner = (await findHandle(ask, handle))?.did;
     if (isProven) {
       if (owner && owner !== did) return 'taken';
-      if (!owner && (await isCrowded(handle, did, ask))) return 'taken';
+      if (!owner && (await hasTooManyPeople(handle, did, ask))) return 'taken';
       // The password is not compared here, because anybody could use that for guessing.
     } else if (owner || copies.length) return 'unproven';
     // The date of a password cannot be later than the gateway's time.
     const setAt = Math.min(passwordSetAt, now());
     // A device that still has the former password must not bring it back.
-    const password = isProven ? await judge(upload, setAt, ask) : 'known';
+    const password = isProven ? await comparePassword(upload, setAt, ask) : 'known';
     if (password === 'former') return 'another password';
-    if (!hasRoom || (!owner && (await hasMany(upload, isProven, ask)))) return 'no room left';
+    if (!hasRoom || (!owner && (await hasTooManyCopies(upload, isProven, ask)))) return 'no room left';
     const same = copies.find((copy) => copy.did === did && matches(copy, authToken));
-    const heldSince = Math.max(setAt, past(same?.password_set_at));
-    const gone = isProven ? await endFormer(did, heldSince, password === 'newer', ask) : [];
+    const heldSince = Math.max(setAt, ignoreFutureDate(same?.password_set_at));
+    const gone = isProven ? await deleteFormerCopies(did, heldSince, password === 'newer', ask) : [];
     gone.push(...(await remove('quor_id = ? AND did = ?', ask, handle, did)));
     // Marks another person's copy under the same handle as replaced. It still opens for its owner.
     await ask('UPDATE vault_copies SET replaced_at = ? WHERE quor_id = ? AND replaced_at IS NULL', now(), handle);
@@ -265,7 +265,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     // Only if there is one copy. Otherwise, an attacker could store a second one under the same handle, and take back their guesses at the
     // first by opening it.
     if (copies.length === 1) noteTry('right token', handle, address);
-    return { ...content, nickname: found.nickname, password_set_at: past(found.password_set_at) };
+    return { ...content, nickname: found.nickname, password_set_at: ignoreFutureDate(found.password_set_at) };
   }
 
   async function isKnownNetwork(handle: string, address: string): Promise<boolean> {
@@ -276,7 +276,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   /**
    * Whether there were too many wrong tries. Tries by strangers elsewhere, or by neighbours at other handles, do not lock out the owner.
    */
-  const mayNotTry = async (handle: string, address: string) =>
+  const hasTooManyWrongTries = async (handle: string, address: string) =>
     wrongThere.isSpent(placeOf(handle, address)) ||
     ((wrongFrom.isSpent(address) || wrongFor.isSpent(handle)) && !(await isKnownNetwork(handle, address)));
 
@@ -341,10 +341,10 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
      * anyway do not wait here, so they do not delay the owner.
      */
     fetch: async (handle: string, authToken: string, address: string): Promise<Fetched> => {
-      if (await mayNotTry(handle, address)) return 'too many tries';
+      if (await hasTooManyWrongTries(handle, address)) return 'too many tries';
       return inTurnOf(address, () =>
         inTurnOf(handle, async () => {
-          if (await mayNotTry(handle, address)) return 'too many tries';
+          if (await hasTooManyWrongTries(handle, address)) return 'too many tries';
           const fetched = await open(handle, authToken, address);
           if (fetched === 'wrong token') noteTry(fetched, handle, address);
           return fetched;
