@@ -1,4 +1,4 @@
-/** Keeps the picture small enough for the line, so that the sound gets through. */
+/** Adapts the video quality to the connection, so that the sound is not interrupted. */
 
 export type NetworkQuality = 'good' | 'moderate' | 'poor';
 export type QualitySample = {
@@ -59,7 +59,7 @@ export function createAdaptiveVideoController({
     return ['good', config.maxVideoKbps];
   }
 
-  /** Null while nothing is connected. */
+  /** Measures the connection and adapts the video quality. Resolves to null while nothing is connected. */
   async function sampleAndAdapt(): Promise<QualitySample | null> {
     const isConnected =
       pc?.connectionState === 'connected' || /^(connected|completed)$/.test(pc?.iceConnectionState ?? '');

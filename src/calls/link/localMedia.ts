@@ -1,14 +1,14 @@
-/** What this side lets be heard and seen: the microphone, and the camera or in its place the screen. Released when `signal` is aborted. */
+/** The user's microphone, camera and shared screen. All are closed when `signal` is aborted. */
 import type { CallMode } from '../../protocol/controls/localNotices';
 import { acquireCallMedia, acquireScreen, stopStream } from './capture';
 
 type Options = {
   signal: AbortSignal;
-  /** Shows everybody who sees this side another picture, or none. */
+  /** Replaces the video that the others see. Null stops it. */
   sendPicture(picture: MediaStreamTrack | null): Promise<void>;
-  /** What the user's own picture shows: the camera, or the screen while it is shared. */
+  /** Called with the stream of the user's own picture, which shows the screen while it is shared. */
   onLocalStream(stream: MediaStream): void;
-  /** The user has ended it by the browser's own button. */
+  /** The user stopped sharing by the browser's own button. */
   onScreenShareEnded(): void;
 };
 
@@ -16,7 +16,7 @@ export function createLocalMedia({ signal, sendPicture, onLocalStream, onScreenS
   let local: MediaStream | null = null;
   let screen: Awaited<ReturnType<typeof acquireScreen>> | null = null;
   let choosing: Promise<void> | null = null;
-  /** As the buttons say it. They hold for whatever is captured later, too. */
+  /** What the user chose by the buttons. Also applies to a microphone or camera that is opened later. */
   const wishes = { muted: false, camOff: false };
 
   function applyWishes() {
@@ -24,7 +24,7 @@ export function createLocalMedia({ signal, sendPicture, onLocalStream, onScreenS
     for (const track of local?.getVideoTracks() ?? []) track.enabled = !wishes.camOff;
   }
 
-  /** As others get it. */
+  /** The stream that the others get: the microphone, and the shared screen or the camera. */
   const outgoing = () => {
     const pictures = screen ? [screen.picture] : (local?.getVideoTracks() ?? []);
     return new MediaStream([...(local?.getAudioTracks() ?? []), ...pictures]);
@@ -74,13 +74,13 @@ export function createLocalMedia({ signal, sendPicture, onLocalStream, onScreenS
       applyWishes();
     },
 
-    /** Rules the camera, wherever its picture is kept meanwhile, and never the screen. */
+    /** Only affects the camera, even while the screen is shared instead. */
     setCamOff(off: boolean): void {
       wishes.camOff = off;
       applyWishes();
     },
 
-    /** A second wish while the user still chooses is the same one. */
+    /** A second call while the browser still asks the user returns the same promise. */
     startScreenShare(): Promise<void> {
       if (screen) return Promise.resolve();
       choosing ??= shareScreen().finally(() => {

@@ -1,4 +1,4 @@
-/** What the device tells a call: another network, an answer given on the phone's notification, the end of the page. */
+/** Passes events of the device to the call: a change of network, an answer on the phone's notification, the closing of the page. */
 import { KeepAliveBridge, type NotificationAction } from '../device/keepAliveBridge';
 import { withSound } from '../device/sound';
 import type { FromWorker } from '../device/workerMessages';
@@ -8,26 +8,27 @@ import { watch } from '../foundation/watch';
 import { findContact } from '../messaging/contactList';
 import { isBlocked } from '../messaging/contacts/blocklist';
 import type { NetworkState } from '../messaging/sending/networkWatchdog';
-import { LAST_ROW_KEY } from './callRows';
+import { LAST_CALL_MESSAGE_KEY } from './callMessages';
 
-/** With whom there is a call, if they are nobody whom the user would talk to any more. */
+/** The other person of the current call if the user has meanwhile blocked or deleted them. */
 const selectLostPeer = ({ callUi, blockedPeers, contacts }: Readonly<AppState>): Did | null =>
   callUi && (isBlocked(blockedPeers, callUi.peerDid) || !findContact(contacts, callUi.peerDid)) ? callUi.peerDid : null;
 
-const FIRST_TOUCHES = ['pointerdown', 'keydown', 'touchstart'];
+const SOUND_UNLOCKING_EVENTS = ['pointerdown', 'keydown', 'touchstart'];
 
-export function carryCalls({ store, services }: App, phone = KeepAliveBridge): () => void {
+export function connectCallsToDevice({ store, services }: App, phone = KeepAliveBridge): () => void {
   const { calls, networkWatchdog, stateSaver, threads } = services;
   const ending = new AbortController();
   const { signal } = ending;
 
-  /** `isPending`: the phone names its last one again whenever the app comes to the front. */
+  /** `isPending` means that the phone reports an earlier action, as it does each time the app comes to the front. */
   function take(action: NotificationAction, isPending = false) {
     const isDone = calls.takeNotificationAction(action, isPending);
     if (!isDone && action.action && action.callerDid) threads.openThread(action.callerDid);
   }
-  calls.showLastRow();
-  const onStored = ({ key, newValue }: StorageEvent) => key === LAST_ROW_KEY && newValue && calls.showLastRow();
+  calls.showLastCallMessage();
+  const onStored = ({ key, newValue }: StorageEvent) =>
+    key === LAST_CALL_MESSAGE_KEY && newValue && calls.showLastCallMessage();
   addEventListener('storage', onStored, { signal });
 
   const takePending = () => void phone.getPendingAction().then((action) => signal.aborted || take(action ?? {}, true));
@@ -38,7 +39,7 @@ export function carryCalls({ store, services }: App, phone = KeepAliveBridge): (
     'message',
     ({ data, ports }: MessageEvent<FromWorker | null>) => {
       if (data?.type === 'DECLINE_CALL') calls.rejectIncoming(data.chatWith);
-      // The call may still be on its way here.
+      // The answer tells the service worker that this tab handles the call, even if the invitation has yet to arrive.
       if (data?.type === 'OPEN_CALL' && store.get().isCryptoLeader) ports[0]?.postMessage(true);
     },
     { signal },
@@ -48,14 +49,14 @@ export function carryCalls({ store, services }: App, phone = KeepAliveBridge): (
     void calls.leave();
     void stateSaver.save();
   };
-  // Ahead of the one that stores what there is.
+  // The capture phase runs before the listener that saves the state, so the end of the call is saved as well.
   addEventListener('pagehide', whenClosed, { signal, capture: true });
 
-  // Browsers keep silent until the user has touched the page; a call may ring while nobody does.
+  // Browsers play no sound before the user has touched the page. This prepares the ringtone at the first touch.
   const wakeSound = () => void withSound(() => {});
-  for (const touch of FIRST_TOUCHES) addEventListener(touch, wakeSound, { once: true, passive: true, signal });
+  for (const touch of SOUND_UNLOCKING_EVENTS) addEventListener(touch, wakeSound, { once: true, passive: true, signal });
 
-  // Browsers also report each new guess at the speed of the line, which is no other network.
+  // Browsers also report each new estimate of the connection speed. Only a change of the network type matters here.
   let { type } = networkWatchdog.getState();
   const onNetworkChange = (now: NetworkState) => {
     if (now.isOnline && now.type !== type) calls.triggerNetworkHandover();
@@ -66,7 +67,7 @@ export function carryCalls({ store, services }: App, phone = KeepAliveBridge): (
   const undo = [
     phone.onNotificationAction((action) => take(action)),
     networkWatchdog.onNetworkChange(onNetworkChange),
-    // Blocked or deleted in another tab: from then on nothing of theirs arrives, not even that they hang up.
+    // When the user blocks or deletes the other person in another tab, this call ends, because their signals no longer arrive.
     watch(store, selectLostPeer, (did) => did && void calls.leave(did)),
   ];
   return () => {
