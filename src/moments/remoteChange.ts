@@ -1,4 +1,4 @@
-/** What a friend's event does to the feed. Its actor is always whoever sent it. */
+/** Turns a friend's event into a change of the feed. The sender of the event always counts as its author. */
 import { sameDid } from '../foundation/did';
 import type { Did, MediaDescriptor } from '../foundation/records';
 import { deletedName, likeRef } from '../messaging/stored/deletedMoments';
@@ -21,12 +21,12 @@ import { newMomentId } from './newMomentId';
 
 export type Sender = {
   did: Did;
-  /** The name by which the user knows them, not the one that they give themselves. */
+  /** The name by which the user knows this person. */
   name: string;
   avatar?: MediaDescriptor;
 };
 
-/** `at`: when the gateway took the event. Nothing in it can have happened later, whatever the clock of its sender says. */
+/** `at` is the time at which the gateway accepted the event. Later times in the event are corrected to it, because the sender's clock may be wrong.: when the gateway took the event. Nothing in it can have happened later, whatever the clock of its sender says. */
 export type Receipt = { sender: Sender; me: Did; at: number };
 
 const notLater = <T extends { createdAt: number }>(one: T, at: number): T =>
@@ -73,7 +73,7 @@ function takePost({ post: sent }: EventOf<'post'>, receipt: Receipt): FeedChange
 }
 
 type Meant = { postId: string; postAuthorDid?: Did };
-/** Whether an event may mean this post; of the user's own only those that its sender may see. */
+/** True if the event can be about this post. Events about the user's own posts only count if their sender may see the post. */
 const isMeant =
   ({ postId, postAuthorDid }: Meant, { sender, me }: Receipt) =>
   (post: MomentPost) =>
@@ -114,7 +114,10 @@ function takeComment(event: EventOf<'comment'>, receipt: Receipt): FeedChange {
   });
 }
 
-/** Under their own post people delete what others wrote, too. Who does not say whose it was means their own, if there is one. */
+/**
+ * Finds the comment that a person deletes. They can delete their own comments, and all comments under their own post. If the event does not
+ * name the comment's author, their own comment is preferred.
+ */
 function wordDeletedBy({ commentId: id, commentAuthorDid }: EventOf<'del_comment'>, did: Did, post: MomentPost) {
   const own = { id, authorDid: did };
   if (!sameDid(post.authorDid, did)) return own;
@@ -122,11 +125,11 @@ function wordDeletedBy({ commentId: id, commentAuthorDid }: EventOf<'del_comment
   return post.comments.find(isComment(own)) ?? post.comments.find((one) => one.id === id);
 }
 
-/** Whether it only takes something away, for good. */
+/** True for events that only delete something. */
 export const isDeletion = (event: MomentsEvent): event is Deletion =>
   ['delete', 'del_comment', 'del_like'].includes(event.action) || (event.action === 'like' && !event.liked);
 
-/** What its sender has deleted, as far as it is theirs, by name. */
+/** The names of the entries that the sender has deleted, as far as they may delete them. */
 export function deletedBy(event: Deletion, receipt: Receipt, posts: readonly MomentPost[]): string[] {
   const { sender, me } = receipt;
   const theirs = { id: event.postId, authorDid: sender.did };
@@ -140,7 +143,7 @@ export function deletedBy(event: Deletion, receipt: Receipt, posts: readonly Mom
   });
 }
 
-/** What of an answer is the sender's own. */
+/** Takes only the sender's own posts from their answer to a request. */
 function takeAnswer({ posts }: EventOf<'sync_resp'>, receipt: Receipt): FeedChange {
   const theirs = posts.filter(
     ({ authorDid, visibility }) => sameDid(authorDid, receipt.sender.did) && visibility !== 'private',
