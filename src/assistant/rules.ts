@@ -1,4 +1,4 @@
-/** What the assistant makes of a question: the first rule that applies and has an answer gives it. */
+/** The rules by which the assistant answers questions. The first rule that applies and has an answer is used. */
 import type { Locale } from '../foundation/translate';
 import { plainTextOf } from '../protocol/messageContent';
 import { encodeRichMessage } from '../protocol/messageEnvelope';
@@ -8,7 +8,7 @@ import { answerGeneric, answerMoney, answerParenting, answerSleepAndStress, answ
 import { mayLeaveDevice } from './mayLeaveDevice';
 
 export type AnswerType = 'chat' | 'fraud_check' | 'schedule' | 'summary' | 'creative';
-/** Asks for one rule, whatever stands in the question. */
+/** Selects one kind of rule, independent of the question's text. */
 export type BrainMode = 'fraud' | 'schedule' | 'summary';
 
 export type Ask = {
@@ -26,9 +26,9 @@ type Answer = string | { text: string; service: CloudService };
 export type Rule = {
   type: AnswerType;
   applies(ask: Ask): boolean;
-  /** How the answer came about. */
+  /** The steps that are shown as the assistant's thinking. */
   steps: readonly string[] | ((ask: Ask, answer: Answer) => readonly string[]);
-  /** Null where it has none after all. */
+  /** Returns null if this rule has no answer after all, so that the next rule is tried. */
   answer(ask: Ask): Answer | null | Promise<Answer | null>;
 };
 
@@ -37,13 +37,13 @@ const words =
   ({ question }: Ask): boolean =>
     holds(question, list);
 
-/** An answer in the right language, for rules that can meet a question in either one. */
+/** The answer in the right language, for rules that apply to Chinese and English questions. */
 const either =
   <T>(zh: T, en: T) =>
   ({ locale }: Ask): T =>
     locale === 'zh' ? zh : en;
 
-const LEAVE_NOTE = (date: string) => `📝 请假条
+const writeLeaveRequest = (date: string) => `📝 请假条
 
 尊敬的领导/老师：
 
@@ -54,7 +54,7 @@ const LEAVE_NOTE = (date: string) => `📝 请假条
 申请人：[你的姓名]
 日期：${date}`;
 
-const RESIGNATION = (date: string) => `📝 辞职信
+const writeResignation = (date: string) => `📝 辞职信
 
 尊敬的领导：
 
@@ -65,7 +65,7 @@ const RESIGNATION = (date: string) => `📝 辞职信
 申请人：[你的姓名]
 日期：${date}`;
 
-const DECLINING_A_LOAN = `🤝 怎么拒绝借钱，又不伤和气
+const LOAN_REFUSAL_TEXT = `🤝 怎么拒绝借钱，又不伤和气
 
 回复一：“最近手头的钱都存了定期，前阵子又有几笔大的开销，实在拿不出来，真不好意思。”
 
@@ -101,13 +101,13 @@ const topic = (answer: (question: string) => string | null, ...steps: string[]):
   answer: ({ question }) => answer(question),
 });
 
-const TIME =
+const DATE_OR_TIME_PATTERN =
   /(?:大后天|明天|后天|(?:周|星期)[一二三四五六日天]|\d{1,2}月\d{1,2}日)?\s?(?:上午|下午|晚上|中午)?\s?(?:\d{1,2}点(?:\d{1,2}分)?|\d{1,2}:\d{1,2})?/g;
 
-/** The first time that stands in a question. */
+/** The first date or time that a question names. */
 export const timeIn = (question: string): string | undefined =>
   question
-    .match(TIME)
+    .match(DATE_OR_TIME_PATTERN)
     ?.map((time) => time.trim())
     .find(Boolean);
 
@@ -146,11 +146,11 @@ ${lines.map((line, index) => `${index + 1}. ${line}`).join('\n')}
 以上要点提炼自全文，共 ${question.length} 个字符。`;
 }
 
-const isAboutIt = words(
+const isAboutAssistant = words(
   ...['你是谁', '你叫什么', '你的名字', '你是什么', '你是什么模型', '谁创造了你', '能干什么', '有什么用'],
 );
-/** With nothing behind it: "What can you do about snoring?" is another question. */
-const ABOUT_IT = /\b(?:who are you|what are you|what can you do(?: for me)?)\W*(?:@ai\W*)?$/i;
+/** Only matches at the end of a question, because "What can you do about snoring?" is about something else. */
+const ABOUT_ASSISTANT_PATTERN = /\b(?:who are you|what are you|what can you do(?: for me)?)\W*(?:@ai\W*)?$/i;
 
 const GREETINGS = {
   zh: [
@@ -165,12 +165,11 @@ const GREETINGS = {
   ],
 };
 
-/** A service could also answer with what the app would draw as a card or a file. */
-const saysSomething = (text: string) =>
-  Boolean(plainTextOf({ text: encodeRichMessage({ body: text, id: 0 }) })?.trim());
+/** False if the text of a cloud service is empty, or would be shown as a contact card or a file. */
+const isPlainText = (text: string) => Boolean(plainTextOf({ text: encodeRichMessage({ body: text, id: 0 }) })?.trim());
 
-/** Those words are about things that this app does not do. */
-const NOT_HERE = '⚠️ 请注意：Halvex 目前没有这项功能，以上只是原理说明。';
+/** Added to answers about features that this app does not have. */
+const MISSING_FEATURE_NOTE = '⚠️ 请注意：Halvex 目前没有这项功能，以上只是原理说明。';
 
 export const RULES: readonly Rule[] = [
   {
@@ -257,7 +256,7 @@ export const RULES: readonly Rule[] = [
     },
     answer: async ({ cloud, question, locale }) => {
       const answer = cloud && (await mayLeaveDevice(question)) ? await cloud.ask(question, locale) : null;
-      return answer && saysSomething(answer.text) ? answer : null;
+      return answer && isPlainText(answer.text) ? answer : null;
     },
   },
   topic(
@@ -330,7 +329,7 @@ export const RULES: readonly Rule[] = [
   },
   {
     type: 'chat',
-    applies: (ask) => isAboutIt(ask) || ABOUT_IT.test(ask.question),
+    applies: (ask) => isAboutAssistant(ask) || ABOUT_ASSISTANT_PATTERN.test(ask.question),
     steps: either(
       ['核心属性查询：调取端侧私密架构元数据', '呈现三大安全支柱与功能全貌'],
       ['Looked up what I am', 'Put together what I can do, and what I cannot'],
@@ -348,13 +347,13 @@ export const RULES: readonly Rule[] = [
 3. I look nothing up, and nothing rings.`,
     ),
   },
-  letter(['请假'], ['场景建模：职场/校园正式请假规范', '时间与交接要素结构化排版'], LEAVE_NOTE),
+  letter(['请假'], ['场景建模：职场/校园正式请假规范', '时间与交接要素结构化排版'], writeLeaveRequest),
   letter(
     ['拒绝', '借钱'],
     ['高情商话术生成：保护人际关系同时守住财务底线', '提供多场景应对方案'],
-    () => DECLINING_A_LOAN,
+    () => LOAN_REFUSAL_TEXT,
   ),
-  letter(['辞职'], ['职业离职礼仪：感恩回顾与平稳交接表态'], RESIGNATION),
+  letter(['辞职'], ['职业离职礼仪：感恩回顾与平稳交接表态'], writeResignation),
   {
     type: 'chat',
     applies: words('怎么转账', '手续费', '提现', '充值', '零钱', '代扣', '矿工费', '不碰用户的钱'),
@@ -365,7 +364,7 @@ export const RULES: readonly Rule[] = [
 2. 用户之间转账、发红包免费。
 3. 提现 USDT 到外部地址时，从金额中固定扣除 0.25 USDT 网络费。用户不必另备其他币付矿工费，平台也不垫付。
 
-${NOT_HERE}`,
+${MISSING_FEATURE_NOTE}`,
   },
   {
     type: 'chat',
@@ -376,7 +375,7 @@ ${NOT_HERE}`,
 • 写给未来的信：在设备上加密，到你选定的日期才能打开。
 • 紧急遗产信标：设定一个心跳周期，例如 180 天。每次打开应用都会重新计时；一旦超时，你指定的受益人就可以解密。
 
-${NOT_HERE}`,
+${MISSING_FEATURE_NOTE}`,
   },
   {
     type: 'chat',
@@ -396,7 +395,7 @@ QuorProof 这样的功能可以用来：
 • 证明自己已经成年，却不透露生日。
 • 证明资产达到某个门槛，却不透露余额。
 
-${NOT_HERE}`,
+${MISSING_FEATURE_NOTE}`,
       `🔐 What is a zero-knowledge proof?
 
 It proves that something is true and reveals nothing else.

@@ -14,8 +14,8 @@ import { type GatewayHealth, probeGatewayHealth } from '../foundation/probeGatew
 import { Button, SettingsSection, TextField } from '../ui';
 import styles from './PrivateGatewaySection.module.css';
 
-/** So that the user can read what happens. */
-const RELOAD_AFTER_MS = 650;
+/** The page waits this long before it reloads, so that the user can read the message. */
+const RELOAD_DELAY_MS = 650;
 
 export function PrivateGatewaySection() {
   const t = useT();
@@ -37,18 +37,18 @@ function ChooseGateway() {
   const [typed, setTyped] = useState(resolveHttpBase);
   const [busy, setBusy] = useState<'probe' | 'save' | 'leaving' | null>(null);
   const [answer, setAnswer] = useState<{ locale: string; health?: GatewayHealth; message?: string }>();
-  // It is gone with the language that it was given in.
+  // The answer is hidden when the app's language changes, because it was written in the former one.
   const { health, message } = answer?.locale === locale ? answer : {};
 
   const say = (message: string) => setAnswer((former) => ({ ...former, locale, message }));
 
   function type(address: string) {
     setTyped(address);
-    // What was found at another address says nothing of this one.
+    // The last test result was about another address.
     setAnswer(undefined);
   }
 
-  /** What waits here would go to the other gateway, and show as sent. */
+  /** Asks the user if messages are still waiting to be sent. They would go to the other gateway, where their recipients may not be. */
   async function mayLeave(): Promise<boolean> {
     const list = await unheard.list();
     const question = {
@@ -63,8 +63,8 @@ function ChooseGateway() {
   function reload(message: string) {
     say(message);
     setBusy('leaving');
-    // Every connection begins anew there.
-    setTimeout(() => location.reload(), RELOAD_AFTER_MS);
+    // Reloading the page connects everything to the new gateway.
+    setTimeout(() => location.reload(), RELOAD_DELAY_MS);
   }
 
   async function look(why: 'probe' | 'save'): Promise<GatewayHealth> {

@@ -1,4 +1,4 @@
-/** What the user copies to ask for help: it names neither the account nor its gateway, nor which browser this is. */
+/** The report that the user copies when asking for help. It does not contain their account, their gateway or the name of their browser. */
 import { quorTelemetry } from '../foundation/quorTelemetry';
 
 export type SystemSummary = {
@@ -11,7 +11,7 @@ export type SystemSummary = {
   screenDpr: number;
 };
 
-/** What only some browsers tell. */
+/** Properties that only some browsers have. */
 type Told = {
   userAgentData?: { platform?: string };
   deviceMemory?: number;

@@ -13,9 +13,12 @@ import { KeepAliveWizard } from './KeepAliveWizard';
 import { useKeepAlive } from './useKeepAlive';
 
 const DISMISSED_KILLS_KEY: LocalKey = 'halvex_phantom_ui_dismiss_kills_v1';
-const USUAL_DOZE_SEC = 75;
+const DEFAULT_DOZE_INTERVAL_SEC = 75;
 
-/** Keeps messages coming while the phone sleeps: whether it works, and what the phone still has to allow. */
+/**
+ * Controls the phone's background service, which receives messages while the phone sleeps. Shows whether it works and which permissions it
+ * lacks.
+ */
 export function KeepAlivePanel() {
   const t = useT();
   const { toast } = useServices();
@@ -92,7 +95,7 @@ function Health({ onRefresh, ...health }: KeepAliveHealthStats & { onRefresh(): 
         </div>
         <div>
           <dt>{t('keepAlive.dozePeriod')}</dt>
-          <dd>{t('keepAlive.seconds', { n: dozeIntervalSec || USUAL_DOZE_SEC })}</dd>
+          <dd>{t('keepAlive.seconds', { n: dozeIntervalSec || DEFAULT_DOZE_INTERVAL_SEC })}</dd>
         </div>
         <div>
           <dt>{t('keepAlive.killed')}</dt>
