@@ -90,9 +90,9 @@ test('questions that contain recovery words or a private key are never sent to a
     [`@ai ${words}`, false],
     [`Is this right: ${words.replaceAll(' ', ', ').toUpperCase()}?`, false],
     [counted((word, i) => `${i + 1}. ${word}\n`), false],
-    // People may ask why their phrase is refused and include it with typing errors.
+    // People who ask why their recovery phrase is refused may mistype it.
     [words.replace('sausage', 'sausege').replace('thank', 'thnak'), false],
-    // A part of the phrase is enough to refuse, even with other text between the words.
+    // A part of a recovery phrase is enough to keep the question on the device, even with other text between the words.
     [`我的助记词只剩下 ${part}，其他的怎么找回来？`, false],
     [counted((word, i) => `word ${i + 1} is ${word}`), false],
     [counted((word, i) => `the ${['first', 'second', 'third', 'fourth'][i] ?? 'next'} one is ${word}`), false],

@@ -7,8 +7,8 @@ const RECOVERY_PHRASE_WORDS = 12;
  */
 const MAX_MISTYPED_WORDS = 2;
 /**
- * This many recovery words in a row are refused, because they make the rest easy to guess. Ordinary sentences have fewer, apart from the
- * words below.
+ * A question with this many recovery words in a row stays on the device, because they make the rest of the phrase easy to guess. Ordinary
+ * sentences have fewer, apart from the common words below.
  */
 const REVEALING_WORD_COUNT = 8;
 

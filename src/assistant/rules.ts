@@ -171,7 +171,7 @@ const isPlainText = (text: string) => Boolean(plainTextOf({ text: encodeRichMess
 /** Added to answers about features that this app does not have. */
 const MISSING_FEATURE_NOTE = '⚠️ 请注意：Halvex 目前没有这项功能，以上只是原理说明。';
 
-export const RULES: readonly Rule[] = [
+export const ANSWER_RULES: readonly Rule[] = [
   {
     type: 'chat',
     applies: ({ question }) => emergencyIn(question) !== null,

@@ -39,7 +39,7 @@ export function createPendingCallAccept(now: () => number) {
   let last = '';
 
   return {
-    /** False for an action that was handled before: the phone reports its last action again each time the app opens. */
+    /** Returns false for an action that was handled before: the phone reports its last action again each time the app opens. */
     isNew(action: NotificationAction): boolean {
       const text = JSON.stringify([action.action, action.callerDid, action.callId]);
       const isRepeat = text === last;
@@ -50,7 +50,7 @@ export function createPendingCallAccept(now: () => number) {
     bufferPendingAccept(action: NotificationAction): void {
       pending = { action, at: now() };
     },
-    /** True once, for the call that the user accepted. */
+    /** Returns true once, when the call arrives that the user has already accepted on the notification. */
     checkAndConsumePendingAccept(call: Invited): boolean {
       if (!pending || !isAboutCall(pending.action, call)) return false;
       const isFresh = now() - pending.at <= PENDING_ACCEPT_TTL_MS;

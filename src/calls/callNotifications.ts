@@ -7,7 +7,7 @@ import { Ringtone } from './ringtone';
 
 export type NotificationServices = Pick<Services, 'platformPush'>;
 
-/** Always the same number for the same call, within the range that phones allow. */
+/** The number of a call's notification: always the same for the same call, and within the range that phones allow. */
 export function callNotificationId(callId: string): number {
   let hash = 0;
   for (const unit of callId.split('')) hash = (Math.imul(31, hash) + unit.charCodeAt(0)) | 0;

@@ -1,7 +1,7 @@
 /** Reconnects two devices when their connection breaks, with a limited rate of attempts. */
 
-const MIN_RESTART_INTERVAL_MS = 3_500;
-const RESTART_TIMEOUT_MS = 6_000;
+const MIN_CONNECTION_RESTART_INTERVAL_MS = 3_500;
+const CONNECTION_RESTART_TIMEOUT_MS = 6_000;
 
 type Deps = {
   now(): number;
@@ -19,7 +19,8 @@ export function createCallRenegotiation({ now, restart }: Deps) {
     /** Returns false without a new attempt if one is running or began a moment ago. */
     async triggerIceRestart(): Promise<boolean> {
       const since = now() - lastTriggerAt;
-      if (since < MIN_RESTART_INTERVAL_MS || (isRenegotiating && since < RESTART_TIMEOUT_MS)) return false;
+      if (since < MIN_CONNECTION_RESTART_INTERVAL_MS || (isRenegotiating && since < CONNECTION_RESTART_TIMEOUT_MS))
+        return false;
       isRenegotiating = true;
       lastTriggerAt = now();
       const isSent = await restart().catch(() => false);

@@ -6,12 +6,12 @@ import { createLocalMedia } from './link/localMedia';
 import { createPeerLink, type PeerLinkOptions } from './link/PeerLink';
 
 export type CallSecurityMetrics = {
-  /** An empty string if the browser does not report it. */
+  /** The encryption of the call. Empty if the browser does not report it. */
   dtlsCipher: string;
   srtpCipher: string;
   localFingerprint: string;
   remoteFingerprint: string;
-  /** Such as "123 456". Both people see the same code unless somebody intercepts the call. */
+  /** The verification code, such as "123 456". Both people see the same one unless somebody intercepts the call. */
   shortVerificationCode: string;
 };
 

@@ -21,7 +21,7 @@ export function createCallSwitches({ store, session, change, routeSound, refuse,
   const ui = () => store.get().callUi;
 
   return {
-    /** Also applies to a microphone that is still being opened. */
+    /** Mutes the user's microphone, even if it is still being opened. */
     toggleMute(): void {
       const muted = !ui()?.muted;
       change({ muted });

@@ -127,7 +127,7 @@ test('a third caller gets a busy signal and cannot disturb the running call', as
       { kind: 'call', action, callId, sdp: 'v=0', candidate: {}, renegotiateType: 'offer' },
       { senderDid: cal.did, fromMe: false },
     );
-  // A second answer of the right person does no harm either.
+  // A second answer from the person in the call does no harm either.
   ada.calls.takeSignal({ kind: 'call', action: 'answer', callId, sdp: 'x' }, { senderDid: ben.did, fromMe: false });
   await new Promise((done) => setTimeout(done, 100));
   expect([ui(ada)?.phase, ui(ben)?.phase]).toEqual(['connected', 'connected']);
@@ -193,7 +193,7 @@ test('if the caller signs out while the invitation is being sent, the other phon
   const left = ada.calls.leave();
   open();
   await left;
-  // This is sooner than the ring timeout of 45 seconds.
+  // The other phone must stop ringing before the timeout of 45 seconds.
   await expect.poll(() => ben.rows(ada.did), { timeout: 15_000 }).toHaveLength(1);
   expect(ui(ben)).toBe(null);
 });
@@ -396,7 +396,7 @@ test('another tab shows the message about a call if the tab of the call closed b
   saved.pop();
   another!.showLastCallMessage();
   tab!.log(ada.did, { reason: 'busy', mode: 'audio' });
-  // Saving the first message must not delete the copy of the second.
+  // Each message about a call has its own copy. Saving the first message must not delete the copy of the second.
   saved.shift()!();
   third!.showLastCallMessage();
   expect([ben, cal].map((one) => one.rows(ada.did))).toEqual([['Voice call ended'], [expect.stringContaining('usy')]]);

@@ -32,7 +32,7 @@ test.each([
   expect(isStaleCallInvite({ action: 'answer' }, NOW)).toBe(false);
 });
 
-test('speech settings are added to every form of an audio description', () => {
+test('settings for speech are added to every kind of session description', () => {
   const all = 'useinbandfec=1;usedtx=1;maxaveragebitrate=48000';
   const line = 'a=rtpmap:111 opus/48000/2';
   expect(mungeOpusSdp(`${line}\r\na=x`)).toBe(`${line}\r\na=fmtp:111 minptime=10;${all}\r\na=x`);
@@ -132,7 +132,7 @@ test('a slow connection lowers the video quality, and each change is reported on
   video.detach();
 });
 
-test('the gateway’s list of call servers is read without entries that browsers reject', async () => {
+test('entries that browsers reject are removed from the gateway’s list of call servers', async () => {
   const answer = {
     stunPort: 3478,
     iceServers: [

@@ -7,11 +7,11 @@ import { type CallSession, createCallSession } from './callSession';
 import type { CallUiState } from './callState';
 import type { LinkState } from './link/PeerLink';
 
-const RECONNECT_TIMEOUT_MS = 12_000;
+const CALL_RECONNECT_TIMEOUT_MS = 12_000;
 
 type Deps = {
   servers(): Promise<readonly RTCIceServer[]>;
-  /** Null if this call is not on the screen any more. */
+  /** The state of the call on the screen. Null if this call is not shown any more. */
   ui(): CallUiState | null;
   change(changes: Partial<CallUiState>): void;
   fail(key: TextKey): void;
@@ -21,7 +21,7 @@ type Deps = {
   now(): number;
 };
 
-/** Rejects if the call ends meanwhile. */
+/** Opens the connection of a call. Rejects if the call ends meanwhile. */
 export async function connectCall(call: Call, { servers, ui, change, fail, left, routeSound, now }: Deps) {
   const iceServers = await servers();
   call.signal.throwIfAborted();
@@ -58,7 +58,7 @@ export async function connectCall(call: Call, { servers, ui, change, fail, left,
   for (const candidate of call.earlyCandidates.splice(0)) void session.link.addCandidate(candidate);
   Object.assign(call, { session, renegotiation: { ...renegotiation, settled } });
 
-  const limitLoss = () => call.after(RECONNECT_TIMEOUT_MS, 'lost', () => fail('call.callDisconnected'));
+  const limitLoss = () => call.after(CALL_RECONNECT_TIMEOUT_MS, 'lost', () => fail('call.callDisconnected'));
 
   /** Both sides have agreed on a new connection, which may still fail. */
   function settled() {

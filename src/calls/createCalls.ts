@@ -32,11 +32,11 @@ import { leadToOtherTab, takeLead } from './shareCall';
 export { connectCallsToDevice } from './connectCallsToDevice';
 
 export const CALL_RING_TIMEOUT_MS = 45_000;
-const CONNECT_TIMEOUT_MS = 25_000;
+const CALL_CONNECT_TIMEOUT_MS = 25_000;
 const HANGUP_REPEAT_DELAY_MS = 60;
-const MAX_EARLY_CANDIDATES = 200;
+const MAX_EARLY_ICE_CANDIDATES = 200;
 /** Signing out waits at most this long until the other person is told that the call has ended. */
-const LEAVE_TIMEOUT_MS = 1_000;
+const CALL_LEAVE_TIMEOUT_MS = 1_000;
 
 export type CallsDeps = CallMessagesDeps & {
   services: Pick<Services, 'sendControl' | 'toast' | 'session'> & NotificationServices;
@@ -59,7 +59,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
   const accepts = createPendingCallAccept(now);
   const notices = createCallNotifications(services, phone);
   const { log, say, showLastCallMessage } = createCallMessages({ store, services, nextMessageId });
-  /** The call on the screen. */
+  /** The call that is shown on the screen. */
   let current: Call | null = null;
   /** A call that the user has started, until its invitation is sent. */
   let attempt: Call | null = null;
@@ -153,7 +153,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
 
   const limitConnecting = (call: Call) => {
     call.forget('ring');
-    call.after(CONNECT_TIMEOUT_MS, 'connect', () => {
+    call.after(CALL_CONNECT_TIMEOUT_MS, 'connect', () => {
       if (ui()?.phase === 'connecting') fail(call, 'call.callTimeoutTurn');
     });
   };
@@ -304,7 +304,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     else if (action === 'ice') {
       if (!candidate) return;
       if (call.session) void call.session.link.addCandidate(candidate);
-      else if (call.earlyCandidates.length < MAX_EARLY_CANDIDATES) call.earlyCandidates.push(candidate);
+      else if (call.earlyCandidates.length < MAX_EARLY_ICE_CANDIDATES) call.earlyCandidates.push(candidate);
     } else if (action === 'hangup') left(call);
     else finish(call, action, { remote: true });
   }
@@ -385,11 +385,12 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       const call = current;
       const isRinging = ui()?.phase === 'incoming';
       call.sendPreparedHangup?.();
-      // Sent again through the queue: if the invitation is still being sent, it would otherwise arrive after the hangup and ring.
+      // The signal that ends the call is sent a second time, after all others. Otherwise an invitation that is still being sent would
+      // arrive later and ring.
       const told = call.send({ action: 'hangup' });
       if (isRinging) finish(call, 'missed', { remote: true });
       else finish(call, 'hangup');
-      await Promise.race([told, new Promise((late) => setTimeout(late, LEAVE_TIMEOUT_MS))]);
+      await Promise.race([told, new Promise((late) => setTimeout(late, CALL_LEAVE_TIMEOUT_MS))]);
     },
   };
 }

@@ -50,6 +50,6 @@ export async function applyCallAudioOutput(element: HTMLMediaElement | null, spe
     const sink = outputs.find(({ label }) => wanted.test(label))?.deviceId ?? '';
     if (element.sinkId !== sink) await element.setSinkId(sink);
   } catch {
-    // The sound keeps its former output.
+    // If the output cannot be changed, the sound keeps the former one.
   }
 }

@@ -11,7 +11,7 @@ import { watch } from '../foundation/watch';
 import { pauseOtherSound } from './mediaElements';
 import { showAgain } from './showAgain';
 
-const CHANNEL_NAME = 'halvex-call-v1';
+const CALL_TAB_CHANNEL = 'halvex-call-v1';
 /** Limits how often a tab takes the lead back. Otherwise two tabs with a call each would take it from each other without end. */
 const LEAD_RETAKE_INTERVAL_MS = 10_000;
 
@@ -19,7 +19,7 @@ type Post = { isCalled: boolean } | 'ask' | 'show';
 
 /** Tells the user that the call is in another tab, which opens its call screen. A page cannot bring another tab to the front. */
 export function leadToOtherTab({ toast }: Pick<Services, 'toast'>): void {
-  tellTabs(CHANNEL_NAME, 'show' satisfies Post);
+  tellTabs(CALL_TAB_CHANNEL, 'show' satisfies Post);
   toast(translate('call.inOtherTab'));
 }
 
@@ -36,7 +36,7 @@ export async function takeLead({ store, services }: LeadDeps): Promise<void> {
 
 export function shareCall({ store, services }: LeadDeps): () => void {
   const mayRetake = atMostEvery(LEAD_RETAKE_INTERVAL_MS, Date.now);
-  const tabs = createTabChannel<Post>(CHANNEL_NAME);
+  const tabs = createTabChannel<Post>(CALL_TAB_CHANNEL);
   const isCalled = () => Boolean(store.get().callUi || store.get().meetingUi);
   const tell = () => {
     if (store.get().isCryptoLeader) tabs.post({ isCalled: isCalled() });
@@ -54,7 +54,7 @@ export function shareCall({ store, services }: LeadDeps): () => void {
       store,
       (state) => state.isCryptoLeader,
       (leads) => {
-        // The call of the former leading tab has ended.
+        // This tab took the lead, so the call of the former leading tab has ended.
         if (leads) {
           store.set('isCallElsewhere', false);
           tell();

@@ -56,7 +56,7 @@ export function createMomentPhotos({ store, services, now, prepare }: Deps) {
       const media = await upload(photo);
       const { mediaCache } = services;
       await mediaCache.put(media, photo.content);
-      // The cache does not store a photo if there is no room. Without an upload, it would then be lost.
+      // Without an upload, the photo exists only in the cache, which does not store it if there is no room.
       if (isOnlyHere(media) && !(await mediaCache.get(media))) throw new ErrorForUser('moments.noRoom');
       return media;
     },

@@ -80,7 +80,7 @@ test('posts, comments and deletions made offline reach friends once and in order
   await eventually(() => expect(encrypt).toHaveBeenCalledTimes(4));
 });
 
-test('a device whose account has moved to another one accepts no posts and comments', async () => {
+test('a device whose account has moved to another device accepts no posts and comments', async () => {
   const [ann, bob] = withMoments(await people.friends('Ann', 'Bob'));
   await ann.services.momentsActions.publish(draft('Dinner?'));
   await eventually(() => expect(postOf(bob, 'Dinner?')).toBeDefined());
@@ -188,7 +188,7 @@ test('a comment or like that was deleted offline does not come back with the pos
   goOnline(bob);
   await eventually(() => expect(bob.services.momentsActions.requestMomentsSync(true)).toBe(true));
   await eventually(() => expect(answer).toHaveBeenCalled());
-  // The next post arrives after the answer, so the answer has been read then.
+  // Events arrive in order, so when the next post is there, Bob's device has read the answer before it.
   await ann.services.momentsActions.publish(draft('Next'));
   await eventually(() => expect(postOf(bob, 'Next')).toBeDefined());
   expect(postOf(bob, 'Hello').comments).toEqual([]);
@@ -212,7 +212,7 @@ test('a device that lost its feed gets it back from friends, without notices abo
   await eventually(() => expect(postOf(bob, 'Hello')).toBeDefined());
   bob.services.momentsActions.comment(postOf(bob, 'Hello'), 'Hi!');
   await eventually(() => expect(postOf(ann, 'Hello').comments).toHaveLength(1));
-  // Bob's device starts again with an empty feed, while the gateway still lists Ann as online.
+  // Bob's device starts again with an empty feed.
   withMoments([bob]);
   expect(bob.store.get().moments.posts).toEqual([]);
   bob.services.momentsActions.requestMomentsSync();

@@ -45,7 +45,7 @@ const MIN_SYNC_ANSWER_INTERVAL_MS = 5_000;
 /** Friends who are offline are asked at most this often, because each request takes room in their mailbox. */
 const OFFLINE_FRIEND_SYNC_INTERVAL_MS = 3_600_000;
 const SYNC_REQUEST_TIMES_KEY = 'halvex_moments_asked_v1';
-/** Limits an answer, because friends' apps ignore longer ones, and a slow connection would be busy for long. */
+/** Limits the size of an answer with posts, because friends' apps ignore longer ones, and a slow connection would be busy for long. */
 const MAX_SYNC_ANSWER_CHARS = 200_000;
 const PARALLEL_SYNC_REQUESTS = 6;
 
@@ -54,7 +54,7 @@ export type MomentDraft = {
   images: readonly MediaDescriptor[];
   location?: string;
   visibility: MomentVisibility;
-  /** Depending on `visibility`, the friends who may see the post, or those who may not. */
+  /** The friends whom the user selected. Depending on `visibility`, only they may see the post, or only they may not. */
   selectedDids: readonly Did[];
   reminderDids: readonly Did[];
 };
@@ -281,7 +281,7 @@ export function createMomentsActions(deps: Deps) {
       void isTold.then((isKept) => isKept || toggle());
     },
 
-    /** `answered` is the comment to which the new one is an answer. Returns false if the comment was refused.: the comment to which this one is the answer. False when it was not taken. */
+    /** `answered` is the comment to which the new one is an answer. Returns false if the comment was refused. */
     comment(post: MomentPost, text: string, answered?: MomentComment): boolean {
       if (!mayTell()) return false;
       const { did, name } = me();
@@ -305,7 +305,7 @@ export function createMomentsActions(deps: Deps) {
     async deletePost(post: MomentPost): Promise<void> {
       if (!mayTell()) return;
       const show = services.momentsStore.hide(post);
-      // Noted before the deletion, so that the readers are told even if the page closes in between.
+      // The readers of the post are noted before it is deleted, so that they are told even if the page closes in between.
       await sentPosts.note([post], audienceOf(post, friends()));
       services.momentsStore.deletePost(post);
       show();
@@ -344,7 +344,7 @@ export function createMomentsActions(deps: Deps) {
       return dids.length > 0;
     },
 
-    /** Resolves when the event is stored, because the gateway then deletes its copy. */
+    /** Handles an event of a friend. Resolves when it is stored, because the gateway then deletes its copy. */
     async takeEvent(event: MomentsEvent, arrival: Arrival): Promise<void> {
       if (event.action === 'sync_req') return void answer(arrival.senderDid, event.since);
       // The events of a friend are applied in order, but the next one does not wait until this one is saved.
@@ -363,7 +363,7 @@ export function createMomentsActions(deps: Deps) {
       const undo = [
         services.momentsStore.start(),
         clearUpPhotos(),
-        // Another device of the account may have deleted posts.
+        // Another device of the account may have deleted posts, and their readers must be told.
         watch(store, ({ moments }) => moments.deleted, settle),
       ];
       return () => {

@@ -16,9 +16,9 @@ import { deletedName } from '../messaging/stored/deletedMoments';
 import type { PostRef } from './feedChanges';
 import type { SentPosts } from './sentPosts';
 
-/** Few at a time, so that chat messages need not wait until an event was sent to hundreds of friends. */
+/** Events are sent to only a few friends at a time, so that chat messages need not wait behind hundreds of them. */
 const PARALLEL_DELIVERIES = 6;
-/** Gateways keep envelopes for the same time. */
+/** Events are given up after this time, because gateways keep envelopes for just as long. */
 const MAX_OUTBOX_AGE_MS = 30 * 86_400_000;
 
 export type OutboxEvent = {
@@ -107,7 +107,7 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
     });
 
   return {
-    /** Called after each login. */
+    /** Called after each login, to send events that are still waiting. */
     flush(): Promise<void> {
       postman.tryAgain();
       return flush();

@@ -4,7 +4,7 @@ import type { Did, MediaDescriptor } from '../foundation/records';
 import type { MomentPost } from '../protocol/moments';
 
 export type MomentNotice = {
-  /** Always the same for the same event, so that an event that arrives twice gives one notice. */
+  /** The id of a notice. It is always the same for the same event, so that an event that arrives twice gives one notice. */
   id: string;
   kind: 'post' | 'mention' | 'like' | 'comment';
   postId: string;

@@ -44,12 +44,12 @@ import { createStoredFeed, type LocalRecords, localRecords, readDeleted, readPro
 import { withoutDeleted } from './withoutDeleted';
 
 /** Saving waits this long, so that events that arrive together are saved at once. Each save writes the whole list. */
-const SAVE_DELAY_MS = 100;
+const FEED_SAVE_DELAY_MS = 100;
 /**
  * If two tabs save at the same moment, the changes of one are lost. For this time after saving, each tab checks that its changes are still
  * stored, and applies them again if not.
  */
-const CHECK_OWN_CHANGES_MS = 3_000;
+const OWN_CHANGES_CHECK_PERIOD_MS = 3_000;
 
 const MAX_IMAGES_PER_POST = 9;
 const MAX_COMMENT_CHARS = 500;
@@ -93,7 +93,8 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       if (feed !== known || known.deleted !== deleted.own()) show(feed);
       return feed !== known;
     }
-    changes = news === 'cleared' ? [] : changes.filter(({ storedAt }) => now() - storedAt < CHECK_OWN_CHANGES_MS);
+    changes =
+      news === 'cleared' ? [] : changes.filter(({ storedAt }) => now() - storedAt < OWN_CHANGES_CHECK_PERIOD_MS);
     const theirs = stored.load(me());
     const feed = stand(changes.reduce((all, { id, change }) => (stored.isKnown(id) ? all : change(all)), theirs));
     show(feed);
@@ -269,7 +270,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     deleteCommentOrLike: (ref: PostRef, word: CommentRef): void =>
       void (forget([deletedName(me(), ref, word)]) && save()),
 
-    /** Replaces a local photo after it was uploaded. */
+    /** Replaces a photo that existed only on this device after it was uploaded. */
     replacePhoto: (ref: PostRef, cid: string, photo: MediaDescriptor): void =>
       void apply(replacePhoto(ref, cid, photo)),
 
@@ -283,7 +284,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       const hasChanged = isDeletion(event)
         ? forget(deletedBy(event, receipt, getState().posts))
         : begin(remoteChange(event, receipt));
-      if (hasChanged) timer ??= setTimeout(save, SAVE_DELAY_MS);
+      if (hasChanged) timer ??= setTimeout(save, FEED_SAVE_DELAY_MS);
       return new Promise((done) => {
         if (timer === undefined) done();
         else waiting.push(done);

@@ -15,8 +15,8 @@ import { isShareable } from './momentPhotos';
 import type { MomentsOutbox } from './momentsOutbox';
 
 /** New likes and comments are collected for this time and passed on together. */
-const PASS_ON_INTERVAL_MS = 5_000;
-const PASS_ON_DELAY_MS = 500;
+const COMMENT_FORWARD_INTERVAL_MS = 5_000;
+const COMMENT_FORWARD_DELAY_MS = 500;
 
 /**
  * Each event that is passed on delays the sender's next envelope by this time for each recipient, so that one friend cannot keep the device
@@ -97,7 +97,7 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
       services.mailLanes.charge(by, to.length * SENDER_DELAY_PER_RECIPIENT_MS);
     },
 
-    /** `posts` are the posts before this event was applied. */
+    /** Collects a friend's new like or comment, to pass it on later. `posts` are the posts before this event was applied. */
     said(event: MomentsEvent, posts: readonly MomentPost[]): void {
       if (event.action !== 'comment' && !(event.action === 'like' && event.liked)) return;
       const post = findPost(posts, { id: event.postId, authorDid: me() });
@@ -108,7 +108,7 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
       const likes = post.likes.filter(({ did }) => hasLike(old, did));
       const comments = post.comments.filter((one) => old.comments.some(isComment(one)));
       before = [...before.filter((one) => !isPost(post)(one)), { ...post, likes, comments }];
-      const wait = Math.max(PASS_ON_DELAY_MS, lastAt + PASS_ON_INTERVAL_MS - performance.now());
+      const wait = Math.max(COMMENT_FORWARD_DELAY_MS, lastAt + COMMENT_FORWARD_INTERVAL_MS - performance.now());
       timer ??= setTimeout(
         () => void tellNews().catch((error) => console.warn('[Moments] not passed on', error)),
         wait,

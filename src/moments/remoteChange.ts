@@ -26,7 +26,10 @@ export type Sender = {
   avatar?: MediaDescriptor;
 };
 
-/** `at` is the time at which the gateway accepted the event. Later times in the event are corrected to it, because the sender's clock may be wrong.: when the gateway took the event. Nothing in it can have happened later, whatever the clock of its sender says. */
+/**
+ * `at` is the time at which the gateway accepted the event. Later times in the event are corrected to it, because the sender's clock may be
+ * wrong.
+ */
 export type Receipt = { sender: Sender; me: Did; at: number };
 
 const notLater = <T extends { createdAt: number }>(one: T, at: number): T =>
@@ -129,7 +132,7 @@ function wordDeletedBy({ commentId: id, commentAuthorDid }: EventOf<'del_comment
 export const isDeletion = (event: MomentsEvent): event is Deletion =>
   ['delete', 'del_comment', 'del_like'].includes(event.action) || (event.action === 'like' && !event.liked);
 
-/** The names of the entries that the sender has deleted, as far as they may delete them. */
+/** The names of the posts, comments and likes that the sender has deleted, as far as they may delete them. */
 export function deletedBy(event: Deletion, receipt: Receipt, posts: readonly MomentPost[]): string[] {
   const { sender, me } = receipt;
   const theirs = { id: event.postId, authorDid: sender.did };

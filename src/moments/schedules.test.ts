@@ -22,7 +22,7 @@ type Person = {
   closeFeed(): void;
   seedHex: string;
   backups: string[];
-  /** The deleted entries that the account's copy at the gateway lists. */
+  /** The deleted posts, comments and likes that the account's copy at the gateway lists. */
   copy: readonly string[];
   hasMoved?: boolean;
 };
@@ -82,7 +82,7 @@ async function beQuiet({ user, disk }: Person): Promise<void> {
 
 const [RESTARTS, MOVES] = ['restarts', 'has a new phone'];
 type Act = (world: World, person: Person, chance: Chance) => unknown;
-const ACTS: readonly [weight: number, name: string, act: Act][] = [
+const RANDOM_ACTIONS: readonly [weight: number, name: string, act: Act][] = [
   [4, 'posts', (world, { user }) => user.services.momentsActions.publish(draft(`post ${++world.said}.`))],
   [
     5,
@@ -132,7 +132,7 @@ const ACTS: readonly [weight: number, name: string, act: Act][] = [
   [2, RESTARTS, (_, person) => restart(person)],
   [1, MOVES, (_, person, chance) => moveToNewPhone(person, chance)],
 ];
-const WEIGHTED_ACTS = ACTS.flatMap((one) => Array.from({ length: one[0] }, () => one));
+const WEIGHTED_ACTIONS = RANDOM_ACTIONS.flatMap((one) => Array.from({ length: one[0] }, () => one));
 
 const wordsUnder = (post?: MomentPost): string[] =>
   post ? [...post.comments.map(({ text }) => text), ...post.likes.map(({ did }) => did), post.text].sort() : [];
@@ -157,7 +157,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   const length = 20 + chance.below(40);
   for (let i = 0; i < length; i++) {
     const person = chance.pick(persons);
-    const [, name, act] = chance.pick(WEIGHTED_ACTS);
+    const [, name, act] = chance.pick(WEIGHTED_ACTIONS);
     log.push(`${person.user.name} ${name}`);
     const acting = Promise.resolve(act(world, person, chance));
     // The action may continue while the next one begins, for example when the page closes.

@@ -9,7 +9,7 @@ import type { Did } from '../foundation/records';
 import type { PostRef } from './feedChanges';
 
 const SENT_POSTS_KEY = 'halvex_moments_sent_v1';
-/** More than the number of the user's own posts that are kept. */
+/** This is more than the number of the user's own posts that are kept. */
 const MAX_REMEMBERED_POSTS = 400;
 
 const keyOf = ({ id }: Pick<PostRef, 'id'>): KvRecordKey => `${SENT_POSTS_KEY}:${id}`;

@@ -25,7 +25,7 @@ const hasLike = ({ likes }: MomentPost, did: Did) => likes.some((one) => sameDid
 const hasComment = ({ comments }: MomentPost, did: Did, noticeId: string) =>
   comments.some((one) => sameDid(one.authorDid, did) && noticeId.endsWith(`_${one.id}`));
 
-/** `deleted` lists what the user and other authors have deleted. Returns the same feed if nothing has to go.: what the user or its author has deleted. The same feed when all of it stands. */
+/** `deleted` lists what the user and other authors have deleted. Returns the same feed if nothing has to go. */
 export function withoutDeleted(feed: Feed, deleted: Deleted, me: Did): Feed {
   const { names, thinned } = deleted;
   const withoutWords = (post: MomentPost): MomentPost => {

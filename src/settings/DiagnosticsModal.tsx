@@ -9,7 +9,7 @@ import styles from './DiagnosticsModal.module.css';
 import { generateDiagnosticReport, getSystemSummary } from './diagnosticReport';
 
 const MAX_SHOWN_EVENTS = 15;
-const COPIED_MARK_MS = 2_000;
+const COPIED_ICON_DURATION_MS = 2_000;
 
 const look = () => ({
   metrics: quorTelemetry.getMetrics(),
@@ -152,7 +152,7 @@ function Event({ timestamp, level, category, message, meta }: DiagnosticEvent) {
 
 function CopyReport() {
   const t = useT();
-  const [isCopied, copy] = useCopy(COPIED_MARK_MS);
+  const [isCopied, copy] = useCopy(COPIED_ICON_DURATION_MS);
   return (
     <Button variant="primary" onClick={() => copy(generateDiagnosticReport())}>
       {isCopied ? (

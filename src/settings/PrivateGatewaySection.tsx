@@ -15,7 +15,7 @@ import { Button, SettingsSection, TextField } from '../ui';
 import styles from './PrivateGatewaySection.module.css';
 
 /** The page waits this long before it reloads, so that the user can read the message. */
-const RELOAD_DELAY_MS = 650;
+const PAGE_RELOAD_DELAY_MS = 650;
 
 export function PrivateGatewaySection() {
   const t = useT();
@@ -64,7 +64,7 @@ function ChooseGateway() {
     say(message);
     setBusy('leaving');
     // Reloading the page connects everything to the new gateway.
-    setTimeout(() => location.reload(), RELOAD_DELAY_MS);
+    setTimeout(() => location.reload(), PAGE_RELOAD_DELAY_MS);
   }
 
   async function look(why: 'probe' | 'save'): Promise<GatewayHealth> {

@@ -74,7 +74,7 @@ export const privateGatewayTexts = {
   switch: ['仍然切换', 'Switch anyway'],
 } satisfies Rows;
 
-/** Text of the row that opens the diagnostics. */
+/** Text of the settings row that opens the diagnostics. */
 export const diagTexts = {
   title: ['网络与通道状态', 'Network and channel status'],
 } satisfies Rows;

@@ -37,7 +37,7 @@ export function AssistantKeySheet({ onClose }: { onClose(): void }) {
     setBusy(null);
   }
 
-  /** An empty key deletes the stored one. */
+  /** Stores the key of a cloud service. An empty key deletes the stored one. */
   async function store(next: string) {
     Haptics.medium();
     setBusy('store');

@@ -24,7 +24,7 @@ function isRetired(key: string, { retiredAssistantKey }: Retired): boolean {
   }
 }
 
-/** No method rejects. If the storage fails, there is no key. */
+/** None of the methods rejects. If the storage fails, there is no key. */
 export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
   const { subtle } = crypto;
 

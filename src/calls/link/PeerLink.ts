@@ -1,6 +1,6 @@
 /**
- * A connection between two devices, for calls and meetings. The code that creates it sends the descriptions and network addresses
- * (candidates) to the other device. It gets them in the order in which the other device can use them.
+ * A connection between two devices, for calls and meetings. It does not send anything to the gateway itself: the code that creates it
+ * passes the descriptions and network addresses (candidates) on to the other device, in the order in which they are handed out.
  */
 import { createQueue } from '../../foundation/queues';
 import { remoteFingerprint, sdpFingerprint } from '../../gateway/certificates';
@@ -22,7 +22,7 @@ export type PeerLinkOptions = {
   /** Called with all tracks of the other side in a new stream each time a track is added. */
   onRemoteStream(stream: MediaStream): void;
   onState(state: LinkState): void;
-  /** The other side closed the connection, or its page was closed. This is known earlier than any signal arrives. */
+  /** Called when the other side closes the connection or its page. This is noticed before any signal arrives. */
   onClosed?(): void;
   onQuality?(sample: QualitySample): void;
   /** Called when the other side opens a data channel. */

@@ -74,13 +74,13 @@ export function createLocalMedia({ signal, sendPicture, onLocalStream, onScreenS
       applyWishes();
     },
 
-    /** Only affects the camera, even while the screen is shared instead. */
+    /** Turns the camera off or on. A shared screen is not affected. */
     setCamOff(off: boolean): void {
       wishes.camOff = off;
       applyWishes();
     },
 
-    /** A second call while the browser still asks the user returns the same promise. */
+    /** Starts to share the screen. If the browser is still asking the user which one, a second request has no effect. */
     startScreenShare(): Promise<void> {
       if (screen) return Promise.resolve();
       choosing ??= shareScreen().finally(() => {

@@ -26,10 +26,10 @@ import { readWhiteboardMessage } from './whiteboard/whiteboardMessage';
 
 const MAX_MEETING_PARTICIPANTS = MAX_MEETING_REMOTE_PEERS + 1;
 /** Leaving a meeting waits at most this long until the other participants are told. */
-const LEAVE_TIMEOUT_MS = 1_000;
+const MEETING_LEAVE_TIMEOUT_MS = 1_000;
 
 /** Start time of a new meeting until its microphone is open. It is then replaced by the current time. */
-const START_TIME_PENDING = 0;
+const START_TIME_NOT_SET = 0;
 
 export type MeetingsDeps = {
   store: App['store'];
@@ -140,7 +140,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     try {
       const session = meeting.session!;
       const stream = await session.startLocal(about.mode, { autoGainControl: false });
-      if (about.startedAt === START_TIME_PENDING) meeting.about = { ...about, startedAt: now() };
+      if (about.startedAt === START_TIME_NOT_SET) meeting.about = { ...about, startedAt: now() };
       show(meeting, stream);
       return meeting;
     } catch (error) {
@@ -231,7 +231,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     }
     tearDown(meeting);
     Haptics.light();
-    await Promise.race([told, new Promise((late) => setTimeout(late, LEAVE_TIMEOUT_MS))]);
+    await Promise.race([told, new Promise((late) => setTimeout(late, MEETING_LEAVE_TIMEOUT_MS))]);
   }
 
   const room = { store, now, banners, current: () => current, change, tearDown, announce, removeParticipant };
@@ -247,7 +247,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
           meetingId: newMeetingId(groupId, now()),
           groupId: normalizeDid(groupId),
           mode,
-          startedAt: START_TIME_PENDING,
+          startedAt: START_TIME_NOT_SET,
         },
         ...{ groupName: groupDisplayName(group?.name), participantCount: 1 },
         ...{ hostDid: me(), hostName: store.get().myIdentity?.nickname || translate('common.me') },

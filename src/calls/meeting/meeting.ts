@@ -13,7 +13,7 @@ import type { MeetingBanner } from './meetingState';
 import { forgetLeaveSignal, storeLeaveSignal } from './storedLeaveSignal';
 
 const GROUP_SIGNAL_RETRY_MS = 2_000;
-/** A member may connect this often within this time, because browsers allow only a few hundred connections per page. */
+/** A member may open this many connections to the user within this time, because browsers allow only a few hundred per page. */
 const [MAX_CONNECTIONS_PER_MEMBER, CONNECTION_LIMIT_WINDOW_MS] = [5, 10_000];
 /** Signals that the user has left, or ended the meeting, are retried for at most this long. */
 const LEAVE_SIGNAL_RETRY_LIMIT_MS = 60_000;

@@ -13,14 +13,14 @@ export type MeetingArrival = Pick<Arrival, 'senderDid' | 'threadDid' | 'fromMe' 
 export type Meetings = {
   startMeeting(groupId: GroupId, mode: CallMode): Promise<void>;
   joinMeeting(banner: MeetingBanner): Promise<void>;
-  /** The meeting goes on for the others. Resolves when they have been told, or after a timeout. */
+  /** Leaves the meeting, which goes on for the others. Resolves when they have been told, or after a timeout. */
   leaveMeeting(): Promise<void>;
   endMeetingForEveryone(): void;
   toggleMute(): void;
   toggleCam(): void;
   toggleSpeaker(): void;
   toggleScreenShare(): Promise<void>;
-  /** Returns without waiting for the signal's effect. */
+  /** Handles a signal about a meeting. Returns without waiting for its effect. */
   takeSignal(signal: MeetingSignal, arrival: MeetingArrival): void;
   /**
    * Watches for members who are removed or blocked, as long as an account is open. Returns the function that stops this and leaves the

@@ -22,7 +22,7 @@ import { type MeetingBanner, type MeetingParticipant, withoutScreenOf } from './
 
 const MAX_REMEMBERED_MEETINGS = 1_000;
 /** An older "start" may be about a meeting that is over. A host who is still there repeats it for each newcomer. */
-const MAX_START_SIGNAL_AGE_MS = 60_000;
+const MAX_MEETING_START_SIGNAL_AGE_MS = 60_000;
 /** Drops the oldest entry if there are too many. */
 function dropOldest(all: Map<string, unknown> | Set<string>) {
   if (all.size > MAX_REMEMBERED_MEETINGS) all.delete(all.keys().next().value!);
@@ -62,7 +62,8 @@ export function createMeetingSignals(
     showBanner(banner, relayedAt);
     const meeting = current();
     const isAnother = meeting?.about.groupId === groupId && meeting.about.meetingId !== meetingId;
-    if (isAnother && now() - relayedAt < MAX_START_SIGNAL_AGE_MS) takeInTurn(meeting, { ...signal, action: 'join' });
+    if (isAnother && now() - relayedAt < MAX_MEETING_START_SIGNAL_AGE_MS)
+      takeInTurn(meeting, { ...signal, action: 'join' });
   }
 
   /**
@@ -80,7 +81,7 @@ export function createMeetingSignals(
       if (isBlockedHost(hostDid)) return;
       // A banner without known times was stored by an earlier page, so it counts as the oldest.
       const former = announced.get(known.meetingId) ?? noteAnnounced(known.meetingId, { first: 0, last: 0 });
-      const isReplaced = first < former.first || (!heard && at - former.last > MAX_START_SIGNAL_AGE_MS);
+      const isReplaced = first < former.first || (!heard && at - former.last > MAX_MEETING_START_SIGNAL_AGE_MS);
       const isInUse = known.participantCount > 0 && !isBlockedHost(known.hostDid) && !isReplaced;
       if (isInUse || current()?.about.groupId === groupId) return banners.put({ ...known, participantCount, countsMe });
     }

@@ -5,25 +5,25 @@ import type { CallMode } from '../../protocol/controls/localNotices';
 export type MeetingParticipant = {
   readonly did: Did;
   readonly name: string;
-  /** Replaced by a new object when a track is added or removed. */
+  /** The participant's sound and video. A new object replaces the stream when a track is added or removed. */
   readonly stream: MediaStream | null;
   readonly connectionState: RTCPeerConnectionState;
-  /** Differs between participants if some joined with video and others without. */
+  /** Voice or video. Participants of the same meeting may have chosen differently. */
   readonly mode: CallMode;
 };
 
 /** The meeting of this tab, as the screen shows it. A tab has at most one. */
 export type MeetingUi = {
   readonly meetingId: string;
-  /** Always a normalised DID. */
+  /** The normalised DID of the group. */
   readonly groupId: GroupId;
   readonly groupName: string;
   readonly mode: CallMode;
   readonly isHost: boolean;
-  /** Empty if the host is unknown. */
+  /** The DID of the meeting's host. Empty if the host is unknown. */
   readonly hostDid: Did;
   readonly hostName: string;
-  /** The first one is the user. */
+  /** All participants of the meeting, the user first. */
   readonly participants: readonly MeetingParticipant[];
   readonly muted: boolean;
   readonly camOff: boolean;

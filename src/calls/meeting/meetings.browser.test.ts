@@ -106,7 +106,7 @@ test('two members who join at the same moment see each other and the host, and a
   expect(tracks.filter(({ readyState }) => readyState === 'live')).toEqual([]);
 });
 
-test('members who start a meeting at the same moment meet in one, even with slow connections, and so does a member who starts later', async () => {
+test('members who start a meeting at the same moment end up in the same one, even with slow connections', async () => {
   const far = { ada: 200, ben: 0, cal: 90, dee: 10, eve: 0 };
   const people = startAt(['ada', 'ben', 'cal', 'dee', 'eve'], (name) => far[name as keyof typeof far]);
   const { ada, ben, cal, dee, eve } = people;

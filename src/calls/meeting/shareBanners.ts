@@ -7,19 +7,19 @@ import type { Store } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
 import type { MeetingBanners } from './meetingBanners';
 
-const CHANNEL_NAME = 'halvex-meetings-v1';
-const REQUEST_BANNERS = 'ask';
+const MEETING_TAB_CHANNEL = 'halvex-meetings-v1';
+const REQUEST_MEETING_BANNERS = 'ask';
 
 /** Runs in every tab, and takes over the list of meetings from the leading tab. */
 export function receiveBanners(store: Store, banners: MeetingBanners): () => void {
-  const tabs = createTabChannel<string>(CHANNEL_NAME);
+  const tabs = createTabChannel<string>(MEETING_TAB_CHANNEL);
   const leave = tabs.join((told) => {
-    if (told !== REQUEST_BANNERS && !store.get().isCryptoLeader) banners.take(told);
+    if (told !== REQUEST_MEETING_BANNERS && !store.get().isCryptoLeader) banners.take(told);
   });
   const stop = watch(
     store,
     (state) => state.isCryptoLeader,
-    (leads) => leads || tabs.post(REQUEST_BANNERS),
+    (leads) => leads || tabs.post(REQUEST_MEETING_BANNERS),
   );
   return () => {
     stop();
@@ -29,9 +29,9 @@ export function receiveBanners(store: Store, banners: MeetingBanners): () => voi
 
 /** Runs in the leading tab, and sends the list of meetings to the other tabs. */
 export function sendBanners(store: Store, banners: MeetingBanners): () => void {
-  const tabs = createTabChannel<string>(CHANNEL_NAME);
+  const tabs = createTabChannel<string>(MEETING_TAB_CHANNEL);
   const tell = () => tabs.post(banners.write());
-  const leave = tabs.join((told) => told === REQUEST_BANNERS && tell());
+  const leave = tabs.join((told) => told === REQUEST_MEETING_BANNERS && tell());
   const stop = watch(store, (state) => state.activeBanners, tell);
   return () => {
     stop();

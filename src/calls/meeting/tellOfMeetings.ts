@@ -1,4 +1,4 @@
-/** Tells users who have the app open once that a meeting has begun in one of their groups. */
+/** Notifies the user once when a meeting has begun in one of their groups, while the app is open. */
 import type { Services } from '../../foundation/app';
 import type { GroupId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
@@ -6,7 +6,7 @@ import { isBlocked } from '../../messaging/contacts/blocklist';
 import type { MeetingRoom } from './meetingRoom';
 import type { MeetingBanner } from './meetingState';
 
-/** Users are not told about a meeting that began longer ago. */
+/** The user is not told about meetings that began longer ago than this. */
 const MAX_MEETING_AGE_FOR_NOTICE_MS = 60_000;
 /** Waits this long before telling the user, because a meeting that ends immediately is not worth a notice. */
 const MEETING_NOTICE_DELAY_MS = 1_000;

@@ -11,7 +11,7 @@ import type { MeetingParticipant, MeetingUi } from './meetingState';
 export type Seat = MeetingParticipant & {
   isSelf: boolean;
   isHost: boolean;
-  /** Only known for the user. False for all others. */
+  /** Only known for the user, because the others do not say if they are muted. False for all others. */
   isMuted: boolean;
   isSpeaking: boolean;
   isSharing: boolean;

@@ -15,7 +15,7 @@ export type Draft = {
   photos: readonly ChosenPhoto[];
   location: string;
   visibility: MomentVisibility;
-  /** Depending on `visibility`, the only friends who may see the post, or those who may not. */
+  /** The friends whom the user selected. Depending on `visibility`, only they may see the post, or only they may not. */
   selectedDids: readonly Did[];
   reminderDids: readonly Did[];
 };

@@ -8,7 +8,7 @@ import { useBriefly } from '../../ui';
 const MIN_SYNC_INTERVAL_MS = 8_000;
 const SYNC_ANIMATION_MS = 1_200;
 
-/** A text that only changes when the list of friends changes. The contact list itself also changes when somebody gets a new name. */
+/** The DIDs of all friends as one text. Unlike the contact list, it does not change when a friend gets a new name. */
 const friendsKey = (state: Readonly<AppState>) =>
   selectFriends(state)
     .map(({ did }) => normalizeDid(did))

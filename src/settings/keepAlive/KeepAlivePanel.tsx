@@ -12,7 +12,7 @@ import styles from './KeepAlivePanel.module.css';
 import { KeepAliveWizard } from './KeepAliveWizard';
 import { useKeepAlive } from './useKeepAlive';
 
-const DISMISSED_KILLS_KEY: LocalKey = 'halvex_phantom_ui_dismiss_kills_v1';
+const DISMISSED_SERVICE_KILLS_KEY: LocalKey = 'halvex_phantom_ui_dismiss_kills_v1';
 const DEFAULT_DOZE_INTERVAL_SEC = 75;
 
 /**
@@ -23,7 +23,7 @@ export function KeepAlivePanel() {
   const t = useT();
   const { toast } = useServices();
   const { state, refresh, switchTo } = useKeepAlive();
-  const [dismissed, setDismissed] = useState(() => Number(readLocal(DISMISSED_KILLS_KEY)) || 0);
+  const [dismissed, setDismissed] = useState(() => Number(readLocal(DISMISSED_SERVICE_KILLS_KEY)) || 0);
   if (!state) return null;
   const { isRunning, health } = state;
   const kills = health?.unexpectedKillCount ?? 0;
@@ -36,7 +36,7 @@ export function KeepAlivePanel() {
   function dismiss() {
     setDismissed(kills);
     KeepAliveBridge.acknowledgeKills(kills);
-    writeLocal(DISMISSED_KILLS_KEY, String(kills));
+    writeLocal(DISMISSED_SERVICE_KILLS_KEY, String(kills));
   }
 
   return (

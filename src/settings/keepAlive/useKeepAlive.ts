@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { KeepAliveBridge, type KeepAliveHealthStats } from '../../device/keepAliveBridge';
 
-const STATE_REFRESH_INTERVAL_MS = 5_000;
+const SERVICE_STATE_REFRESH_INTERVAL_MS = 5_000;
 /** After the user turned the service on or off, the phone may still report the former state for this long. */
 const SERVICE_SWITCH_DELAY_MS = 3_000;
 
@@ -54,7 +54,7 @@ export function useKeepAlive() {
   useEffect(() => {
     const look = () => void refresh();
     look();
-    const timer = setInterval(look, STATE_REFRESH_INTERVAL_MS);
+    const timer = setInterval(look, SERVICE_STATE_REFRESH_INTERVAL_MS);
     addEventListener('focus', look);
     document.addEventListener('visibilitychange', look);
     return () => {

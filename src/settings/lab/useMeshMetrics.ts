@@ -9,7 +9,7 @@ const METRICS_REFRESH_INTERVAL_MS = 3_000;
 const ESTIMATED_PACKETS_PER_LINK = 12;
 const ESTIMATED_PACKETS_PER_NEARBY_DEVICE = 4;
 const ESTIMATED_KB_PER_PACKET = 64;
-/** Shown for gateways that do not report their version. */
+/** The version that is shown for gateways that do not report theirs. */
 const DEFAULT_GATEWAY_VERSION = '0.3.0';
 
 export type MeshMetricsSnapshot = {
@@ -19,7 +19,7 @@ export type MeshMetricsSnapshot = {
   isFollower: boolean;
   directPeersCount: number;
   lanPeers: readonly LanPeer[];
-  /** An estimate from the two numbers above, because the packets are not counted. */
+  /** An estimate from the number of connections and nearby devices, because packets are not counted. */
   totalP2pTransfers: number;
   savedGatewayBandwidthKb: number;
 };
@@ -38,7 +38,7 @@ export function useMeshMetrics() {
       ESTIMATED_PACKETS_PER_LINK * directPeersCount + ESTIMATED_PACKETS_PER_NEARBY_DEVICE * lanPeers.length;
     return {
       activeGatewayUrl: pool?.getActiveWsUrl() ?? '',
-      // Copied, because the pool changes its own objects.
+      // The gateways are copied, because the pool changes its own objects.
       gatewayCandidates: pool?.getCandidates().map((node) => ({ ...node })) ?? [],
       isFollower: gateway?.isFollowerProxy ?? false,
       ...{ directPeersCount, lanPeers, totalP2pTransfers },
@@ -73,7 +73,7 @@ export function useMeshMetrics() {
     return { url: origin, ok: Boolean(isKnown), message };
   }
 
-  /** Resolves to true if the gateway is in the pool now. */
+  /** Tests a gateway and adds it to the pool. Resolves to true if it is in the pool now. */
   async function testAndAddGateway(typed: string): Promise<boolean> {
     const address = typed.trim();
     if (!/^https?:\/\//.test(address)) {

@@ -35,7 +35,7 @@ export function WhiteboardCanvas({ engine, tool, color, strokeWidth, label, onFu
     let drawn: readonly WhiteboardStroke[] = [];
     function draw() {
       const elements = engine.getElements();
-      // Everything is drawn again only if strokes were removed.
+      // The whole board is drawn again only if strokes were removed. Otherwise only the new ones are added.
       if (drawn.some((element, at) => element !== elements[at])) {
         clear(pen!);
         drawn = [];

@@ -15,7 +15,7 @@ export type WhiteboardUser = {
   getMe(): { did: Did; name: string };
   now(): number;
 };
-/** Messages dated further ahead are ignored, because the strokes after them could not get a later time. */
+/** Messages with a time further in the future are ignored, because the strokes after them could not get a later time. */
 const MAX_CLOCK_SKEW_MS = 86_400_000;
 
 function timeOf(message: WhiteboardSyncMessage): number {
@@ -92,7 +92,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
       ];
     },
 
-    /** Returns the same array until something changes. */
+    /** All strokes on the board. Returns the same array until something changes. */
     getElements: (): readonly WhiteboardStroke[] => elements,
 
     /** Returns the function that removes the listener. */

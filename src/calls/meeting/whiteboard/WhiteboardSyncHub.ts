@@ -37,7 +37,10 @@ export function createWhiteboardSyncHub(user: WhiteboardUser) {
       return () => void broadcastHandlers.delete(send);
     },
 
-    /** `chatId` must be normalised, as in the messages. Returns the function that removes the listener. as it stands in the messages: normalised. Returns the undo. */
+    /**
+     * Calls `listener` for each message to the whiteboard of `chatId`, which must be normalised. Returns the function that removes the
+     * listener.
+     */
     subscribe(chatId: GroupId, listener: Listener): () => void {
       const here = listeners.get(chatId) ?? new Set();
       listeners.set(chatId, here.add(listener));

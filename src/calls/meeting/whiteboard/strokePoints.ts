@@ -1,10 +1,10 @@
 /** Turns the path of a pointer into the points of strokes. */
 import { MAX_POINTS_PER_STROKE, type WhiteboardPoint, type WhiteboardTool } from './whiteboardMessage';
 
-/** Points may be removed if the line moves by less than this. That is invisible on a board of 1280 pixels. */
-const MAX_SHAPE_ERROR_PX = 0.1;
-/** The most points to remove in a row. Checking more would be slow for long straight lines. */
-const MAX_REMOVED_POINTS_IN_A_ROW = 50;
+/** Points of a line may be removed if the line moves by less than this. That is invisible on a board of 1280 pixels. */
+const MAX_STROKE_ERROR_PX = 0.1;
+/** The most points to remove from a line in a row. Checking more would be slow for long straight lines. */
+const MAX_REMOVED_STROKE_POINTS_IN_A_ROW = 50;
 
 /** The distance of a point from the line between two others. */
 function distance({ x, y }: WhiteboardPoint, from: WhiteboardPoint, to: WhiteboardPoint): number {
@@ -22,8 +22,8 @@ function thinOut(points: readonly WhiteboardPoint[]): WhiteboardPoint[] {
     const [from, next] = [points[last]!, points[to]!];
     const between = points.slice(last + 1, to);
     if (
-      between.length < MAX_REMOVED_POINTS_IN_A_ROW &&
-      between.every((point) => distance(point, from, next) <= MAX_SHAPE_ERROR_PX)
+      between.length < MAX_REMOVED_STROKE_POINTS_IN_A_ROW &&
+      between.every((point) => distance(point, from, next) <= MAX_STROKE_ERROR_PX)
     )
       continue;
     last = to - 1;

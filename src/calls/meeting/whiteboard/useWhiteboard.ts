@@ -6,15 +6,17 @@ import type { GroupId } from '../../../foundation/records';
 import { nameFromSignal } from '../../../messaging/selectNamed';
 import { useBriefly } from '../../../ui';
 
-const DRAWING_NOTICE_MS = 2_500;
-/** Older strokes are not shown as "is drawing", because they come from a member who sends the whole board after connecting. */
+const DRAWING_NOTICE_DURATION_MS = 2_500;
+/**
+ * For older strokes, the app does not say that their author is drawing: they come from a member who sends the whole board after connecting.
+ */
 const MAX_LIVE_STROKE_AGE_MS = 10_000;
 
 /** The whiteboard of a group, and the name of a member who is drawing on it. */
 export function useWhiteboard(chatId: GroupId) {
   const store = useStore();
   const { whiteboardHub: hub } = useServices();
-  const [drawing, showDrawing] = useBriefly<{ name: string }>(DRAWING_NOTICE_MS);
+  const [drawing, showDrawing] = useBriefly<{ name: string }>(DRAWING_NOTICE_DURATION_MS);
   const engine = hub.boardOf(chatId);
 
   useEffect(() => engine.open(), [engine]);

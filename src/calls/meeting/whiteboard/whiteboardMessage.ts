@@ -28,7 +28,7 @@ export type WhiteboardStroke = {
   /** Width of the line in pixels of the board. */
   size: number;
   points: readonly WhiteboardPoint[];
-  /** Later strokes are drawn above earlier ones. */
+  /** The time of the stroke. Later strokes are drawn above earlier ones. */
   createdAt: number;
 };
 

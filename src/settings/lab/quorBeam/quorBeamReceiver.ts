@@ -3,7 +3,7 @@ import { randomIntBelow } from '../../../foundation/bytes';
 import type { Did } from '../../../foundation/records';
 
 export const QUORBEAM_CHUNK_SIZE = 64 * 1_024;
-/** The speed is measured at this interval. */
+/** The speed of a file transfer is measured at this interval. */
 const SPEED_INTERVAL_SECONDS = 0.5;
 
 export type QuorBeamFileMetadata = {
@@ -25,7 +25,7 @@ export type QuorBeamProgress = {
   bytesTransferred: number;
   totalBytes: number;
   speedBps: number;
-  /** From 0 to 100. */
+  /** The progress in percent, from 0 to 100. */
   progressPercent: number;
   status: 'transferring' | 'paused' | 'completed' | 'error';
 };
@@ -38,7 +38,7 @@ export function createQuorBeamMetadata({ name, size, type }: File, senderDid: Di
     fileId: `beam_${id}`,
     totalChunks: Math.max(1, Math.ceil(size / QUORBEAM_CHUNK_SIZE)),
     chunkSize: QUORBEAM_CHUNK_SIZE,
-    // A placeholder, because the file is not read in this demonstration.
+    // A placeholder for the file's checksum, because the file is not read in this demonstration.
     checksum: `sha256_${id}`,
     encrypted: true,
   };

@@ -1,7 +1,7 @@
 /** The list of devices nearby, the nearest first. */
 import type { Did } from '../../../foundation/records';
 
-const PEER_TTL_MS = 15_000;
+const NEARBY_DEVICE_TTL_MS = 15_000;
 /** The signal strength at a distance of one metre in dBm, and how quickly it decreases. */
 const RSSI_AT_ONE_METRE = -55;
 const PATH_LOSS_EXPONENT = 2.2;
@@ -27,7 +27,7 @@ export function createQuorBeamScanner({ onPeersUpdated, onInvitationReceived, no
   let isScanning = false;
 
   function getPeers(): QuorBeamPeer[] {
-    for (const [did, { lastSeen }] of peers) if (now() - lastSeen > PEER_TTL_MS) peers.delete(did);
+    for (const [did, { lastSeen }] of peers) if (now() - lastSeen > NEARBY_DEVICE_TTL_MS) peers.delete(did);
     return [...peers.values()].sort((a, b) => a.distanceMeters - b.distanceMeters);
   }
   const notifyPeers = () => onPeersUpdated?.(getPeers());

@@ -16,7 +16,7 @@ const DEMO_PEERS = [
   { did: 'did:quor:mesh_node_alpha7', name: 'Mira (MacBook Pro)', rssi: -48, isReady: true },
   { did: 'did:quor:mesh_node_beta9', name: 'Jonas (Pixel 9)', rssi: -62, isReady: true },
 ];
-/** Sent instead of the file's content, which is never read. */
+/** An empty chunk is sent instead of the file's content, which is never read. */
 const EMPTY_CHUNK = new Uint8Array(QUORBEAM_CHUNK_SIZE);
 
 /** Simulates a file transfer while its dialog is open. */
