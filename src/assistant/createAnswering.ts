@@ -37,7 +37,7 @@ function createAgent(tooLate?: AbortSignal): AssistantAgent {
 export function createAnswering(deps: Deps) {
   const { store, services, tooLate, agent = createAgent(tooLate), newId = nextMessageId } = deps;
   /** The question as it is stored now. Undefined if it was deleted or unsent or has disappeared, so that no answer is needed. */
-  function stillAsked(thread: Contact, question: ChatMessage): ChatMessage | undefined {
+  function currentQuestion(thread: Contact, question: ChatMessage): ChatMessage | undefined {
     const { conversations, contacts } = store.get();
     if (!findContact(contacts, thread.did)) return undefined;
     const asked = messagesOf(conversations, thread.did).find((row) => row.isSelf && row.id === question.id);
@@ -58,7 +58,7 @@ export function createAnswering(deps: Deps) {
   return async (thread: Contact, question: ChatMessage, delivery: Promise<Delivery>): Promise<void> => {
     const me = store.get().myIdentity?.did;
     const { agentDid, agentName, thinkingTrace, finalAnswer } = await agent.consultAgent(plainTextOf(question) ?? '');
-    const asked = stillAsked(thread, question);
+    const asked = currentQuestion(thread, question);
     if (!asked || store.get().myIdentity?.did !== me) return;
 
     // The answer needs an id that no message has. If a friend's message had the same one, the answer would be dropped.
@@ -82,7 +82,7 @@ export function createAnswering(deps: Deps) {
     // The answer is only sent after the question has left. This function does not wait for it.
     void delivery
       .then(({ outcome }) =>
-        outcome === 'sent' && stillAsked(thread, question) ? tellGroup(thread, answer) : undefined,
+        outcome === 'sent' && currentQuestion(thread, question) ? tellGroup(thread, answer) : undefined,
       )
       .catch((error) => console.warn('[Assistant] the group did not get the answer', error));
   };

@@ -5,11 +5,11 @@
 
 export type Theme = { applies(question: string): boolean; answer: string };
 
-export const holds = (question: string, words: readonly string[]): boolean =>
+export const containsAny = (question: string, words: readonly string[]): boolean =>
   words.some((word) => question.includes(word));
 
 const theme = (words: readonly string[], answer: string): Theme => ({
-  applies: (question) => holds(question, words),
+  applies: (question) => containsAny(question, words),
   answer,
 });
 
@@ -20,8 +20,8 @@ const SMALL_CHILD_KEYWORDS = ['5', '五', '幼儿', '幼儿园'];
 const PARENTING_ANSWERS: readonly Theme[] = [
   {
     applies: (question) =>
-      holds(question, AGE_FIVE_KEYWORDS) ||
-      (holds(question, PARENTING_KEYWORDS) && holds(question, SMALL_CHILD_KEYWORDS)),
+      containsAny(question, AGE_FIVE_KEYWORDS) ||
+      (containsAny(question, PARENTING_KEYWORDS) && containsAny(question, SMALL_CHILD_KEYWORDS)),
     answer: `👶【5 岁孩子，培养什么、怎么培养】
 
 5 岁是从“万物有灵”走向初步逻辑的过渡期，也是规则意识和自我控制的敏感期。这一年打下的底子，比提前学多少知识更重要。

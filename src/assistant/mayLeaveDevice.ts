@@ -30,11 +30,13 @@ export async function mayLeaveDevice(question: string): Promise<boolean> {
   if (!list) return false;
   const known = new Set(list.wordlist);
   /** True if `row` contains `length` words in sequence of which at most `mostUnknown` are not recovery words. */
-  const hasRow = (row: readonly string[], length: number, mostUnknown: number) =>
+  const hasSequence = (row: readonly string[], length: number, mostUnknown: number) =>
     row.some((_, end) => {
       const part = row.slice(Math.max(0, end - length + 1), end + 1);
       return part.length === length && part.filter((word) => !known.has(word)).length <= mostUnknown;
     });
   const telling = words.filter((word) => word.length > 2 && !IGNORED_COMMON_WORDS.has(word));
-  return !hasRow(words, RECOVERY_PHRASE_WORDS, MAX_MISTYPED_WORDS) && !hasRow(telling, REVEALING_WORD_COUNT, 0);
+  return (
+    !hasSequence(words, RECOVERY_PHRASE_WORDS, MAX_MISTYPED_WORDS) && !hasSequence(telling, REVEALING_WORD_COUNT, 0)
+  );
 }

@@ -4,7 +4,14 @@ import { plainTextOf } from '../protocol/messageContent';
 import { encodeRichMessage } from '../protocol/messageEnvelope';
 import type { Cloud, CloudService } from './cloudPort';
 import { EMERGENCY_ANSWERS, emergencyIn } from './emergencies';
-import { answerGeneric, answerMoney, answerParenting, answerSleepAndStress, answerWorkplace, holds } from './library';
+import {
+  answerGeneric,
+  answerMoney,
+  answerParenting,
+  answerSleepAndStress,
+  answerWorkplace,
+  containsAny,
+} from './library';
 import { mayLeaveDevice } from './mayLeaveDevice';
 
 export type AnswerType = 'chat' | 'fraud_check' | 'schedule' | 'summary' | 'creative';
@@ -32,13 +39,13 @@ export type Rule = {
   answer(ask: Ask): Answer | null | Promise<Answer | null>;
 };
 
-const words =
+const containsWords =
   (...list: string[]) =>
   ({ question }: Ask): boolean =>
-    holds(question, list);
+    containsAny(question, list);
 
 /** The answer in the right language, for rules that apply to Chinese and English questions. */
-const either =
+const byLanguage =
   <T>(zh: T, en: T) =>
   ({ locale }: Ask): T =>
     locale === 'zh' ? zh : en;
@@ -71,7 +78,7 @@ const LOAN_REFUSAL_TEXT = `🤝 怎么拒绝借钱，又不伤和气
 
 回复二：“家里的钱是爱人/父母在管，我自己做不了主，这次帮不上你了，请多理解。”`;
 
-const isLetter = words(
+const asksForLetter = containsWords(
   ...[
     '请假条',
     '请假',
@@ -87,14 +94,14 @@ const isLetter = words(
     '祝词',
   ],
 );
-const letter = (about: readonly string[], steps: readonly string[], write: (date: string) => string): Rule => ({
+const letterRule = (about: readonly string[], steps: readonly string[], write: (date: string) => string): Rule => ({
   type: 'creative',
-  applies: (ask) => isLetter(ask) && holds(ask.question, about),
+  applies: (ask) => asksForLetter(ask) && containsAny(ask.question, about),
   steps,
   answer: ({ today }) => write(today().toLocaleDateString()),
 });
 
-const topic = (answer: (question: string) => string | null, ...steps: string[]): Rule => ({
+const topicRule = (answer: (question: string) => string | null, ...steps: string[]): Rule => ({
   type: 'chat',
   applies: () => true,
   steps,
@@ -114,7 +121,7 @@ export const timeIn = (question: string): string | undefined =>
 const scheduleCard = (ask: Ask) => {
   const { question } = ask;
   const time = timeIn(question);
-  return either(
+  return byLanguage(
     `📅 日程卡片
 
 事项：${question}
@@ -146,7 +153,7 @@ ${lines.map((line, index) => `${index + 1}. ${line}`).join('\n')}
 以上要点提炼自全文，共 ${question.length} 个字符。`;
 }
 
-const isAboutAssistant = words(
+const isAboutAssistant = containsWords(
   ...['你是谁', '你叫什么', '你的名字', '你是什么', '你是什么模型', '谁创造了你', '能干什么', '有什么用'],
 );
 /** Only matches at the end of a question, because "What can you do about snoring?" is about something else. */
@@ -175,7 +182,7 @@ export const ANSWER_RULES: readonly Rule[] = [
   {
     type: 'chat',
     applies: ({ question }) => emergencyIn(question) !== null,
-    steps: either(
+    steps: byLanguage(
       ['识别到可能的紧急情况', '在本机直接回答，没有联系任何人'],
       ['Recognised a possible emergency', 'Answered on this device, and contacted nobody'],
     ),
@@ -188,7 +195,7 @@ export const ANSWER_RULES: readonly Rule[] = [
     type: 'fraud_check',
     applies: (ask) =>
       ask.mode === 'fraud' ||
-      words(
+      containsWords(
         ...['安全账户', '异常冻结', '公检法', '兼职刷单', '高额返利', '带单老师', '私聊转账', '内部渠道', '提供验证码'],
         ...['索要助记词', '索要私钥', '解冻金', '保证金', '洗黑钱'],
       )(ask),
@@ -208,7 +215,7 @@ export const ANSWER_RULES: readonly Rule[] = [
   },
   {
     type: 'chat',
-    applies: words(
+    applies: containsWords(
       ...['傻子', '太傻', '太笨', '笨蛋', '智障', '弱智', '跟傻子', '不能对话', '不会对话', '只会复读', '机械', '鸡肋'],
       ...['听不懂人话', '能聊天吗', '能对话吗'],
     ),
@@ -233,13 +240,13 @@ export const ANSWER_RULES: readonly Rule[] = [
     applies: ({ cloud, mode, question }) =>
       cloud !== undefined &&
       mode !== 'schedule' &&
-      !holds(question, [
+      !containsAny(question, [
         ...['怎么转账', '手续费', '提现', '充值', '代扣', '不碰用户的钱', '时光胶囊', '数字遗产', '零知识证明'],
         ...['zkp', 'zk proof', 'quorproof'],
       ]),
     steps: (ask, answer) => {
       const isDeepSeek = typeof answer === 'object' && answer.service === 'deepseek';
-      return either(
+      return byLanguage(
         [
           '端侧隐私沙箱脱敏：确认无账户私钥与资产转移敏感词',
           isDeepSeek
@@ -259,25 +266,25 @@ export const ANSWER_RULES: readonly Rule[] = [
       return answer && isPlainText(answer.text) ? answer : null;
     },
   },
-  topic(
+  topicRule(
     answerParenting,
     '领域检索：定位到【儿童发展心理学与家庭教育】专业智库',
     '年龄与心理特征推演：提取 5 岁儿童认知发展规律与专注力特征',
     '生成结构严密、通俗实战的培养指导与避坑方案',
   ),
-  topic(
+  topicRule(
     answerSleepAndStress,
     '领域检索：定位到【认知行为学 (CBT) 与植物神经生理调节】智库',
     '症状靶向分析：提取失眠/焦虑/情绪内耗神经反射回路',
     '输出立即可执行的生理降温与认知着陆清单',
   ),
-  topic(
+  topicRule(
     answerWorkplace,
     '领域检索：定位到【职场高情商生存心法与人际边界】智库',
     '场景博弈推演：梳理事实留痕、汇报闭环与谈判筹码',
     '输出务实不卑不亢的实操话术范式',
   ),
-  topic(
+  topicRule(
     answerMoney,
     '领域检索：定位到【家庭资产配置与底层风控】实战智库',
     '周期与机会成本测算：计算现金流压力与保本底线',
@@ -288,8 +295,8 @@ export const ANSWER_RULES: readonly Rule[] = [
     applies: (ask) =>
       ask.mode === 'schedule' ||
       /明天|后天|(周|星期)[一二三四五六日天]|\d点|\d:\d/.test(ask.question) ||
-      words('开会', '提醒我', '日程', '备忘', '做核酸', '买菜', '飞机', '高铁', '聚餐')(ask),
-    steps: either(
+      containsWords('开会', '提醒我', '日程', '备忘', '做核酸', '买菜', '飞机', '高铁', '聚餐')(ask),
+    steps: byLanguage(
       [
         '本地实体抽取：捕获时间表达式与核心动宾短语',
         '隐私安全校验：确认日程存储于本机 IndexedDB 沙箱',
@@ -307,7 +314,7 @@ export const ANSWER_RULES: readonly Rule[] = [
     type: 'summary',
     applies: (ask) =>
       ask.mode === 'summary' ||
-      (ask.question.length > 50 && words('总结', '提炼', '摘要', '概述', '核心观点', '要点', '归纳')(ask)),
+      (ask.question.length > 50 && containsWords('总结', '提炼', '摘要', '概述', '核心观点', '要点', '归纳')(ask)),
     steps: ['本地语义降维：提取文本主干与关键句子', '信息密度归纳：过滤冗余虚词与重复修饰', '输出结构化要点摘要'],
     answer: summarize,
   },
@@ -315,7 +322,7 @@ export const ANSWER_RULES: readonly Rule[] = [
     type: 'chat',
     applies: ({ question }) =>
       /^(你好|您好|hi|hello|在吗|哈喽|在不在|有人吗|早上好|早安|晚安|午安|嗨)/.test(question.toLowerCase()),
-    steps: either(
+    steps: byLanguage(
       ['情感意图识别：捕获日常问候语境', '随机调取自然温和的问候应答'],
       ['Recognised a greeting', 'Picked a friendly reply'],
     ),
@@ -323,18 +330,18 @@ export const ANSWER_RULES: readonly Rule[] = [
   },
   {
     type: 'chat',
-    applies: words('谢谢', '真棒', '太牛', '好厉害', '真聪明', '感谢', '赞', '牛逼', '给力'),
+    applies: containsWords('谢谢', '真棒', '太牛', '好厉害', '真聪明', '感谢', '赞', '牛逼', '给力'),
     steps: ['情感正向激励感知', '生成谦逊真诚的感谢回复'],
     answer: () => '不客气，能帮上忙我很开心！😊\n还有什么想聊的，随时叫我。',
   },
   {
     type: 'chat',
     applies: (ask) => isAboutAssistant(ask) || ABOUT_ASSISTANT_PATTERN.test(ask.question),
-    steps: either(
+    steps: byLanguage(
       ['核心属性查询：调取端侧私密架构元数据', '呈现三大安全支柱与功能全貌'],
       ['Looked up what I am', 'Put together what I can do, and what I cannot'],
     ),
-    answer: either(
+    answer: byLanguage(
       `🧠 我是 QuorBrain，住在这台设备里的私人“第二大脑”
 
 1. 数据不离开手机：你的问题就在本机回答。只有两种例外：你自己存了云端服务的密钥，问题会发给那个服务；你在群里提问，群成员会看到问题和回答。
@@ -347,16 +354,16 @@ export const ANSWER_RULES: readonly Rule[] = [
 3. I look nothing up, and nothing rings.`,
     ),
   },
-  letter(['请假'], ['场景建模：职场/校园正式请假规范', '时间与交接要素结构化排版'], writeLeaveRequest),
-  letter(
+  letterRule(['请假'], ['场景建模：职场/校园正式请假规范', '时间与交接要素结构化排版'], writeLeaveRequest),
+  letterRule(
     ['拒绝', '借钱'],
     ['高情商话术生成：保护人际关系同时守住财务底线', '提供多场景应对方案'],
     () => LOAN_REFUSAL_TEXT,
   ),
-  letter(['辞职'], ['职业离职礼仪：感恩回顾与平稳交接表态'], writeResignation),
+  letterRule(['辞职'], ['职业离职礼仪：感恩回顾与平稳交接表态'], writeResignation),
   {
     type: 'chat',
-    applies: words('怎么转账', '手续费', '提现', '充值', '零钱', '代扣', '矿工费', '不碰用户的钱'),
+    applies: containsWords('怎么转账', '手续费', '提现', '充值', '零钱', '代扣', '矿工费', '不碰用户的钱'),
     steps: ['Halvex 核心账本架构检索：去中心化非托管闭环', '验证内部 0 费率与外部代扣 0.25 USDT 机制'],
     answer: () => `👛 钱包与手续费的设计
 
@@ -368,7 +375,7 @@ ${MISSING_FEATURE_NOTE}`,
   },
   {
     type: 'chat',
-    applies: words('时光胶囊', '数字遗产', '胶囊', '信标'),
+    applies: containsWords('时光胶囊', '数字遗产', '胶囊', '信标'),
     steps: ['时间锁加密数学原理解析', '死人开关 (Dead Man Switch) 心跳触发机制确认'],
     answer: () => `⏳ 时光胶囊与数字遗产
 
@@ -379,12 +386,12 @@ ${MISSING_FEATURE_NOTE}`,
   },
   {
     type: 'chat',
-    applies: words('零知识证明', 'zkp', 'zk proof', 'quorproof'),
-    steps: either(
+    applies: containsWords('零知识证明', 'zkp', 'zk proof', 'quorproof'),
+    steps: byLanguage(
       ['密码学前沿科普：Zero-Knowledge Proofs 原理', '提炼生活化通俗比喻（阿里巴巴山洞）'],
       ['Looked up how zero-knowledge proofs work', 'Found an everyday picture for it: the treasure cave'],
     ),
-    answer: either(
+    answer: byLanguage(
       `🔐 什么是零知识证明
 
 零知识证明让你证明一件事是真的，却不透露任何其他信息。
@@ -414,7 +421,7 @@ With a feature such as QuorProof you could:
     applies: () => true,
     steps: (ask) => {
       const start = ask.question.slice(0, 24);
-      return either(
+      return byLanguage(
         [
           `自然语言解析：对输入主题“${start}”进行第一性原理多维拆解`,
           '底层矛盾剖析与关键避坑推演',

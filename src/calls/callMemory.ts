@@ -9,16 +9,16 @@ const ACCEPT_CALL_ACTIONS = ['com.halvex.app.vell.ACTION_ACCEPT_CALL', 'com.halv
 
 export function createCallTombstones(now: () => number) {
   const tombstones = new Map<string, number>();
-  const sweep = () => {
+  const deleteExpired = () => {
     for (const [id, at] of tombstones) if (now() - at > CALL_TOMBSTONE_TTL_MS) tombstones.delete(id);
   };
   return {
     markCallEnded(callId: string): void {
-      sweep();
+      deleteExpired();
       if (callId) tombstones.set(callId, now());
     },
     isCallEnded(callId: string): boolean {
-      sweep();
+      deleteExpired();
       return tombstones.has(callId);
     },
   };

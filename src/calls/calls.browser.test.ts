@@ -7,7 +7,7 @@ import type { CallSignal } from '../protocol/controls/callSignal';
 import { createCallMessages, LAST_CALL_MESSAGE_KEY } from './callMessages';
 import { calls } from './index';
 import { callPartners, type Partner } from './testing/callPartners';
-import { watchConnections, waysOf } from './testing/watchConnections';
+import { iceNamesOf, watchConnections } from './testing/watchConnections';
 import { callTexts } from './texts';
 
 /** All connections and tracks that this page made. */
@@ -231,14 +231,14 @@ test('if both sides restart the connection at the same time, they agree on one n
   const { ada, ben } = start();
   await connected(ada, ben);
   const [one, other] = connections as [RTCPeerConnection, RTCPeerConnection];
-  const own = () => waysOf([one, other]).map(([name]) => name);
+  const own = () => iceNamesOf([one, other]).map(([name]) => name);
   const before = own();
   const since = [ada, ben].map((partner) => ui(partner)?.connectedAt);
   ada.calls.triggerNetworkHandover();
   ben.calls.triggerNetworkHandover();
   await expect.poll(() => own().filter((name) => before.includes(name))).toEqual([]);
   await expect.poll(() => [one.signalingState, other.signalingState]).toEqual(['stable', 'stable']);
-  expect(waysOf([other, one]).map(([, name]) => name)).toEqual(own());
+  expect(iceNamesOf([other, one]).map(([, name]) => name)).toEqual(own());
   await expect.poll(() => [one.connectionState, other.connectionState]).toEqual(['connected', 'connected']);
   expect([ada, ben].map((partner) => ui(partner)?.connectedAt)).toEqual(since);
 });

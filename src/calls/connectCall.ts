@@ -16,27 +16,27 @@ type Deps = {
   change(changes: Partial<CallUiState>): void;
   fail(key: TextKey): void;
   /** The other person has left the call. */
-  left(): void;
+  onOtherSideLeft(): void;
   routeSound(speaker: boolean): void;
   now(): number;
 };
 
 /** Opens the connection of a call. Rejects if the call ends meanwhile. */
-export async function connectCall(call: Call, { servers, ui, change, fail, left, routeSound, now }: Deps) {
+export async function connectCall(call: Call, { servers, ui, change, fail, onOtherSideLeft, routeSound, now }: Deps) {
   const iceServers = await servers();
   call.signal.throwIfAborted();
   const session: CallSession = createCallSession({
     signal: call.signal,
     iceServers,
     // If both sides send an offer at the same time, the caller's offer counts.
-    yields: call.role === 'callee',
+    withdrawsCrossingOffer: call.role === 'callee',
     onCandidate: (candidate) => void call.send({ action: 'ice', candidate }),
     onRemoteStream: (remoteStream) => change({ remoteStream }),
     onLocalStream: (localStream) => change({ localStream }),
     onScreenShareEnded: () => change({ isScreenSharing: false }),
     onQuality: ({ quality }) => change({ networkQuality: quality }),
     onState,
-    onClosed: left,
+    onClosed: onOtherSideLeft,
   });
   const renegotiation = createCallRenegotiation({
     now,
@@ -58,13 +58,14 @@ export async function connectCall(call: Call, { servers, ui, change, fail, left,
   for (const candidate of call.earlyCandidates.splice(0)) void session.link.addCandidate(candidate);
   Object.assign(call, { session, renegotiation: { ...renegotiation, settled } });
 
-  const limitLoss = () => call.after(CALL_RECONNECT_TIMEOUT_MS, 'lost', () => fail('call.callDisconnected'));
+  const startReconnectTimeout = () =>
+    call.after(CALL_RECONNECT_TIMEOUT_MS, 'lost', () => fail('call.callDisconnected'));
 
   /** Both sides have agreed on a new connection, which may still fail. */
   function settled() {
     renegotiation.settled();
     if (session.link.isConnected()) connected();
-    else if (ui()?.phase === 'connected') limitLoss();
+    else if (ui()?.phase === 'connected') startReconnectTimeout();
   }
 
   function connected() {
@@ -86,7 +87,7 @@ export async function connectCall(call: Call, { servers, ui, change, fail, left,
     if (ui()?.phase !== 'connected') return;
     change({ note: translate('call.reconnecting') });
     void renegotiation.triggerIceRestart();
-    if (state === 'disconnected') limitLoss();
+    if (state === 'disconnected') startReconnectTimeout();
   }
 
   return session;

@@ -11,7 +11,7 @@ import type { NetworkState } from '../messaging/sending/networkWatchdog';
 import { LAST_CALL_MESSAGE_KEY } from './callMessages';
 
 /** The other person of the current call if the user has meanwhile blocked or deleted them. */
-const selectLostPeer = ({ callUi, blockedPeers, contacts }: Readonly<AppState>): Did | null =>
+const selectRemovedPeer = ({ callUi, blockedPeers, contacts }: Readonly<AppState>): Did | null =>
   callUi && (isBlocked(blockedPeers, callUi.peerDid) || !findContact(contacts, callUi.peerDid)) ? callUi.peerDid : null;
 
 const SOUND_UNLOCKING_EVENTS = ['pointerdown', 'keydown', 'touchstart'];
@@ -22,7 +22,7 @@ export function connectCallsToDevice({ store, services }: App, phone = KeepAlive
   const { signal } = ending;
 
   /** `isPending` means that the phone reports an earlier action, as it does each time the app comes to the front. */
-  function take(action: NotificationAction, isPending = false) {
+  function handleAction(action: NotificationAction, isPending = false) {
     const isDone = calls.takeNotificationAction(action, isPending);
     if (!isDone && action.action && action.callerDid) threads.openThread(action.callerDid);
   }
@@ -31,9 +31,10 @@ export function connectCallsToDevice({ store, services }: App, phone = KeepAlive
     key === LAST_CALL_MESSAGE_KEY && newValue && calls.showLastCallMessage();
   addEventListener('storage', onStored, { signal });
 
-  const takePending = () => void phone.getPendingAction().then((action) => signal.aborted || take(action ?? {}, true));
-  takePending();
-  addEventListener('focus', takePending, { signal });
+  const handlePendingAction = () =>
+    void phone.getPendingAction().then((action) => signal.aborted || handleAction(action ?? {}, true));
+  handlePendingAction();
+  addEventListener('focus', handlePendingAction, { signal });
 
   globalThis.navigator?.serviceWorker?.addEventListener(
     'message',
@@ -53,8 +54,9 @@ export function connectCallsToDevice({ store, services }: App, phone = KeepAlive
   addEventListener('pagehide', whenClosed, { signal, capture: true });
 
   // Browsers play no sound before the user has touched the page. This prepares the ringtone at the first touch.
-  const wakeSound = () => void withSound(() => {});
-  for (const touch of SOUND_UNLOCKING_EVENTS) addEventListener(touch, wakeSound, { once: true, passive: true, signal });
+  const unlockSound = () => void withSound(() => {});
+  for (const touch of SOUND_UNLOCKING_EVENTS)
+    addEventListener(touch, unlockSound, { once: true, passive: true, signal });
 
   // Browsers also report each new estimate of the connection speed. Only a change of the network type matters here.
   let { type } = networkWatchdog.getState();
@@ -65,10 +67,10 @@ export function connectCallsToDevice({ store, services }: App, phone = KeepAlive
   addEventListener('online', calls.triggerNetworkHandover, { signal });
 
   const undo = [
-    phone.onNotificationAction((action) => take(action)),
+    phone.onNotificationAction((action) => handleAction(action)),
     networkWatchdog.onNetworkChange(onNetworkChange),
     // When the user blocks or deletes the other person in another tab, this call ends, because their signals no longer arrive.
-    watch(store, selectLostPeer, (did) => did && void calls.leave(did)),
+    watch(store, selectRemovedPeer, (did) => did && void calls.leave(did)),
   ];
   return () => {
     ending.abort();

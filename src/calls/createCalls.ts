@@ -95,7 +95,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
   }
 
   /** Ends a call and releases its devices, without a signal or a message in the conversation. */
-  function drop(call: Call) {
+  function release(call: Call) {
     call.end();
     if (attempt === call) {
       attempt = null;
@@ -113,7 +113,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     const last = ui();
     if (call !== current || !last) return;
     tombstones.markCallEnded(call.id);
-    drop(call);
+    release(call);
     log(call.peerDid, { ...callLogReasonFor(reason, remote, last, now()), mode: call.mode, err });
   }
 
@@ -124,17 +124,17 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
   }
 
   /** The other person has left the call. */
-  const left = (call: Call) => finish(call, ui()?.connectedAt ? 'ended' : 'missed', { remote: true });
+  const endByOtherSide = (call: Call) => finish(call, ui()?.connectedAt ? 'ended' : 'missed', { remote: true });
 
   const prepareHangupSignal = async (call: Call) => {
     call.sendPreparedHangup = await prepareHangup(services, call, now).catch(() => undefined);
   };
 
   /** Reports that starting or answering a call failed, unless the call had ended before. */
-  function report(call: Call, error: unknown, reason: 'start_fail' | 'accept_fail', stage: CallStage) {
+  function reportFailure(call: Call, error: unknown, reason: 'start_fail' | 'accept_fail', stage: CallStage) {
     if (call.signal.aborted) return;
     console.warn(`[Call] ${reason} (${stage})`, error);
-    drop(call);
+    release(call);
     const err = describeCallError(error, reason === 'start_fail' ? 'call.startFail' : 'call.acceptFail', stage);
     services.toast(callLogText({ reason, err }));
     log(call.peerDid, { reason, mode: call.mode, err });
@@ -146,12 +146,12 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       ui: () => (isShown(call) ? ui() : null),
       change: (changes) => change(call, changes),
       fail: (key) => fail(call, key),
-      left: () => left(call),
+      onOtherSideLeft: () => endByOtherSide(call),
       routeSound: (speaker) => void phone.setCallAudioRouting({ inCall: true, speaker }),
       now,
     });
 
-  const limitConnecting = (call: Call) => {
+  const startConnectTimeout = (call: Call) => {
     call.forget('ring');
     call.after(CALL_CONNECT_TIMEOUT_MS, 'connect', () => {
       if (ui()?.phase === 'connecting') fail(call, 'call.callTimeoutTurn');
@@ -189,7 +189,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       });
       call.signal.throwIfAborted();
     } catch (error) {
-      return report(call, error, 'start_fail', stage);
+      return reportFailure(call, error, 'start_fail', stage);
     }
     call.after(CALL_RING_TIMEOUT_MS, 'ring', () => {
       void call.send({ action: 'cancel' });
@@ -224,14 +224,14 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       change(call, { localStream });
       stage = 'sdp';
       await session.link.takeOffer(offer, (sdp) => void call.send({ action: 'answer', sdp }));
-      limitConnecting(call);
+      startConnectTimeout(call);
     } catch (error) {
       if (!call.signal.aborted) void call.send({ action: 'reject' });
-      report(call, error, 'accept_fail', stage);
+      reportFailure(call, error, 'accept_fail', stage);
     }
   }
 
-  function takeInvite(peerDid: Did, { callId: id, mode, sdp, ts }: CallSignal) {
+  function handleInvite(peerDid: Did, { callId: id, mode, sdp, ts }: CallSignal) {
     const known = { callId: id, peerDid };
     if (current?.id === id) return;
     if (!isConfirmedPeer(store.get(), peerDid) || !canConnectDirectly()) {
@@ -252,11 +252,11 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       if (!sameDid(current.peerDid, peerDid) || (isCrossing && current.id > id))
         return void call.send({ action: 'busy' });
       // A new call from the same person means that their former call is over, even if their page closed without saying so.
-      if (!isCrossing) left(current);
+      if (!isCrossing) endByOtherSide(current);
     }
     store.together(() => {
       // The incoming call also replaces a call that the user was about to start.
-      for (const other of [attempt, current]) if (other) drop(other);
+      for (const other of [attempt, current]) if (other) release(other);
       current = call;
       call.offer = sdp;
       show(call, { phase: 'incoming', note: translate('call.noteForeground') });
@@ -271,11 +271,11 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     void prepareHangupSignal(call);
   }
 
-  function takeAnswer(call: Call, sdp: string) {
+  function handleAnswer(call: Call, sdp: string) {
     // Only the first answer counts, so that a later one cannot break a running call.
     if (ui()?.phase !== 'outgoing' || call.role !== 'caller') return;
     change(call, { phase: 'connecting', note: undefined });
-    limitConnecting(call);
+    startConnectTimeout(call);
     call.session?.link.takeAnswer(sdp).catch(() => fail(call));
   }
 
@@ -292,27 +292,27 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     if (await isTaken.catch(() => false)) renegotiation?.settled();
   }
 
-  function act(signal: CallSignal, senderDid: Did) {
+  function handleSignal(signal: CallSignal, senderDid: Did) {
     if (!store.get().isCryptoLeader) return;
     const { action, callId, sdp, candidate } = signal;
-    if (action === 'invite') return takeInvite(senderDid, signal);
+    if (action === 'invite') return handleInvite(senderDid, signal);
     const call = current;
     if (!call || call.id !== callId || !sameDid(call.peerDid, senderDid)) return;
     if (action === 'answer') {
-      if (sdp) takeAnswer(call, sdp);
+      if (sdp) handleAnswer(call, sdp);
     } else if (action === 'renegotiate') void renegotiate(call, signal);
     else if (action === 'ice') {
       if (!candidate) return;
       if (call.session) void call.session.link.addCandidate(candidate);
       else if (call.earlyCandidates.length < MAX_EARLY_ICE_CANDIDATES) call.earlyCandidates.push(candidate);
-    } else if (action === 'hangup') left(call);
+    } else if (action === 'hangup') endByOtherSide(call);
     else finish(call, action, { remote: true });
   }
 
   function hangup() {
     const call = current;
     // The other person has not been called yet, so no signal is needed.
-    if (!call && attempt) return drop(attempt);
+    if (!call && attempt) return release(attempt);
     if (!call) return;
     const action = ui()?.phase === 'outgoing' ? 'cancel' : 'hangup';
     void call.send({ action });
@@ -327,8 +327,8 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     takeSignal(signal: CallSignal, { senderDid, fromMe }: Pick<Arrival, 'senderDid' | 'fromMe'>): void {
       if (fromMe) return;
       // After a login, old invitations can arrive before the shared clock is known, and without it they would ring.
-      if (clock.isKnown()) act(signal, senderDid);
-      else void clock.whenKnown().then(() => act(signal, senderDid));
+      if (clock.isKnown()) handleSignal(signal, senderDid);
+      else void clock.whenKnown().then(() => handleSignal(signal, senderDid));
     },
     startOutgoing,
     acceptIncoming,
@@ -380,7 +380,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     async leave(peerDid?: Did): Promise<void> {
       const isMeant = (call: Call | null): call is Call =>
         call !== null && (!peerDid || sameDid(call.peerDid, peerDid));
-      if (isMeant(attempt)) drop(attempt);
+      if (isMeant(attempt)) release(attempt);
       if (!isMeant(current)) return;
       const call = current;
       const isRinging = ui()?.phase === 'incoming';

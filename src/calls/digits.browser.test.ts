@@ -4,7 +4,7 @@ import { deviceSettings } from '../device/deviceSettings';
 import { addTexts } from '../foundation/texts/catalogs';
 import { createEar, disguises } from '../gateway/testing/eavesdropper';
 import { callPartners, type Partner } from './testing/callPartners';
-import { watchConnections, waysOf } from './testing/watchConnections';
+import { iceNamesOf, watchConnections } from './testing/watchConnections';
 import { callTexts } from './texts';
 
 beforeAll(() => {
@@ -94,11 +94,11 @@ test('a running call cannot be redirected to an attacker after the codes were co
     if (signal.renegotiateType === 'answer') carry({ ...signal, sdp: await toAda.answer(offered) }, ...way);
     carry(signal, ...way);
   };
-  const before = waysOf([adas, bens]).flat();
+  const before = iceNamesOf([adas, bens]).flat();
   ada.calls.triggerNetworkHandover();
   await expect
     .poll(() => {
-      const [[adasName, bensToAda], [bensName, adasToBen]] = waysOf([adas, bens]) as [string[], string[]];
+      const [[adasName, bensToAda], [bensName, adasToBen]] = iceNamesOf([adas, bens]) as [string[], string[]];
       return !before.includes(adasName) && adasName === adasToBen && bensName === bensToAda;
     })
     .toBe(true);

@@ -75,7 +75,7 @@ export function createMomentsActions(deps: Deps) {
   const photos = createMomentPhotos(deps);
   const [inTurn, wordsInTurn, inTurnOf] = [createQueue(), createQueue(), createQueues()];
   /** Posts that the user liked and unliked before their authors were notified. The next like of such a post notifies its author. */
-  let notWoken: readonly PostRef[] = [];
+  let likedWithoutAlert: readonly PostRef[] = [];
   const answeredAt = new Map<Did, number>();
 
   const me = () => ({ did: store.get().myIdentity?.did ?? '', name: store.get().myIdentity?.nickname ?? '' });
@@ -93,14 +93,14 @@ export function createMomentsActions(deps: Deps) {
       ]),
     );
 
-  type Whom = Pick<OutboxEvent, 'to' | 'alerts' | 'isLast'>;
+  type Recipients = Pick<OutboxEvent, 'to' | 'alerts' | 'isLast'>;
   /** Stores an event and sends it to the others. Resolves to false, and tells the user, if there is no room to store it. */
-  const tell = (post: MomentPost, word: CommentRef, event: NewMomentsEvent, whom: () => Whom): Promise<boolean> =>
+  const tell = (post: MomentPost, word: CommentRef, event: NewMomentsEvent, whom: () => Recipients): Promise<boolean> =>
     wordsInTurn(async () => {
       const words = [deletedName(me().did, post, word)];
       try {
         const { wokeNobody } = await outbox.tell({ text: encodeMomentsControl(event), post, words, ...whom() });
-        if (wokeNobody) notWoken = [...notWoken, post];
+        if (wokeNobody) likedWithoutAlert = [...likedWithoutAlert, post];
         return true;
       } catch (error) {
         services.toast(errorMessageFor(error, 'common.storageFull'));
@@ -112,7 +112,12 @@ export function createMomentsActions(deps: Deps) {
    * Deletes a like or comment. It is hidden immediately, but only deleted after the event for the others was stored. If the page closes
    * before that, it is shown again here, as on all other devices.
    */
-  async function takeBack(post: MomentPost, word: CommentRef, event: NewMomentsEvent, comment?: MomentComment) {
+  async function deleteCommentOrLike(
+    post: MomentPost,
+    word: CommentRef,
+    event: NewMomentsEvent,
+    comment?: MomentComment,
+  ) {
     const { momentsStore } = services;
     const show = momentsStore.hide(post, word);
     // The author of the post gets the event even if they are not a friend any more, because their device tells everybody else who has the
@@ -138,7 +143,7 @@ export function createMomentsActions(deps: Deps) {
       await outbox.tell({ text, to, post, isLast: true }, sentPosts.forgetting(post));
     }
   }
-  const settle = () =>
+  const tellDeletedInTurn = () =>
     void inTurn(tellDeleted).catch((error) => console.warn('[Moments] not told yet what was deleted', error));
 
   /** Deletes the photos of deleted posts, also if a friend or another device deleted the post. Returns the function that stops this. */
@@ -156,7 +161,7 @@ export function createMomentsActions(deps: Deps) {
   }
 
   /** Returns false, and tells the user why, if nothing can be sent because the account has moved to another device. */
-  function mayTell(): boolean {
+  function canSend(): boolean {
     const why = whyNothingLeaves();
     if (why) services.toast(translate(why));
     return !why;
@@ -257,7 +262,7 @@ export function createMomentsActions(deps: Deps) {
     },
 
     toggleLike(post: MomentPost): void {
-      if (!mayTell()) return;
+      if (!canSend()) return;
       const { did, name } = me();
       const isMeant = isPost(post);
       const event = { action: 'like', postId: post.id, postAuthorDid: post.authorDid, name } as const;
@@ -266,7 +271,7 @@ export function createMomentsActions(deps: Deps) {
         .moments.posts.find(isMeant)
         ?.likes.find((one) => sameDid(one.did, did));
       if (given) {
-        void takeBack(post, likeRef(did, given.createdAt), { ...event, liked: false, at: now() });
+        void deleteCommentOrLike(post, likeRef(did, given.createdAt), { ...event, liked: false, at: now() });
         return;
       }
       const toggle = () => services.momentsStore.toggleLike(post, did, name);
@@ -274,8 +279,8 @@ export function createMomentsActions(deps: Deps) {
       if (!like) return;
       const liked = { ...event, liked: true, at: like.createdAt };
       const isTold = tell(post, likeRef(did, like.createdAt), liked, () => {
-        const alerts = isFirst || notWoken.some(isMeant) ? peopleToWake(post, did) : [];
-        notWoken = notWoken.filter((one) => !isMeant(one));
+        const alerts = isFirst || likedWithoutAlert.some(isMeant) ? peopleToWake(post, did) : [];
+        likedWithoutAlert = likedWithoutAlert.filter((one) => !isMeant(one));
         return { to: interactionRecipients(post, did, friends()), alerts };
       });
       void isTold.then((isKept) => isKept || toggle());
@@ -283,7 +288,7 @@ export function createMomentsActions(deps: Deps) {
 
     /** `answered` is the comment to which the new one is an answer. Returns false if the comment was refused. */
     comment(post: MomentPost, text: string, answered?: MomentComment): boolean {
-      if (!mayTell()) return false;
+      if (!canSend()) return false;
       const { did, name } = me();
       const { momentsStore } = services;
       const comment = momentsStore.addComment(post, {
@@ -303,19 +308,24 @@ export function createMomentsActions(deps: Deps) {
     },
 
     async deletePost(post: MomentPost): Promise<void> {
-      if (!mayTell()) return;
+      if (!canSend()) return;
       const show = services.momentsStore.hide(post);
       // The readers of the post are noted before it is deleted, so that they are told even if the page closes in between.
       await sentPosts.note([post], audienceOf(post, friends()));
       services.momentsStore.deletePost(post);
       show();
-      settle();
+      tellDeletedInTurn();
     },
 
     async deleteComment(post: MomentPost, comment: MomentComment): Promise<void> {
-      if (!mayTell()) return;
+      if (!canSend()) return;
       const named = { commentId: comment.id, commentAuthorDid: comment.authorDid, postAuthorDid: post.authorDid };
-      await takeBack(post, comment, { action: 'del_comment', postId: post.id, ...named, at: now() }, comment);
+      await deleteCommentOrLike(
+        post,
+        comment,
+        { action: 'del_comment', postId: post.id, ...named, at: now() },
+        comment,
+      );
     },
 
     /**
@@ -354,7 +364,7 @@ export function createMomentsActions(deps: Deps) {
 
     /** Called after each login. Sends what could not be sent before. */
     async flush(): Promise<void> {
-      settle();
+      tellDeletedInTurn();
       await outbox.flush();
       await photos.uploadAllLocalPhotos();
     },
@@ -364,7 +374,7 @@ export function createMomentsActions(deps: Deps) {
         services.momentsStore.start(),
         clearUpPhotos(),
         // Another device of the account may have deleted posts, and their readers must be told.
-        watch(store, ({ moments }) => moments.deleted, settle),
+        watch(store, ({ moments }) => moments.deleted, tellDeletedInTurn),
       ];
       return () => {
         for (const end of undo.reverse()) end();

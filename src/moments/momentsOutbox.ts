@@ -85,7 +85,7 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
     return to.filter(isLeft);
   }
 
-  async function pass() {
+  async function sendAll() {
     const heldUp = new Set<Did>();
     for await (const job of queue.oneByOne()) {
       if (!postman.isReady()) return;
@@ -95,7 +95,7 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
     if (heldUp.size) timer = setTimeout(flush, postman.pauseFor([...heldUp]));
   }
 
-  const flush = queue.createFlush(pass);
+  const flush = queue.createFlush(sendAll);
 
   /** Removes jobs about the entries with these names. The name of a post also matches all events about its likes and comments. */
   const drop = (names: readonly string[], isOver: (job: Job) => boolean) =>

@@ -70,14 +70,14 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   const me = () => store.get().myIdentity?.did ?? '';
   const getState = () => store.get().moments;
   /** The names of entries that the user is deleting at this moment. */
-  let leaving: readonly string[] = [];
+  let hiddenNames: readonly string[] = [];
   const known = () => {
     const all = deleted.load();
-    return leaving.length ? describeDeleted([...all.names, ...leaving]) : all;
+    return hiddenNames.length ? describeDeleted([...all.names, ...hiddenNames]) : all;
   };
-  const stand = (feed: Feed): Feed => withoutDeleted(feed, known(), me());
+  const withoutDeletedEntries = (feed: Feed): Feed => withoutDeleted(feed, known(), me());
   function show(feed: Feed): void {
-    const { posts, notices } = stand({
+    const { posts, notices } = withoutDeletedEntries({
       posts: newestPosts(feed.posts, me()),
       notices: newestNotices(feed.notices),
     });
@@ -85,18 +85,20 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   }
 
   /** Takes over what other tabs have stored. Returns true if this tab has changes that are missing there. */
-  function catchUp(): boolean {
+  function mergeStored(): boolean {
     const news = stored.news();
     if (!news) {
       const known = getState();
-      const feed = stand(known);
+      const feed = withoutDeletedEntries(known);
       if (feed !== known || known.deleted !== deleted.own()) show(feed);
       return feed !== known;
     }
     changes =
       news === 'cleared' ? [] : changes.filter(({ storedAt }) => now() - storedAt < OWN_CHANGES_CHECK_PERIOD_MS);
     const theirs = stored.load(me());
-    const feed = stand(changes.reduce((all, { id, change }) => (stored.isKnown(id) ? all : change(all)), theirs));
+    const feed = withoutDeletedEntries(
+      changes.reduce((all, { id, change }) => (stored.isKnown(id) ? all : change(all)), theirs),
+    );
     show(feed);
     return feed !== theirs;
   }
@@ -105,7 +107,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   function save(): boolean {
     clearTimeout(timer);
     timer = undefined;
-    catchUp();
+    mergeStored();
     const kept = stored.save(
       getState(),
       me(),
@@ -119,20 +121,20 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   }
 
   /** Shows a change without saving it. Returns false if there is nothing to save. */
-  function begin(change: FeedChange): boolean {
-    const wasBehind = catchUp();
-    const next = stand(change(getState()));
+  function applyWithoutSaving(change: FeedChange): boolean {
+    const wasBehind = mergeStored();
+    const next = withoutDeletedEntries(change(getState()));
     if (next === getState()) return wasBehind;
     changes.push({ id: randomHex(4), change, storedAt: Number.POSITIVE_INFINITY });
     show(next);
     return true;
   }
-  const apply = (change: FeedChange): boolean => begin(change) && save();
+  const apply = (change: FeedChange): boolean => applyWithoutSaving(change) && save();
 
   /** Marks entries as deleted, so that they stay hidden even if they arrive again. Returns false if none of them was here. */
-  function forget(names: readonly string[]): boolean {
+  function markDeleted(names: readonly string[]): boolean {
     deleted.add(names);
-    return catchUp();
+    return mergeStored();
   }
 
   /**
@@ -154,7 +156,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
      */
     start(): () => void {
       const loadProfile = () => store.set('moments', (old) => ({ ...old, profile: stored.loadProfile() }));
-      const follow = () => catchUp() && save();
+      const follow = () => mergeStored() && save();
       show(stored.load(me()));
       loadProfile();
       const leave = records.follow(() => {
@@ -196,7 +198,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       let hasRoom = true;
       if (me()) {
         updateProfile(next);
-        hasRoom = !begin(add) || save();
+        hasRoom = !applyWithoutSaving(add) || save();
         if (!hasRoom) apply(all(...news.map(removePost)));
       } else {
         stored.saveProfile(next);
@@ -227,15 +229,15 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     hide(ref: PostRef, word?: CommentRef): () => void {
       const post = findPost(getState().posts, ref);
       const name = deletedName(me(), ref, word);
-      leaving = [...leaving, name];
+      hiddenNames = [...hiddenNames, name];
       show(getState());
       return () => {
-        leaving = leaving.filter((one) => one !== name);
+        hiddenNames = hiddenNames.filter((one) => one !== name);
         if (post) apply(mergePost(post));
       };
     },
 
-    deletePost: (ref: PostRef): void => void (forget([deletedName(me(), ref)]) && save()),
+    deletePost: (ref: PostRef): void => void (markDeleted([deletedName(me(), ref)]) && save()),
     deletedAmong<P extends PostRef>(posts: readonly P[]): P[] {
       const { names } = deleted.load();
       return posts.filter((post) => names.has(deletedName(me(), post)));
@@ -247,7 +249,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       if (!post) return null;
       const given = post.likes.find((one) => sameDid(one.did, did));
       if (given) {
-        if (forget([deletedName(me(), ref, likeRef(did, given.createdAt))])) save();
+        if (markDeleted([deletedName(me(), ref, likeRef(did, given.createdAt))])) save();
         return { liked: false, like: given };
       }
       const endedAt = likesEndedAt(known(), me(), ref, did);
@@ -268,7 +270,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
 
     /** Deletes a comment or like under a post. */
     deleteCommentOrLike: (ref: PostRef, word: CommentRef): void =>
-      void (forget([deletedName(me(), ref, word)]) && save()),
+      void (markDeleted([deletedName(me(), ref, word)]) && save()),
 
     /** Replaces a photo that existed only on this device after it was uploaded. */
     replacePhoto: (ref: PostRef, cid: string, photo: MediaDescriptor): void =>
@@ -282,8 +284,8 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     /** Applies an event of a friend. Resolves when the change is stored. */
     applyRemoteEvent(event: MomentsEvent, receipt: Receipt): Promise<void> {
       const hasChanged = isDeletion(event)
-        ? forget(deletedBy(event, receipt, getState().posts))
-        : begin(remoteChange(event, receipt));
+        ? markDeleted(deletedBy(event, receipt, getState().posts))
+        : applyWithoutSaving(remoteChange(event, receipt));
       if (hasChanged) timer ??= setTimeout(save, FEED_SAVE_DELAY_MS);
       return new Promise((done) => {
         if (timer === undefined) done();

@@ -40,7 +40,7 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
 
   const me = () => store.get().myIdentity?.did ?? '';
 
-  async function tellNews(): Promise<void> {
+  async function passOnCollected(): Promise<void> {
     timer = undefined;
     lastAt = performance.now();
     const former = before;
@@ -66,7 +66,7 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
   }
 
   /** The event that tells others about a deleted like or comment. Null if the post does not have it. */
-  function goneBy(event: MomentsEvent, by: Did, post: MomentPost) {
+  function deletionFor(event: MomentsEvent, by: Did, post: MomentPost) {
     const like = post.likes.find(({ did }) => sameDid(did, by));
     if (like && event.action === 'like' && !event.liked) {
       const named = { postId: post.id, likeAuthorDid: by, likedAt: like.createdAt };
@@ -88,7 +88,7 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
     async passOnDeletion(event: MomentsEvent, by: Did): Promise<void> {
       if (!('postId' in event)) return;
       const post = findPost(store.get().moments.posts, { id: event.postId, authorDid: me() });
-      const gone = post && maySee(post, by) && goneBy(event, by, post);
+      const gone = post && maySee(post, by) && deletionFor(event, by, post);
       if (!gone) return;
       const told: NewMomentsEvent = gone.told;
       const words = [deletedName(me(), post, gone.word)];
@@ -110,7 +110,7 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
       before = [...before.filter((one) => !isPost(post)(one)), { ...post, likes, comments }];
       const wait = Math.max(COMMENT_FORWARD_DELAY_MS, lastAt + COMMENT_FORWARD_INTERVAL_MS - performance.now());
       timer ??= setTimeout(
-        () => void tellNews().catch((error) => console.warn('[Moments] not passed on', error)),
+        () => void passOnCollected().catch((error) => console.warn('[Moments] not passed on', error)),
         wait,
       );
     },

@@ -32,18 +32,18 @@ export type Sender = {
  */
 export type Receipt = { sender: Sender; me: Did; at: number };
 
-const notLater = <T extends { createdAt: number }>(one: T, at: number): T =>
+const withTimeAtMost = <T extends { createdAt: number }>(one: T, at: number): T =>
   one.createdAt > at ? { ...one, createdAt: at } : one;
 
 const fromSender = (post: MomentPost, { sender, at }: Receipt): MomentPost =>
-  notLater(
+  withTimeAtMost(
     {
       ...post,
       authorDid: sender.did,
       authorName: sender.name || post.authorName,
       authorAvatar: sender.avatar ?? post.authorAvatar,
-      likes: post.likes.map((one) => notLater(one, at)),
-      comments: post.comments.map((one) => notLater(one, at)),
+      likes: post.likes.map((one) => withTimeAtMost(one, at)),
+      comments: post.comments.map((one) => withTimeAtMost(one, at)),
     },
     at,
   );
@@ -102,7 +102,7 @@ function takeLike(event: EventOf<'like'>, receipt: Receipt): FeedChange {
 
 function takeComment(event: EventOf<'comment'>, receipt: Receipt): FeedChange {
   const { sender, me, at } = receipt;
-  const comment: MomentComment = notLater(
+  const comment: MomentComment = withTimeAtMost(
     { ...event.comment, authorDid: sender.did, authorName: sender.name || event.comment.authorName },
     at,
   );
@@ -121,7 +121,7 @@ function takeComment(event: EventOf<'comment'>, receipt: Receipt): FeedChange {
  * Finds the comment that a person deletes. They can delete their own comments, and all comments under their own post. If the event does not
  * name the comment's author, their own comment is preferred.
  */
-function wordDeletedBy({ commentId: id, commentAuthorDid }: EventOf<'del_comment'>, did: Did, post: MomentPost) {
+function commentDeletedBy({ commentId: id, commentAuthorDid }: EventOf<'del_comment'>, did: Did, post: MomentPost) {
   const own = { id, authorDid: did };
   if (!sameDid(post.authorDid, did)) return own;
   if (commentAuthorDid) return { id, authorDid: commentAuthorDid };
@@ -141,7 +141,7 @@ export function deletedBy(event: Deletion, receipt: Receipt, posts: readonly Mom
   return posts.filter(isMeant(event, receipt)).flatMap((post) => {
     const like = post.likes.find(({ did }) => sameDid(did, sender.did));
     const word =
-      event.action === 'like' ? like && likeRef(like.did, like.createdAt) : wordDeletedBy(event, sender.did, post);
+      event.action === 'like' ? like && likeRef(like.did, like.createdAt) : commentDeletedBy(event, sender.did, post);
     return word ? [deletedName(me, post, word)] : [];
   });
 }

@@ -59,7 +59,7 @@ async function restart(person: Person, disk = person.user.disk): Promise<void> {
 
 /** Moves to a new phone after everything from the old one was sent. */
 async function moveToNewPhone(person: Person, chance: Chance): Promise<void> {
-  await beQuiet(person);
+  await finishSending(person);
   syncAccount(person);
   person.hasMoved = true;
   person.disk = createMomentsDisk();
@@ -71,7 +71,7 @@ async function moveToNewPhone(person: Person, chance: Chance): Promise<void> {
   setTimeout(syncAccount, chance.below(500), person);
 }
 
-async function beQuiet({ user, disk }: Person): Promise<void> {
+async function finishSending({ user, disk }: Person): Promise<void> {
   goOnline(user);
   await user.services.session!.gateway.waitForAuth(30_000);
   await eventually(async () => {
@@ -134,7 +134,7 @@ const RANDOM_ACTIONS: readonly [weight: number, name: string, act: Act][] = [
 ];
 const WEIGHTED_ACTIONS = RANDOM_ACTIONS.flatMap((one) => Array.from({ length: one[0] }, () => one));
 
-const wordsUnder = (post?: MomentPost): string[] =>
+const contentOf = (post?: MomentPost): string[] =>
   post ? [...post.comments.map(({ text }) => text), ...post.likes.map(({ did }) => did), post.text].sort() : [];
 
 async function everythingOn({ user, disk }: Person): Promise<string> {
@@ -164,7 +164,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     if (chance.below(3) || name === RESTARTS || name === MOVES) await acting;
     await new Promise((then) => setTimeout(then, chance.below(2) ? 0 : chance.below(200)));
   }
-  for (const person of persons) await beQuiet(person);
+  for (const person of persons) await finishSending(person);
   for (const person of persons) syncAccount(person);
 
   await eventually(async () => {
@@ -176,9 +176,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
       for (const words of world.gone) expect(everything.includes(`"${words}"`), `${name} has ${words}`).toBe(false);
       for (const author of persons)
         for (const post of postsOf(author).filter(isOf(author.user.did))) {
-          const [theirs, all] = [person, author].map((one) =>
-            wordsUnder(postsOf(one).find(({ id }) => id === post.id)),
-          );
+          const [theirs, all] = [person, author].map((one) => contentOf(postsOf(one).find(({ id }) => id === post.id)));
           // A backup lacks comments and likes that were added after it.
           const expected = author.hasMoved ? expect.arrayContaining(all!) : all;
           expect(theirs, `${name} sees ${post.text} of ${author.user.name}`).toEqual(expected);

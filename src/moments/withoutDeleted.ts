@@ -28,7 +28,7 @@ const hasComment = ({ comments }: MomentPost, did: Did, noticeId: string) =>
 /** `deleted` lists what the user and other authors have deleted. Returns the same feed if nothing has to go. */
 export function withoutDeleted(feed: Feed, deleted: Deleted, me: Did): Feed {
   const { names, thinned } = deleted;
-  const withoutWords = (post: MomentPost): MomentPost => {
+  const withoutDeletedCommentsAndLikes = (post: MomentPost): MomentPost => {
     if (!thinned.has(deletedName(me, post))) return post;
     const comments = filtered(post.comments, (one) => !names.has(deletedName(me, post, one)));
     const likes = filtered(post.likes, (one) => one.createdAt > (likesEndedAt(deleted, me, post, one.did) ?? -1));
@@ -36,7 +36,7 @@ export function withoutDeleted(feed: Feed, deleted: Deleted, me: Did): Feed {
     return { ...post, comments: [...comments], likes: [...likes] };
   };
   let posts = filtered(feed.posts, (post) => !names.has(deletedName(me, post)));
-  const thinner = posts.map(withoutWords);
+  const thinner = posts.map(withoutDeletedCommentsAndLikes);
   if (thinner.some((post, i) => post !== posts[i])) posts = thinner;
   const notices = filtered(feed.notices, (notice) => hasSubject(notice, { posts }));
   return posts === feed.posts && notices === feed.notices ? feed : { posts, notices };

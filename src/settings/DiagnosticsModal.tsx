@@ -11,7 +11,7 @@ import { generateDiagnosticReport, getSystemSummary } from './diagnosticReport';
 const MAX_SHOWN_EVENTS = 15;
 const COPIED_ICON_DURATION_MS = 2_000;
 
-const look = () => ({
+const readDiagnostics = () => ({
   metrics: quorTelemetry.getMetrics(),
   events: quorTelemetry.getLogs(),
   summary: getSystemSummary(),
@@ -19,8 +19,8 @@ const look = () => ({
 
 /** Reads the diagnostics again after each new event, but at most once per frame, because many errors can occur at once. */
 function useDiagnostics() {
-  const [now, setNow] = useState(look);
-  const refresh = useCallback(() => setNow(look()), []);
+  const [now, setNow] = useState(readDiagnostics);
+  const refresh = useCallback(() => setNow(readDiagnostics()), []);
   useEffect(() => {
     let frame = 0;
     const stop = quorTelemetry.subscribe(() => {

@@ -40,7 +40,7 @@ function ChooseGateway() {
   // The answer is hidden when the app's language changes, because it was written in the former one.
   const { health, message } = answer?.locale === locale ? answer : {};
 
-  const say = (message: string) => setAnswer((former) => ({ ...former, locale, message }));
+  const showMessage = (message: string) => setAnswer((former) => ({ ...former, locale, message }));
 
   function type(address: string) {
     setTyped(address);
@@ -49,7 +49,7 @@ function ChooseGateway() {
   }
 
   /** Asks the user if messages are still waiting to be sent. They would go to the other gateway, where their recipients may not be. */
-  async function mayLeave(): Promise<boolean> {
+  async function confirmSwitch(): Promise<boolean> {
     const list = await unheard.list();
     const question = {
       title: t('privateGateway.waitingTitle'),
@@ -61,15 +61,15 @@ function ChooseGateway() {
   }
 
   function reload(message: string) {
-    say(message);
+    showMessage(message);
     setBusy('leaving');
     // Reloading the page connects everything to the new gateway.
     setTimeout(() => location.reload(), PAGE_RELOAD_DELAY_MS);
   }
 
-  async function look(why: 'probe' | 'save'): Promise<GatewayHealth> {
+  async function testAddress(why: 'probe' | 'save'): Promise<GatewayHealth> {
     setBusy(why);
-    say('');
+    showMessage('');
     const health = await probeGatewayHealth(typed);
     setAnswer({ locale, health });
     setBusy(null);
@@ -78,26 +78,26 @@ function ChooseGateway() {
 
   function probe() {
     Haptics.light();
-    void look('probe');
+    void testAddress('probe');
   }
 
   async function save() {
     Haptics.medium();
-    const { ok, origin, error } = await look('save');
+    const { ok, origin, error } = await testAddress('save');
     if (!ok || !origin)
-      return say(t('privateGateway.connectFailed', { why: error ?? t('privateGateway.checkAddress') }));
-    if (!(await mayLeave())) return;
+      return showMessage(t('privateGateway.connectFailed', { why: error ?? t('privateGateway.checkAddress') }));
+    if (!(await confirmSwitch())) return;
     try {
       setCustomGatewayOrigin(origin);
     } catch (failure) {
-      return say(errorMessageFor(failure, 'profile.saveFail'));
+      return showMessage(errorMessageFor(failure, 'profile.saveFail'));
     }
     reload(t('privateGateway.saved'));
   }
 
   async function restore() {
     Haptics.light();
-    if (!(await mayLeave())) return;
+    if (!(await confirmSwitch())) return;
     clearCustomGatewayOrigin();
     type(resolveHttpBase());
     reload(t('privateGateway.restored'));

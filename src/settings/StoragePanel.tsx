@@ -21,14 +21,14 @@ const STORAGE_WARNINGS = [
 const size = ({ count, bytes }: Freed) => ({ n: count, bytes: formatBytes(bytes) });
 const levelOf = (ratio: number) => STORAGE_WARNINGS.find(({ from }) => ratio >= from);
 
-type Look = { estimate: StorageEstimate; kept: Freed; old: Freed; isPersisted: boolean };
+type StorageState = { estimate: StorageEstimate; kept: Freed; old: Freed; isPersisted: boolean };
 
 /** Shows how much storage the app uses, and lets the user free some of it. */
 export function StoragePanel() {
   const t = useT();
   const { mediaCache, overlays, toast } = useServices();
   const isDiskFull = useApp((state) => state.isDiskFull);
-  const [now, setNow] = useState<Look>();
+  const [now, setNow] = useState<StorageState>();
   const [notice, setNotice] = useState<{ how: 'cleaned' | 'autoCleaned'; freed: Freed; left?: Freed }>();
   const [isCleaning, setCleaning] = useState(false);
 

@@ -12,7 +12,7 @@ export type SystemSummary = {
 };
 
 /** Properties that only some browsers have. */
-type Told = {
+type OptionalProperties = {
   userAgentData?: { platform?: string };
   deviceMemory?: number;
   connection?: { effectiveType?: string; type?: string };
@@ -20,7 +20,7 @@ type Told = {
 };
 
 export function getSystemSummary(): SystemSummary {
-  const { userAgentData, deviceMemory, connection, standalone } = navigator as Told;
+  const { userAgentData, deviceMemory, connection, standalone } = navigator as OptionalProperties;
   return {
     osPlatform: userAgentData?.platform || navigator.platform || 'Unknown',
     hardwareConcurrency: navigator.hardwareConcurrency || 1,

@@ -28,13 +28,13 @@ function isRetired(key: string, { retiredAssistantKey }: Retired): boolean {
 export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
   const { subtle } = crypto;
 
-  async function seal(key: string) {
+  async function encryptKey(key: string) {
     const wrapKey = await generateWrapKey(subtle);
     return { wrapKey, sealed: await encryptRecord(subtle, wrapKey, key) };
   }
 
   async function encryptOldKey(plain: string): Promise<void> {
-    const record = await seal(plain.trim());
+    const record = await encryptKey(plain.trim());
     // Signing out clears local storage first and then the database. So the key is only stored if it is still in local storage, or it would
     // remain.
     await kv.update(ENCRYPTED_KEY_RECORD, () => (readLocal(AI_API_KEY_STORAGE_KEY) === plain ? record : undefined));
@@ -89,7 +89,7 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
       await runLegacyKeyCleanup();
       if (!key.trim()) return clearApiKey();
       try {
-        await kv.put(ENCRYPTED_KEY_RECORD, await seal(key.trim()));
+        await kv.put(ENCRYPTED_KEY_RECORD, await encryptKey(key.trim()));
         removeLocal(AI_API_KEY_STORAGE_KEY);
       } catch {
         // The caller reads the key again to find out whether it was stored.

@@ -53,7 +53,7 @@ export function createAdaptiveVideoController({
     );
   }
 
-  function judge(): [NetworkQuality, kbps: number] {
+  function rateConnection(): [NetworkQuality, kbps: number] {
     if (smoothedRtt > 380 || smoothedLoss > 0.08) return ['poor', config.poorVideoKbps];
     if (smoothedRtt > 180 || smoothedLoss > 0.03) return ['moderate', config.moderateVideoKbps];
     return ['good', config.maxVideoKbps];
@@ -84,7 +84,7 @@ export function createAdaptiveVideoController({
         smoothedLoss = 0.6 * smoothedLoss + (0.4 * lost) / (sent + lost);
       }
       last = now;
-      const [quality, videoBitrateTargetKbps] = judge();
+      const [quality, videoBitrateTargetKbps] = rateConnection();
       await applyVideoSenderLimits(videoBitrateTargetKbps);
       const sample = {
         rttMs: Math.round(smoothedRtt),

@@ -13,8 +13,8 @@ export type LinkState = 'connected' | 'unstable' | 'disconnected' | 'failed';
 
 export type PeerLinkOptions = {
   iceServers: readonly RTCIceServer[];
-  /** If both sides send an offer at the same moment, the side with `yields` withdraws its own. Exactly one side must have it. */
-  yields: boolean;
+  /** If both sides send an offer at the same moment, the side with this flag withdraws its own. It must be set on exactly one side. */
+  withdrawsCrossingOffer: boolean;
   /** Reserves room for this side's video from the start, so that the user can show a picture later without a new offer. */
   sendsVideo?: boolean;
   videoLimits?: VideoLimits;
@@ -35,11 +35,11 @@ type SendDescription = (sdp: string) => void;
 export type PeerLink = ReturnType<typeof createPeerLink>;
 
 export function createPeerLink(options: PeerLinkOptions) {
-  const { yields, sendsVideo = false, onCandidate, onRemoteStream, onState } = options;
+  const { withdrawsCrossingOffer, sendsVideo = false, onCandidate, onRemoteStream, onState } = options;
   const pc = createPeerConnection(options.iceServers);
   const remoteEnd = createRemoteEnd(pc);
   const video = createAdaptiveVideoController({ ...options.videoLimits, onQualityChange: options.onQuality });
-  const turn = createQueue();
+  const queue = createQueue();
   let end = () => {};
   const closed = new Promise<void>((done) => {
     end = done;
@@ -47,16 +47,16 @@ export function createPeerLink(options: PeerLinkOptions) {
   /**
    * Runs a job after the earlier ones. A closed connection never settles its pending calls, so closing it resolves them with `ifClosed`.
    */
-  const next = <T>(job: () => Promise<T>, ifClosed: T): Promise<T> =>
-    turn(() => Promise.race([job(), closed.then(() => ifClosed)]));
+  const enqueue = <T>(job: () => Promise<T>, ifClosed: T): Promise<T> =>
+    queue(() => Promise.race([job(), closed.then(() => ifClosed)]));
   const remoteTracks: MediaStreamTrack[] = [];
   /** Candidates of this side that wait until the description to which they belong was sent. */
-  let held: RTCIceCandidateInit[] | null = [];
+  let waitingCandidates: RTCIceCandidateInit[] | null = [];
   let isSilenced = false;
 
   pc.onicecandidate = ({ candidate }) => {
     if (!candidate) return;
-    if (held) held.push(candidate.toJSON());
+    if (waitingCandidates) waitingCandidates.push(candidate.toJSON());
     else onCandidate(candidate.toJSON());
   };
   pc.ontrack = ({ track }) => {
@@ -86,15 +86,15 @@ export function createPeerLink(options: PeerLinkOptions) {
       onState('connected');
   };
 
-  const pictureLines = () => pc.getTransceivers().filter(({ receiver }) => receiver.track.kind === 'video');
+  const videoTransceivers = () => pc.getTransceivers().filter(({ receiver }) => receiver.track.kind === 'video');
 
-  async function describe(create: () => Promise<RTCSessionDescriptionInit>, send: SendDescription) {
-    held ??= [];
+  async function sendLocalDescription(create: () => Promise<RTCSessionDescriptionInit>, send: SendDescription) {
+    waitingCandidates ??= [];
     try {
       send(await setMungedLocalDescription(pc, await create(), mungeOpusSdp));
     } finally {
-      const ready = held ?? [];
-      held = null;
+      const ready = waitingCandidates ?? [];
+      waitingCandidates = null;
       ready.forEach(onCandidate);
     }
   }
@@ -109,38 +109,39 @@ export function createPeerLink(options: PeerLinkOptions) {
 
     /** With `iceRestart`, the devices look for a new connection, for example after a change of network. */
     offer: (send: SendDescription, { iceRestart = false } = {}): Promise<void> =>
-      next(async () => {
-        if (!pictureLines().length) pc.addTransceiver('video', { direction: sendsVideo ? 'sendrecv' : 'recvonly' });
-        await describe(() => pc.createOffer({ iceRestart }), send);
+      enqueue(async () => {
+        if (!videoTransceivers().length)
+          pc.addTransceiver('video', { direction: sendsVideo ? 'sendrecv' : 'recvonly' });
+        await sendLocalDescription(() => pc.createOffer({ iceRestart }), send);
       }, undefined),
 
     /** Answers an offer. Resolves to false if this side sent an offer at the same moment, which counts instead. */
     takeOffer: (sdp: string, send: SendDescription): Promise<boolean> =>
-      next(async () => {
+      enqueue(async () => {
         if (pc.signalingState === 'have-local-offer') {
-          if (!yields) return false;
+          if (!withdrawsCrossingOffer) return false;
           await pc.setLocalDescription({ type: 'rollback' });
         }
         await remoteEnd.describe({ type: 'offer', sdp });
-        if (sendsVideo) for (const line of pictureLines()) line.direction = 'sendrecv';
-        await describe(() => pc.createAnswer(), send);
+        if (sendsVideo) for (const line of videoTransceivers()) line.direction = 'sendrecv';
+        await sendLocalDescription(() => pc.createAnswer(), send);
         return true;
       }, false),
 
     /** Resolves to false if this side was not waiting for an answer. */
     takeAnswer: (sdp: string): Promise<boolean> =>
-      next(async () => {
+      enqueue(async () => {
         if (pc.signalingState !== 'have-local-offer') return false;
         await remoteEnd.describe({ type: 'answer', sdp });
         return true;
       }, false),
 
     addCandidate: (candidate: RTCIceCandidateInit): Promise<void> =>
-      next(() => remoteEnd.addCandidate(candidate), undefined),
+      enqueue(() => remoteEnd.addCandidate(candidate), undefined),
 
     /** Replaces the video that this side sends. Null stops it. */
     async sendPicture(track: MediaStreamTrack | null): Promise<void> {
-      if (pc.signalingState !== 'closed') await pictureLines()[0]?.sender.replaceTrack(track);
+      if (pc.signalingState !== 'closed') await videoTransceivers()[0]?.sender.replaceTrack(track);
     },
 
     /** Mutes the other side while the connection is disturbed, because chopped sound is worse than silence. */
@@ -152,7 +153,7 @@ export function createPeerLink(options: PeerLinkOptions) {
     isConnected: (): boolean => pc.connectionState === 'connected',
     /** The fingerprints of both certificates, once the connection is established. Null if it was closed. */
     fingerprints: () =>
-      next(async () => ({ local: sdpFingerprint(pc.localDescription?.sdp), remote: remoteFingerprint(pc) }), null),
+      enqueue(async () => ({ local: sdpFingerprint(pc.localDescription?.sdp), remote: remoteFingerprint(pc) }), null),
     getStats: (): Promise<RTCStatsReport> => pc.getStats(),
 
     close(): void {

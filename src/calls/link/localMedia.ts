@@ -15,13 +15,13 @@ type Options = {
 export function createLocalMedia({ signal, sendPicture, onLocalStream, onScreenShareEnded }: Options) {
   let local: MediaStream | null = null;
   let screen: Awaited<ReturnType<typeof acquireScreen>> | null = null;
-  let choosing: Promise<void> | null = null;
+  let pendingScreenChoice: Promise<void> | null = null;
   /** What the user chose by the buttons. Also applies to a microphone or camera that is opened later. */
-  const wishes = { muted: false, camOff: false };
+  const userChoices = { muted: false, camOff: false };
 
-  function applyWishes() {
-    for (const track of local?.getAudioTracks() ?? []) track.enabled = !wishes.muted;
-    for (const track of local?.getVideoTracks() ?? []) track.enabled = !wishes.camOff;
+  function applyUserChoices() {
+    for (const track of local?.getAudioTracks() ?? []) track.enabled = !userChoices.muted;
+    for (const track of local?.getVideoTracks() ?? []) track.enabled = !userChoices.camOff;
   }
 
   /** The stream that the others get: the microphone, and the shared screen or the camera. */
@@ -63,30 +63,30 @@ export function createLocalMedia({ signal, sendPicture, onLocalStream, onScreenS
   return {
     async startLocal(mode: CallMode, options: { autoGainControl?: boolean } = {}): Promise<MediaStream> {
       local = await acquireCallMedia(mode, { ...options, signal });
-      applyWishes();
+      applyUserChoices();
       return local;
     },
 
     outgoing,
 
     setMuted(muted: boolean): void {
-      wishes.muted = muted;
-      applyWishes();
+      userChoices.muted = muted;
+      applyUserChoices();
     },
 
     /** Turns the camera off or on. A shared screen is not affected. */
     setCamOff(off: boolean): void {
-      wishes.camOff = off;
-      applyWishes();
+      userChoices.camOff = off;
+      applyUserChoices();
     },
 
     /** Starts to share the screen. If the browser is still asking the user which one, a second request has no effect. */
     startScreenShare(): Promise<void> {
       if (screen) return Promise.resolve();
-      choosing ??= shareScreen().finally(() => {
-        choosing = null;
+      pendingScreenChoice ??= shareScreen().finally(() => {
+        pendingScreenChoice = null;
       });
-      return choosing;
+      return pendingScreenChoice;
     },
     stopScreenShare,
   };

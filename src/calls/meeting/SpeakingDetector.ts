@@ -14,7 +14,7 @@ export function createSpeakingDetector(onChange: Listener, threshold = SPEAKING_
   let consecutiveLoudCount = 0;
   let consecutiveQuietCount = 0;
 
-  function take(level: number) {
+  function addSample(level: number) {
     const isLoud = level > threshold;
     consecutiveLoudCount = isLoud ? consecutiveLoudCount + 1 : 0;
     consecutiveQuietCount = isLoud ? 0 : consecutiveQuietCount + 1;
@@ -53,7 +53,7 @@ export function createSpeakingDetector(onChange: Listener, threshold = SPEAKING_
       timer = setInterval(() => {
         analyser.getByteTimeDomainData(samples);
         const squares = samples.reduce((sum, byte) => sum + ((byte - 128) / 128) ** 2, 0);
-        take(Math.sqrt(squares / samples.length));
+        addSample(Math.sqrt(squares / samples.length));
       }, VOLUME_SAMPLE_INTERVAL_MS);
     },
     detach,

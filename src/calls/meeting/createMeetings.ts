@@ -87,7 +87,8 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
   /** A failed connection, for example after a change of network, is replaced. Only one of the two participants offers the new one. */
   async function reconnect(meeting: Meeting, did: Did): Promise<void> {
     if (normalizeDid(me()) > normalizeDid(did)) return;
-    const offer = async () => meeting.session?.createOfferForPeer(did, (sdp) => meeting.describeTo(did, 'offer', sdp));
+    const offer = async () =>
+      meeting.session?.createOfferForPeer(did, (sdp) => meeting.sendDescription(did, 'offer', sdp));
     await meeting.inTurnOf(did, offer).catch(() => undefined);
   }
 

@@ -64,7 +64,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
     const link = createPeerLink({
       iceServers,
       // Each offer gets its own connection, so two offers never meet in one.
-      yields: false,
+      withdrawsCrossingOffer: false,
       sendsVideo: true,
       videoLimits: MEETING_VIDEO_LIMITS,
       onCandidate: (candidate) => onLocalIce(did, candidate),

@@ -34,22 +34,22 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
   const toGroup = createQueue();
   const inTurnOf = createQueues();
   /** For each participant, the time of the signal that began the current connection. Earlier signals belong to a former connection. */
-  const since = new Map<Did, number>();
+  const connectionBeganAt = new Map<Did, number>();
   /** For each participant, the local times of the last connections, and the time of their last "join" signal. */
   const connectedAt = new Map<Did, readonly number[]>();
   const joinedAt = new Map<Did, number>();
   let lastStamp = 0;
 
   /** Each signal gets a later time than the one before, so that the others can tell to which connection it belongs. */
-  function stamp(): number {
+  function nextTimestamp(): number {
     lastStamp = Math.max(lastStamp + 1, now());
     return lastStamp;
   }
 
-  function write(action: Action, about: MeetingBanner, more: Partial<MeetingSignal>): string {
+  function encodeSignal(action: Action, about: MeetingBanner, more: Partial<MeetingSignal>): string {
     const { meetingId, groupId, mode, hostDid } = about;
     const senderName = store.get().myIdentity?.nickname || translate('common.me');
-    const standard = { meetingId, groupId, mode, hostDid, senderDid: myDid, senderName, ts: stamp() };
+    const standard = { meetingId, groupId, mode, hostDid, senderDid: myDid, senderName, ts: nextTimestamp() };
     return encodeGroupMeetingControl({ action, ...standard, ...more });
   }
 
@@ -63,14 +63,15 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
     tellGroup(action: Action, more: More = {}): Promise<void> {
       const { about } = meeting;
       // A retried signal keeps its first time. So a late "leave" does not remove a user who has rejoined since.
-      const text = write(action, about, more);
+      const text = encodeSignal(action, about, more);
       const isFinal = action === 'leave' || action === 'end';
       const until = now() + LEAVE_SIGNAL_RETRY_LIMIT_MS;
       if (action === 'leave') storeLeaveSignal(myDid, about.groupId, text);
       else forgetLeaveSignal(about.groupId);
-      const isTrue = () => store.get().myIdentity?.did === myDid && (isFinal ? now() < until : !end.signal.aborted);
+      const isStillValid = () =>
+        store.get().myIdentity?.did === myDid && (isFinal ? now() < until : !end.signal.aborted);
       return toGroup(async () => {
-        while (isTrue()) {
+        while (isStillValid()) {
           const isSent = await services.groupKeys.sendGroupMeta(about.groupId, text).catch(() => false);
           if (isSent && action === 'leave') forgetLeaveSignal(about.groupId);
           if (isSent) return;
@@ -81,12 +82,12 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
 
     /** Sends signals to one participant in order. Without a connection to the gateway, they are sent after the next login. */
     tellPeer(did: Did, action: Action, more: Pick<MeetingSignal, 'sdp' | 'candidate' | 'isSharingScreen'>): void {
-      const text = write(action, meeting.about, { targetDid: did, ...more });
+      const text = encodeSignal(action, meeting.about, { targetDid: did, ...more });
       void inTurnOf(`out ${normalizeDid(did)}`, () => services.sendControl(did, text));
     },
 
     /** Sends a connection offer or answer to one participant. */
-    describeTo(did: Did, action: 'offer' | 'answer', sdp: string): void {
+    sendDescription(did: Did, action: 'offer' | 'answer', sdp: string): void {
       meeting.tellPeer(did, action, { sdp });
       // A newcomer did not get the signal that the user shares their screen.
       if (store.get().meetingUi?.isScreenSharing) meeting.tellPeer(did, 'screen_share', { isSharingScreen: true });
@@ -99,7 +100,7 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
      * Waits if this participant has connected too often in a short time. Of the "join" signals that arrive meanwhile, only the last one
      * counts.
      */
-    async untilConnectable(did: Did): Promise<void> {
+    async waitForConnectionLimit(did: Did): Promise<void> {
       const [first = 0, ...others] = connectedAt.get(normalizeDid(did)) ?? [];
       const wait = first + CONNECTION_LIMIT_WINDOW_MS - performance.now();
       if (others.length === MAX_CONNECTIONS_PER_MEMBER - 1 && wait > 0)
@@ -109,11 +110,12 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
       void joinedAt.set(normalizeDid(did), Math.max(ts, joinedAt.get(normalizeDid(did)) ?? ts)),
     hasJoinedSince: (did: Did, ts: number): boolean => ts < (joinedAt.get(normalizeDid(did)) ?? ts),
 
-    isOld: (did: Did, ts: number): boolean => ts < (since.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY),
+    isOld: (did: Did, ts: number): boolean =>
+      ts < (connectionBeganAt.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY),
     /** Notes that a new connection to this participant begins. Returns false for a signal that is not newer than the last one. */
-    beginAnew(did: Did, ts: number): boolean {
-      if (ts <= (since.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY)) return false;
-      since.set(normalizeDid(did), ts);
+    noteNewConnection(did: Did, ts: number): boolean {
+      if (ts <= (connectionBeganAt.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY)) return false;
+      connectionBeganAt.set(normalizeDid(did), ts);
       const former = connectedAt.get(normalizeDid(did)) ?? [];
       connectedAt.set(normalizeDid(did), [...former, performance.now()].slice(-MAX_CONNECTIONS_PER_MEMBER));
       return true;

@@ -48,7 +48,7 @@ export function createMeetingSignals(
 
   const nameOf = (did: Did, given?: string) => nameFromSignal(store.get(), did, given);
 
-  function takeStart(signal: MeetingSignal, { senderDid, relayedAt }: MeetingArrival) {
+  function handleStart(signal: MeetingSignal, { senderDid, relayedAt }: MeetingArrival) {
     const groupId = normalizeDid(signal.groupId);
     const { meetingId, mode, participants = [senderDid] } = signal;
     // Signals can overtake each other while one waits for a group key, so "end" may arrive before "start".
@@ -63,7 +63,7 @@ export function createMeetingSignals(
     const meeting = current();
     const isAnother = meeting?.about.groupId === groupId && meeting.about.meetingId !== meetingId;
     if (isAnother && now() - relayedAt < MAX_MEETING_START_SIGNAL_AGE_MS)
-      takeInTurn(meeting, { ...signal, action: 'join' });
+      enqueueParticipantSignal(meeting, { ...signal, action: 'join' });
   }
 
   /**
@@ -89,7 +89,7 @@ export function createMeetingSignals(
     if (known?.meetingId !== meetingId) tellOf(banner);
   }
 
-  function takeEnd(signal: MeetingSignal, senderDid: Did): void {
+  function handleEnd(signal: MeetingSignal, senderDid: Did): void {
     const { meetingId, groupId, ts } = signal;
     dropOldest(ended.add(endOf(meetingId, senderDid)));
     banners.removeWhere((banner) => banner.meetingId === meetingId && sameDid(banner.hostDid, senderDid));
@@ -99,11 +99,11 @@ export function createMeetingSignals(
     // Compares times instead of meeting ids, because a host who reloaded the page may have started again under a new id. Both times are
     // from the host's clock.
     if (sameDid(hostDid, senderDid) && ts >= startedAt) tearDown(meeting);
-    else takeInTurn(meeting, { ...signal, action: 'leave' });
+    else enqueueParticipantSignal(meeting, { ...signal, action: 'leave' });
   }
 
   /** After the host has left, "leave" signals are the only source for the number of participants. */
-  function takeLeave({ groupId, participants }: MeetingSignal): void {
+  function handleLeave({ groupId, participants }: MeetingSignal): void {
     const banner = banners.get(groupId);
     if (!participants || !banner) return;
     const isHere = sameDid(current()?.about.groupId, groupId);
@@ -112,7 +112,7 @@ export function createMeetingSignals(
   }
 
   /** Adds the sender to the participants. Returns false if the meeting is full. */
-  function list(meeting: Meeting, { senderDid, senderName, action, mode }: MeetingSignal): boolean {
+  function addParticipant(meeting: Meeting, { senderDid, senderName, action, mode }: MeetingSignal): boolean {
     const others = store.get().meetingUi!.participants.filter(({ did }) => !sameDid(did, senderDid));
     if (others.length > MAX_MEETING_REMOTE_PEERS) {
       const what = action === 'join' ? 'newcomer join' : 'incoming offer';
@@ -133,18 +133,18 @@ export function createMeetingSignals(
     return true;
   }
 
-  async function takeFromParticipant(meeting: Meeting, signal: MeetingSignal): Promise<void> {
+  async function handleParticipantSignal(meeting: Meeting, signal: MeetingSignal): Promise<void> {
     const { action, senderDid, targetDid, sdp, candidate, ts } = signal;
-    if (action === 'join' || action === 'offer') await meeting.untilConnectable(senderDid);
+    if (action === 'join' || action === 'offer') await meeting.waitForConnectionLimit(senderDid);
     const { session } = meeting;
     // The meeting may have ended meanwhile, or the user's microphone is not open yet.
     if (!session || meeting !== current() || !store.get().meetingUi || meeting.isOld(senderDid, ts)) return;
     if (action === 'join' && meeting.hasJoinedSince(senderDid, ts)) return;
     if (action === 'join') {
-      if (meeting.beginAnew(senderDid, ts) && list(meeting, signal))
-        await session.createOfferForPeer(senderDid, (sdp) => meeting.describeTo(senderDid, 'offer', sdp));
+      if (meeting.noteNewConnection(senderDid, ts) && addParticipant(meeting, signal))
+        await session.createOfferForPeer(senderDid, (sdp) => meeting.sendDescription(senderDid, 'offer', sdp));
     } else if (action === 'leave') {
-      meeting.beginAnew(senderDid, ts);
+      meeting.noteNewConnection(senderDid, ts);
       removeParticipant(meeting, senderDid);
     } else if (action === 'screen_share') {
       change(meeting, (old) => {
@@ -154,19 +154,23 @@ export function createMeetingSignals(
       });
     } else if (targetDid && !sameDid(targetDid, me())) return;
     else if (action === 'offer' && sdp) {
-      if (session.takesOfferFrom(senderDid) && meeting.beginAnew(senderDid, ts) && list(meeting, signal))
-        await session.acceptOfferFromPeer(senderDid, sdp, (sdp) => meeting.describeTo(senderDid, 'answer', sdp));
+      if (
+        session.takesOfferFrom(senderDid) &&
+        meeting.noteNewConnection(senderDid, ts) &&
+        addParticipant(meeting, signal)
+      )
+        await session.acceptOfferFromPeer(senderDid, sdp, (sdp) => meeting.sendDescription(senderDid, 'answer', sdp));
     } else if (action === 'answer' && sdp) await session.applyAnswerFromPeer(senderDid, sdp);
     else if (action === 'ice' && candidate) await session.addIceForPeer(senderDid, candidate);
   }
 
-  function takeInTurn(meeting: Meeting, signal: MeetingSignal): void {
+  function enqueueParticipantSignal(meeting: Meeting, signal: MeetingSignal): void {
     const { senderDid, action, ts } = signal;
     // No connection to blocked people, because it would show them this device's network address.
     if (isBlocked(store.get().blockedPeers, senderDid)) return;
     if (action === 'join') meeting.noteJoin(senderDid, ts);
     void meeting
-      .inTurnOf(senderDid, () => takeFromParticipant(meeting, signal))
+      .inTurnOf(senderDid, () => handleParticipantSignal(meeting, signal))
       .catch((error: unknown) => {
         if (!meeting.signal.aborted) console.warn(`[GroupMeeting] ${action} failed:`, senderDid, error);
       });
@@ -181,11 +185,11 @@ export function createMeetingSignals(
     const isElsewhere = isGroupDid(threadDid) && !sameDid(threadDid, signal.groupId);
     if (isElsewhere || !isGroupMember(findGroup(groups, signal.groupId), senderDid))
       return console.warn('[GroupMeeting] Dropping meeting signal from non-member:', senderDid);
-    if (signal.action === 'start') return takeStart(signal, arrival);
-    if (signal.action === 'end') return takeEnd(signal, senderDid);
-    if (signal.action === 'leave') takeLeave(signal);
+    if (signal.action === 'start') return handleStart(signal, arrival);
+    if (signal.action === 'end') return handleEnd(signal, senderDid);
+    if (signal.action === 'leave') handleLeave(signal);
 
     const meeting = current();
-    if (meeting && sameDid(meeting.about.groupId, signal.groupId)) takeInTurn(meeting, signal);
+    if (meeting && sameDid(meeting.about.groupId, signal.groupId)) enqueueParticipantSignal(meeting, signal);
   };
 }

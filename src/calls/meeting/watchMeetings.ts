@@ -16,7 +16,7 @@ type Deps = MeetingRoom & {
 export function watchMeetings(deps: Deps): () => void {
   const { store, banners, current, tearDown, removeParticipant, tellScreen, toggleMute, leaveMeeting } = deps;
 
-  function isOut(groupId: GroupId, did: Did): boolean {
+  function isRemoved(groupId: GroupId, did: Did): boolean {
     const group = findGroup(store.get().groups, groupId);
     // The log of the group has not been read yet, so its members are unknown.
     if (!group || group.isProvisional) return false;
@@ -27,14 +27,15 @@ export function watchMeetings(deps: Deps): () => void {
     const { myIdentity, meetingUi, blockedPeers } = store.get();
     const me = myIdentity?.did;
     if (!me) return;
-    banners.removeWhere(({ groupId }) => isOut(groupId, me));
+    banners.removeWhere(({ groupId }) => isRemoved(groupId, me));
     const meeting = current();
     if (!meeting) return;
     const { groupId } = meeting.about;
     // The app has no record of a group that the user has left.
-    if (!findGroup(store.get().groups, groupId) || isOut(groupId, me)) return tearDown(meeting);
+    if (!findGroup(store.get().groups, groupId) || isRemoved(groupId, me)) return tearDown(meeting);
     for (const { did } of meetingUi?.participants ?? [])
-      if (!sameDid(did, me) && (isOut(groupId, did) || isBlocked(blockedPeers, did))) removeParticipant(meeting, did);
+      if (!sameDid(did, me) && (isRemoved(groupId, did) || isBlocked(blockedPeers, did)))
+        removeParticipant(meeting, did);
   }
 
   /** The audio track of the user in a call, once its microphone is open. */

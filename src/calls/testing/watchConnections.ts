@@ -11,7 +11,7 @@ export function watchConnections(): RTCPeerConnection[] {
 }
 
 /** For each connection, the ids (ICE user names) of its two ends. They change when the connection is restarted. */
-export const waysOf = (connections: readonly RTCPeerConnection[]) =>
+export const iceNamesOf = (connections: readonly RTCPeerConnection[]) =>
   connections.map(({ localDescription, remoteDescription }) =>
     [localDescription, remoteDescription].map((one) => /a=ice-ufrag:(\S+)/.exec(one?.sdp ?? '')?.[1]),
   );

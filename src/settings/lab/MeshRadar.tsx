@@ -35,7 +35,7 @@ export function MeshRadar({ snapshot }: { snapshot: MeshMetricsSnapshot }) {
       draw();
       frame = mayMove() ? requestAnimationFrame(step) : 0;
     }
-    function settle() {
+    function startIfVisible() {
       if (frame || !mayMove()) return;
       lastAt = 0;
       frame = requestAnimationFrame(step);
@@ -44,14 +44,14 @@ export function MeshRadar({ snapshot }: { snapshot: MeshMetricsSnapshot }) {
       if (!frame) draw();
     };
     draw();
-    settle();
-    calm.addEventListener('change', settle);
-    document.addEventListener('visibilitychange', settle);
-    const stop = layers.subscribe(settle);
+    startIfVisible();
+    calm.addEventListener('change', startIfVisible);
+    document.addEventListener('visibilitychange', startIfVisible);
+    const stop = layers.subscribe(startIfVisible);
     return () => {
       cancelAnimationFrame(frame);
-      calm.removeEventListener('change', settle);
-      document.removeEventListener('visibilitychange', settle);
+      calm.removeEventListener('change', startIfVisible);
+      document.removeEventListener('visibilitychange', startIfVisible);
       stop();
     };
   }, [layers]);

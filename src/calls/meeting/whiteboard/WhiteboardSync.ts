@@ -3,7 +3,7 @@
  * or reconnects. Each stroke has an id and a time, so all devices show the same strokes in the same order.
  */
 import type { Did, GroupId } from '../../../foundation/records';
-import { strokesFrom } from './strokePoints';
+import { splitIntoStrokes } from './strokePoints';
 import type { WhiteboardStroke, WhiteboardSyncMessage } from './whiteboardMessage';
 
 /** Limits for the strokes of one author, so that nobody can fill the memory of the other devices. */
@@ -57,7 +57,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
   /** A time later than that of all strokes on the board, even if another device's clock is ahead. */
   const nextTime = () => Math.max(now(), clearedAt + 1, (elements.at(-1)?.createdAt ?? 0) + 1);
 
-  function take(message: WhiteboardSyncMessage) {
+  function applyMessage(message: WhiteboardSyncMessage) {
     if (timeOf(message) > now() + MAX_CLOCK_SKEW_MS) return;
     if (message.action === 'stroke_add') elements = withStroke(message.stroke);
     else if (message.action === 'stroke_clear') {
@@ -70,7 +70,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
   return {
     /** Starts to receive strokes. Returns the function that ends this use of the board. The board is cleared when its last use ends. */
     open(): () => void {
-      if (!users++) stopHearing = hub.subscribe(chatId, take);
+      if (!users++) stopHearing = hub.subscribe(chatId, applyMessage);
       return () => {
         if (--users) return;
         stopHearing();
@@ -107,7 +107,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
      */
     addElement({ tool, color, size, points }: Pick<WhiteboardStroke, 'tool' | 'color' | 'size' | 'points'>): boolean {
       const me = getMe();
-      for (const part of strokesFrom(tool, points)) {
+      for (const part of splitIntoStrokes(tool, points)) {
         const id = `el-${now()}-${Math.random().toString(36).slice(2, 7)}`;
         const author = { authorDid: me.did, authorName: me.name, createdAt: nextTime() };
         const stroke = { id, ...author, tool, color, size, points: part };

@@ -15,7 +15,7 @@ function distance({ x, y }: WhiteboardPoint, from: WhiteboardPoint, to: Whiteboa
 }
 
 /** Removes points that do not change the shape. */
-function thinOut(points: readonly WhiteboardPoint[]): WhiteboardPoint[] {
+function simplify(points: readonly WhiteboardPoint[]): WhiteboardPoint[] {
   const kept = points.slice(0, 1);
   let last = 0;
   for (let to = 2; to < points.length; to++) {
@@ -36,9 +36,9 @@ function thinOut(points: readonly WhiteboardPoint[]): WhiteboardPoint[] {
  * The strokes for the path of a pointer: two points for a shape, and the whole path for a line, split into several strokes if it is too
  * long.
  */
-export function strokesFrom(tool: WhiteboardTool, way: readonly WhiteboardPoint[]): WhiteboardPoint[][] {
+export function splitIntoStrokes(tool: WhiteboardTool, way: readonly WhiteboardPoint[]): WhiteboardPoint[][] {
   if (tool === 'rect' || tool === 'circle') return [way.length > 1 ? [way[0]!, way.at(-1)!] : [...way]];
-  const points = thinOut(way);
+  const points = simplify(way);
   const strokes = [points.slice(0, MAX_POINTS_PER_STROKE)];
   // Each part begins with the last point of the part before.
   for (let from = MAX_POINTS_PER_STROKE - 1; from < points.length - 1; from += MAX_POINTS_PER_STROKE - 1)
