@@ -1,4 +1,4 @@
-/** The last cloud backup that the gateway has accepted from here. */
+/** Notes the last backup that this device uploaded to the gateway. */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { sameDid } from '../../foundation/did';
@@ -8,7 +8,7 @@ import type { Did } from '../../foundation/records';
 const META_KEY: LocalKey = 'halvex_cloud_backup_meta_v1';
 
 export type CloudBackupMeta = {
-  /** It survives signing out, and is shown to nobody else. */
+  /** Whose backup it was. This note survives signing out, and is not shown to another account. */
   did: Did;
   lastBackupAt: number;
   messageCount: number;
