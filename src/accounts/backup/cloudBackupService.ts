@@ -90,9 +90,9 @@ export function createCloudBackupService(
    * Stores the id of the backup that this device made or restored last, so that it may replace that one without asking. During an
    * upload it stores the former and the new id, because the response may get lost.
    */
-  const storeKnownIds = (...marks: string[]) =>
+  const storeKnownIds = (...ids: string[]) =>
     // If the disk is full, the only harm is that the user is asked before the next backup replaces this one.
-    kv.put(KNOWN_BACKUP_IDS_KEY, marks.join(' ')).catch((error) => console.warn('[CloudBackup] not noted', error));
+    kv.put(KNOWN_BACKUP_IDS_KEY, ids.join(' ')).catch((error) => console.warn('[CloudBackup] not noted', error));
   const loadKnownIds = async () => (readText(await kv.get(KNOWN_BACKUP_IDS_KEY)) ?? '').split(' ').filter(Boolean);
 
   async function assemble(): Promise<CloudBackupPayload> {
@@ -152,8 +152,8 @@ export function createCloudBackupService(
       const payload = await assemble();
       const { body, hashHex } = await packUpload(payload, password, checkAccount);
       checkAccount();
-      const mark = backupIdOf(hashHex);
-      await storeKnownIds(isOwn ? there : '', mark);
+      const newId = backupIdOf(hashHex);
+      await storeKnownIds(isOwn ? there : '', newId);
       const answer = await send(
         '/backup/upload',
         { method: 'POST', headers: { 'Content-Type': 'application/json' }, body },
@@ -166,7 +166,7 @@ export function createCloudBackupService(
       // Without a backup id, this is not the gateway's response but a proxy's page, such as the login page of a hotel network.
       if (!blobCid) return 'unreachable';
       checkAccount();
-      await storeKnownIds(mark, backupIdOf(blobCid));
+      await storeKnownIds(newId, backupIdOf(blobCid));
       const { did, timestamp: lastBackupAt, meta } = payload;
       const { messageCount } = meta;
       saveLastBackupMeta({ did, lastBackupAt, messageCount, sizeBytes: body.size, blobCid });
