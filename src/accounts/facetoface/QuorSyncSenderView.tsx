@@ -17,11 +17,11 @@ export type QuorSyncSenderViewProps = Pick<
   onBack(): void;
 };
 
-/** The old device: first the code, then the question whether it is the right device that has scanned it. */
+/** The dialog on the old device. Shows a QR code, then asks whether the device that scanned it shows the same six digits. */
 export function QuorSyncSenderView({ senderNickname, onNewCode, onBack, ...transfer }: QuorSyncSenderViewProps) {
   const t = useT();
   const { pairingUri, phase, progress, isSending, isStored, onAnswer } = transfer;
-  // The six digits stay on one line.
+  // A no-break space keeps the six digits on one line.
   const code = transfer.code?.replace(' ', '\u00a0');
   return (
     <>
