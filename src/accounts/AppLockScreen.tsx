@@ -46,7 +46,7 @@ export function AppLockScreen({ onUnlock, onBiometricUnlock, onPasswordUnlock }:
     if (isOpen) return;
     setText('');
     setError(whyNot());
-    // A press on the button moved the focus away from the PIN field.
+    // Focus the PIN field again, because a press on the button took the focus away.
     field.current?.focus();
     Haptics.warning();
   }

@@ -41,7 +41,7 @@ type Props = {
   onRetry?(): void;
   /** Opens the sign-in screen, where an account can be restored even if this device's own data cannot be used. */
   onRestore?(): void;
-  /** Called by the button, or automatically after `AUTO_ENTER_AFTER_MS`. Passing another function restarts that timer. */
+  /** Opens the app. Called by the button, or automatically after `AUTO_ENTER_AFTER_MS`. Passing another function restarts that timer. */
   onEnter?(): void;
   enterLabel?: string;
 };

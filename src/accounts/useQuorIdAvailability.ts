@@ -33,7 +33,7 @@ export function useQuorIdAvailability(quorId: string) {
   const problem = reason === 'invalid' ? invalid : t('vault.quorIdTaken');
   return {
     quorIdChecking: quorId !== '' && reason === null,
-    /** Null until the directory has answered. */
+    /** Whether the typed handle can be used. Null until the directory has answered. */
     quorIdAvailable,
     /** The directory did not answer. The handle can be used, and is checked again after the user has signed up. */
     quorIdGuessed: reason === 'unanswered',

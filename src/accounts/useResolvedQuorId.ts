@@ -21,7 +21,7 @@ export function useResolvedQuorId(text: string, onResolved: (quorId: string) => 
   /** Returns false if the directory did not answer and has to be asked again. */
   const resolve = useEffectEvent(async (isCurrent: () => boolean): Promise<boolean> => {
     const found = await resolveQuorId(text, services).catch(() => undefined);
-    // The text has changed since, or the user has chosen to type the handle.
+    // Ignore the answer if the text has changed since, or if the user has chosen to type the handle.
     if (!isCurrent() || (answer?.text === text && answer.isOff)) return true;
     if (found === undefined) {
       setAnswer({ text, quorId: null, nickname: '', isAwaited: true });

@@ -35,7 +35,7 @@ type Fields = {
   restoreMnemonic: string;
   /** The transfer file that was saved on the old device. */
   file: File | null;
-  /** Opens only the transfer file or pairing code of the old device, where the user chose it. Not the account's password. */
+  /** The password of the old device's transfer file or pairing code, which the user chose there. Not the account's password. */
   transferPassword: string;
   /** Whether the part of the form is open where a recovery phrase is typed. */
   legacyOpen: boolean;

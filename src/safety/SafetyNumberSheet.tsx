@@ -80,7 +80,7 @@ function Comparison({ did, name, number }: Peer & { number: string }) {
   const [hasChanged, setChanged] = useState(false);
   const isVerified = verified !== undefined && safetyDigitsOnly(verified.digits) === digits;
 
-  // The number has changed since the user verified it, so remove the mark.
+  // If the safety number has changed since the user verified it, the contact is no longer verified.
   const isOutdated = verified !== undefined && !isVerified;
   useEffect(() => {
     if (!isOutdated) return;

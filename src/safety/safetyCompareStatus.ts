@@ -19,7 +19,7 @@ export function normalizeSafetyInput(text: string): string {
 export const isSafetyCode = (text: string): boolean =>
   normalizeSafetyInput(text).length >= MIN_DIGITS_TO_COMPARE && /^(hv-sn:v1:)?[\d\s]+$/i.test(text);
 
-/** `digits` is the number on this device, without spaces. A correct but incomplete text is `idle`, and no mismatch. */
+/** Compares a typed safety number with `digits`, the one on this device. A correct but incomplete text is `idle`, not a mismatch. */
 export function safetyCompareStatus(text: string, digits: string): SafetyCompareStatus {
   const input = normalizeSafetyInput(text);
   if (!digits || input.length < MIN_DIGITS_TO_COMPARE) return 'idle';

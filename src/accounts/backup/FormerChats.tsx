@@ -11,7 +11,7 @@ export function FormerChats() {
   const t = useT();
   const store = useStore();
   const services = useServices();
-  /** Undefined until the gateway has answered. */
+  /** Whether the gateway has a backup of this account. Undefined until it has answered. */
   const [hasBackup, setHasBackup] = useState<boolean>();
   useEffect(() => {
     createCloudBackupService({ store, services })

@@ -25,7 +25,7 @@ import { letDraw } from './letDraw';
 import { snoozeBackupReminder } from './snoozeBackupReminder';
 import { whileSignedIn } from './whileSignedIn';
 
-/** So many messages take about 50 ms. */
+/** Adding this many messages blocks the page for about 50 ms. */
 const MESSAGES_PER_BATCH = 3_000;
 
 export type RestoreApp = {
@@ -49,7 +49,7 @@ export type RestoreApp = {
 /** How many messages and contacts a restore has added. */
 export type Added = { messages: number; contacts: number };
 
-/** Also true for a friend who is still a stranger here, because they wrote to this new phone before the backup was restored. */
+/** Whether a restored contact is new here. Also true for friends who wrote before the restore, and are still strangers here. */
 const isNewPerson = (here: readonly Contact[], contact: Contact) => {
   const known = findContact(here, contact.did);
   return !known || Boolean(known.unconfirmed && !contact.unconfirmed);
@@ -259,7 +259,7 @@ async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Ad
       problem = error;
     }
   if (isRunning) {
-    // From here on nothing is missing, even if the page closes while the user is asked about deleted messages.
+    // The restore counts as complete from here on, even if the page closes while the user is asked about deleted messages.
     app.services.accountVault.settleHistory(messages > 0);
     messages += await addDeleted(app, deleted);
   }
@@ -267,7 +267,7 @@ async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Ad
     beginGroups(app, history.groups);
     if (messages) forgetFormerResets();
     if (messages || contacts) void renewSessions(app, others);
-    // Without a contact, the user has deleted the group's chat. The account copy also says so, but may not be here yet.
+    // Leave out groups without a contact in the backup, because the user has deleted their chats.
   } else await app.services.groupLogs.arrive(history.groups.filter(({ id }) => id && findContact(others, id)));
   if (problem) throw problem;
   return { messages, contacts };

@@ -26,7 +26,7 @@ export async function sealHistory(app: FileApp, password: string, options?: Para
   return session.crypto.createBackup(password, await historyFile(payload), countMessages(payload.conversations));
 }
 
-/** Returns null if the user cancelled saving the file. */
+/** Saves a backup of the chat history as a file. Returns null if the user cancelled that. */
 export async function exportBackup(app: FileApp, password: string): Promise<BackupMeta | null> {
   const checkAccount = whileSignedIn(app);
   const backup = await sealHistory(app, password);

@@ -8,7 +8,7 @@ import type { Did } from '../../foundation/records';
 const META_KEY: LocalKey = 'halvex_cloud_backup_meta_v1';
 
 export type CloudBackupMeta = {
-  /** Whose backup it was. This note survives signing out, and is not shown to another account. */
+  /** The account whose backup it was. This record stays after signing out, and other accounts must not see it. */
   did: Did;
   lastBackupAt: number;
   messageCount: number;

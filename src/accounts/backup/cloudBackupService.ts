@@ -33,7 +33,7 @@ type Deps = {
 };
 
 /** How often, and at which interval, a refused request checks whether the app has logged in again. */
-const [LOGIN_CHECKS, LOGIN_CHECK_INTERVAL_MS] = [40, 250];
+const [LOGIN_CHECK_COUNT, LOGIN_CHECK_INTERVAL_MS] = [40, 250];
 
 /** The timeout for a transfer in ms, long enough for a connection with 30 kB per second. */
 const timeoutFor = (bytes: number) => 15_000 + bytes / 30;
@@ -71,7 +71,7 @@ export function createCloudBackupService(
       fetch(`${store.get().httpBase}${path}`, { ...options, headers: { ...own, ...options.headers } }, timeoutMs);
     const answer = await attempt(used).catch(() => null);
     if (answer?.status !== 401) return answer;
-    for (let i = 0; i < LOGIN_CHECKS; i++) {
+    for (let i = 0; i < LOGIN_CHECK_COUNT; i++) {
       await new Promise((next) => setTimeout(next, LOGIN_CHECK_INTERVAL_MS));
       if (headers().Authorization !== used.Authorization) return attempt(headers()).catch(() => null);
     }
@@ -91,7 +91,7 @@ export function createCloudBackupService(
    * upload it stores the former and the new id, because the response may get lost.
    */
   const storeKnownIds = (...ids: string[]) =>
-    // If the disk is full, the only harm is that the user is asked before the next backup replaces this one.
+    // If a full disk prevents this, the only harm is that the user is asked before the next backup replaces this one.
     kv.put(KNOWN_BACKUP_IDS_KEY, ids.join(' ')).catch((error) => console.warn('[CloudBackup] not noted', error));
   const loadKnownIds = async () => (readText(await kv.get(KNOWN_BACKUP_IDS_KEY)) ?? '').split(' ').filter(Boolean);
 
@@ -126,7 +126,7 @@ export function createCloudBackupService(
   }
 
   return {
-    /** Also false if the gateway does not answer. */
+    /** Whether the gateway has a backup of this account. Also false if the gateway does not answer. */
     async hasBackup(): Promise<boolean> {
       const found = await latest('HEAD');
       return typeof found !== 'string' && found.ok;

@@ -1,4 +1,4 @@
-/** Shorter work does not make the page stutter. */
+/** The page can work this long without a pause before users notice that it stutters. */
 const MAX_BLOCKING_MS = 12;
 
 let drawnAt = Number.NEGATIVE_INFINITY;

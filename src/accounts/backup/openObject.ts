@@ -1,7 +1,7 @@
 import { mustBeReadable } from '../../device/mustBeReadable';
 import { type Fields, parseFields } from '../../foundation/readers';
 
-/** The limit for the fields before the long text, and again for those after it. */
+/** In a JSON file with one very long text: the limit for all other fields before that text, and again for those after it. */
 const MAX_OTHER_FIELDS_BYTES = 10_000;
 
 export type Opened = { fields: Fields; longText: Blob };

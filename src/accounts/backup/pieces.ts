@@ -67,7 +67,7 @@ export async function* encodeBase64(pieces: Pieces): AsyncGenerator<Bytes> {
     yield letters.subarray(0, encoder.encodeInto(toBase64(piece), letters).written);
 }
 
-/** Returns null if the text is not base64. */
+/** Decodes a base64 file into another file. Null if it is not valid base64. */
 export async function decodeBase64(letters: Blob): Promise<Blob | null> {
   let isBase64 = true;
   async function* bytes() {

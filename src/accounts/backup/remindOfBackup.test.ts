@@ -43,7 +43,7 @@ test("the backup reminder counts only people's messages, comes once a day, and n
     () => now,
     async () => 0,
   );
-  /** Puts these messages into a chat. Returns the reminder that appears, or undefined. */
+  /** Puts these messages into a chat. Returns the backup reminder that appears, or undefined. */
   const holds = async (list: ChatMessage[], did = ADA) => {
     store.set('openSheets', (open) => open.filter(({ name }) => name !== 'backupNudge'));
     store.set('conversations', (all) => ({ ...all, [did]: list }));

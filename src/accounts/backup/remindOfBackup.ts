@@ -7,14 +7,14 @@ import { watch } from '../../foundation/watch';
 import { lastBackupAt } from './lastBackupAt';
 import { backupNudgeLevel, durableMessageCount } from './nudgeLevel';
 
-const REMINDED_KEY: LocalKey = 'halvex_backup_nudge_dismissed_at';
+const LAST_REMINDER_KEY: LocalKey = 'halvex_backup_nudge_dismissed_at';
 const DAY_MS = 86_400_000;
 const BACKUP_SHEETS: ReadonlySet<SheetName> = new Set(['cloudBackup', 'vaultArchive']);
 
 type Deps = { store: Store; services: Pick<Services, 'mayInterrupt'> };
 
 export function remindOfBackup({ store, services }: Deps, now = Date.now, lastRunAt = lastBackupAt): () => void {
-  const isSnoozed = () => now() - Number(readLocal(REMINDED_KEY) ?? Number.NaN) < DAY_MS;
+  const isSnoozed = () => now() - Number(readLocal(LAST_REMINDER_KEY) ?? Number.NaN) < DAY_MS;
   let isOver = false;
 
   function remind() {
@@ -36,10 +36,10 @@ export function remindOfBackup({ store, services }: Deps, now = Date.now, lastRu
     )
       return;
     // Note the time before the reminder opens, so that the next message does not open another one.
-    writeLocal(REMINDED_KEY, String(now()));
+    writeLocal(LAST_REMINDER_KEY, String(now()));
     remind();
   }
-  // Null inside a conversation, where the reminder would interrupt the user's typing. It comes when they leave it.
+  // The number of messages, or null inside a conversation, where the reminder would interrupt the user's typing.
   const countAtRest = (state: Readonly<AppState>) => (state.inThread ? null : durableMessageCount(state));
   const stop = watch(store, countAtRest, (count) => void (count !== null && look(count).catch(() => undefined)));
   return () => {

@@ -17,7 +17,7 @@ export async function inspectLocalStats(app: FileApp): Promise<VaultArchiveStats
   };
 }
 
-/** Returns false if the user cancelled saving the file. */
+/** Saves the chat history as an archive file. Returns false if the user cancelled that. */
 export async function exportVault(app: FileApp, passphrase: string): Promise<boolean> {
   const stats = await inspectLocalStats(app);
   const encryptedPayload = await sealHistory(app, passphrase, { includeVerified: true });
@@ -56,7 +56,7 @@ const readStats = (value: unknown): VaultArchiveStats | undefined => {
   return { contactsCount, conversationsCount: conversationsCount ?? 0, messagesCount };
 };
 
-/** Returns null if the file is neither an archive nor a backup. */
+/** Reads the summary of an archive and checks its hash. Any other JSON object counts as a backup. Null if the file is no JSON object. */
 export async function inspectArchiveFile(text: string): Promise<VaultArchiveInspection | null> {
   const file = parseFields(text);
   if (!file) return null;

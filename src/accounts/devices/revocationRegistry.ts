@@ -59,8 +59,8 @@ const signatureOf = (tombstone: Omit<RevocationTombstone, 'signature'>, key: str
 
 export function createRevocationRegistry({ now }: { now(): number }) {
   /**
-   * Signs removals if the caller has no key. It is lost when the page closes, so these signatures cannot be checked later. Before
-   * removals are sent to other devices, use a key that those devices share.
+   * The key that signs removals of devices if the caller has none. It is lost when the page closes, so these signatures cannot be
+   * checked later. Before removals are sent to other devices, use a key that those devices share.
    */
   let pageSecret: string | undefined;
   function getSecret(key?: string): string {

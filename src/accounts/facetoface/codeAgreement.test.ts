@@ -34,16 +34,16 @@ test('while an account moves, both devices show the same six digits, the old dev
 });
 
 test('an attacker cannot choose the six digits of the old device by trying many random numbers', async () => {
-  const [CODES, TRIES] = [20, 300];
+  const [ATTACKS, TRIES_PER_ATTACK] = [20, 300];
   let hits = 0;
-  for (let i = 0; i < CODES; i++) {
+  for (let i = 0; i < ATTACKS; i++) {
     const said: Record<string, string>[] = [];
     const old = openSide(true, (text) => said.push(JSON.parse(text)));
-    // Eve wants the digits to end like those on another phone, and tries numbers until they would.
+    // The attacker wants the six digits to end like those on another phone, and tries random numbers until they would.
     const wanted = String(10 + i);
     const known = Object.values(said[0]!)[0]!;
     let number = '';
-    for (let tries = 0; tries < TRIES; tries++) {
+    for (let tries = 0; tries < TRIES_PER_ATTACK; tries++) {
       number = randomHex(32);
       if ((await computeCallSas(`${OLD_FINGERPRINT} ${known}`, `${NEW_FINGERPRINT} ${number}`)).endsWith(wanted)) break;
     }
@@ -53,7 +53,7 @@ test('an attacker cannot choose the six digits of the old device by trying many 
     expect(codes).toHaveLength(1);
     if (codes[0]!.endsWith(wanted)) hits++;
   }
-  expect(hits).toBeLessThan(CODES / 2);
+  expect(hits).toBeLessThan(ATTACKS / 2);
 });
 
 test('the new device refuses a random number that does not match the hash it received before', async () => {

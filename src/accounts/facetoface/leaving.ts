@@ -5,19 +5,19 @@ import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Life } from '../../foundation/features';
 
 /** Every tab holds this lock as shared while it may receive messages. The tab that packs the account needs it exclusively. */
-const MAIL_LOCK_NAME = 'halvex-mail-arrives';
+const RECEIVING_LOCK_NAME = 'halvex-mail-arrives';
 
 /** A tab that has not answered by then was frozen by the browser. */
 const TAB_ANSWER_TIMEOUT_MS = 4_000;
 /** Long enough for every tab to store the messages that it has received. */
-const MAIL_LOCK_TIMEOUT_MS = 30_000;
+const RECEIVING_LOCK_TIMEOUT_MS = 30_000;
 
 /** Whether a tab still holds the lock, but has not requested it again. Tabs that are awake do that at once. */
 async function isAnyTabSilent(): Promise<boolean> {
   const { held = [], pending = [] } = await navigator.locks.query();
   const hasAnswered = ({ clientId }: LockInfo) =>
-    clientId !== undefined && pending.some((one) => one.name === MAIL_LOCK_NAME && one.clientId === clientId);
-  return held.some((one) => one.name === MAIL_LOCK_NAME && !hasAnswered(one));
+    clientId !== undefined && pending.some((one) => one.name === RECEIVING_LOCK_NAME && one.clientId === clientId);
+  return held.some((one) => one.name === RECEIVING_LOCK_NAME && !hasAnswered(one));
 }
 
 /**
@@ -29,13 +29,13 @@ export async function whileLeaving(work: () => Promise<void>): Promise<void> {
   const askedAt = performance.now();
   let hasBegun = false;
   const look = setInterval(async () => {
-    const isLate = performance.now() - askedAt > MAIL_LOCK_TIMEOUT_MS;
+    const isLate = performance.now() - askedAt > RECEIVING_LOCK_TIMEOUT_MS;
     if (!(isLate || (await isAnyTabSilent())) || hasBegun) return;
     clearInterval(look);
     departure.set('here');
     waiting.abort(new ErrorForUser('quorSync.frozenTab'));
   }, TAB_ANSWER_TIMEOUT_MS);
-  const result = navigator.locks.request(MAIL_LOCK_NAME, { signal: waiting.signal }, () => {
+  const result = navigator.locks.request(RECEIVING_LOCK_NAME, { signal: waiting.signal }, () => {
     hasBegun = true;
     clearInterval(look);
     return work();
@@ -57,7 +57,7 @@ export async function holdBackWaitingMessages({
 
 async function isAnyTabPacking(): Promise<boolean> {
   const { pending = [] } = await navigator.locks.query();
-  return pending.some(({ name, mode }) => name === MAIL_LOCK_NAME && mode === 'exclusive');
+  return pending.some(({ name, mode }) => name === RECEIVING_LOCK_NAME && mode === 'exclusive');
 }
 
 export function createLeavingLife({ store, services }: App): Life {
@@ -81,7 +81,7 @@ export function createLeavingLife({ store, services }: App): Life {
 
   const share = (ended: AbortSignal): Promise<void> =>
     navigator.locks
-      .request(MAIL_LOCK_NAME, { mode: 'shared', signal: ended }, async () => {
+      .request(RECEIVING_LOCK_NAME, { mode: 'shared', signal: ended }, async () => {
         // The tab that was packing the account has failed or was closed.
         if (departure.get() === 'leaving' && !(await isAnyTabPacking())) departure.set('here');
         await untilLeaving(ended);
@@ -96,7 +96,7 @@ export function createLeavingLife({ store, services }: App): Life {
     start() {
       const life = new AbortController();
       follow();
-      // The page may have closed before they were held back.
+      // The account has moved away. Hold back unsent messages again, because the page may have closed before that was done.
       if (departure.get() === 'left') void holdBackWaitingMessages(services);
       const stop = departure.subscribe(follow);
       void share(life.signal);

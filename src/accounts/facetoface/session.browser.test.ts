@@ -53,7 +53,7 @@ function openSide(isInitiator: boolean, port: SignalPort) {
     onProgress: (report) => void reports.push(report),
     onOpen: (code) => void codes.push(code),
     async onEnvelope(envelope) {
-      // Be slow sometimes, to show that the order is kept.
+      // Handle some envelopes slowly, to test that their order is kept.
       if (envelopes.length % 7 === 0) await new Promise((next) => setTimeout(next, 5));
       envelopes.push(envelope);
     },

@@ -25,7 +25,7 @@ export async function openPack(crypto: FileCrypto, passphrase: string, pack: Sea
   return { did: account.did, secret: isIts ? words : account.seedHex, nickname, history };
 }
 
-/** Reads a transfer file and calls the function in `ways` for its kind. Errors contain a text for the user. */
+/** Reads a transfer file and calls the function in `ways` for its kind. Known problems are thrown as `ErrorForUser`. */
 export async function readTransferFile<T>(
   file: Blob,
   passphrase: string,
@@ -42,13 +42,13 @@ export async function readTransferFile<T>(
     if (error instanceof ErrorForUser) throw error;
     if (error instanceof SyntaxError) throw new ErrorForUser('cryptoErr.badJson');
     const text = errorMessageFor(error, 'account.importFail');
-    const isSealed = FILE_PROBLEMS.some((key) => text === translate(key));
+    const isSealed = DECRYPTION_ERRORS.some((key) => text === translate(key));
     throw isSealed ? new ErrorForUser('account.badPassword') : error;
   }
 }
 
 /** Decryption errors that mean a wrong password or a damaged file. These two cannot be told apart. */
-const FILE_PROBLEMS: readonly TextKey[] = [
+const DECRYPTION_ERRORS: readonly TextKey[] = [
   'cryptoErr.decryptFail',
   'cryptoErr.passphraseShort',
   'cryptoErr.notAccountKey',

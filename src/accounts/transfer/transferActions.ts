@@ -99,7 +99,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
         nickname,
         password,
         history,
-        // False if the file claimed to contain the user's own account but has another one. Then the user is asked again.
+        // If the file claimed to contain the user's own account but has another one, the user has not agreed to that yet.
         isAgreed: isMine(did) || !isMine(pack.did),
       },
       'device_pack',
@@ -175,7 +175,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
     async writeFile(passphrase: string, { secret, includeHistory }: { secret: string; includeHistory: boolean }) {
       const { session } = services;
       const { myIdentity: me } = store.get();
-      // The app is still starting.
+      // Without a session, the app is still starting.
       if (!session || !me) return refuse('account.exportFail');
       try {
         const account = await session.crypto.createAccountExport(passphrase);
@@ -210,7 +210,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
     },
 
     async readFile(file: Blob, passphrase: string): Promise<Answer> {
-      // The app is still starting.
+      // Without a session, the app is still starting.
       if (!services.session) return refuse('account.importFail');
       try {
         return await readTransferFile(file, passphrase, {

@@ -69,7 +69,7 @@ export function useAccountTransfer() {
   const { exportAck, exportedPrivkey, inputPrivkey, codePassword, passphrase, passwordPrompt, passwordPromptInput } =
     fields;
 
-  /** When the secret is hidden again. Also checked when the page becomes visible, because timers stop while it is suspended. */
+  /** When the recovery phrase or key is hidden again. Also checked when the page becomes visible, because sleeping pages have no timers. */
   const hidesAt = useRef(0);
   const isShowing = exportedPrivkey !== null;
   const clearIfDue = useEffectEvent(() => {

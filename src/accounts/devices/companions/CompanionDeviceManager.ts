@@ -8,7 +8,7 @@ import { type PairingCallbacks, PairingChannel, type PairingDeps, type PairingRo
 import { newSessionId, PAIRING_INVITE_TTL_MS, type PairingInvite, serializeInviteToUri } from './pairingMessages';
 import { sasCodeOf } from './sasCode';
 
-const SAS_LABEL = 'halvex/local-pairing/1';
+const PAIRING_DIGITS_HASH_LABEL = 'halvex/local-pairing/1';
 const DAY_MS = 86_400_000;
 const LOCAL_DEVICE = { id: 'dev_local_primary', name: 'Halvex Local Client' };
 const LOCAL_ACCOUNT_DID = 'did:quor:local_account';
@@ -47,7 +47,7 @@ export class CompanionDeviceManager {
     if (!this.isDeviceRevoked(demo.deviceId, demo.publicKey)) this.pairedDevices.set(demo.deviceId, demo);
   }
 
-  computeSasCode = (valueA: string, valueB: string): string => sasCodeOf(SAS_LABEL, valueA, valueB);
+  computeSasCode = (valueA: string, valueB: string): string => sasCodeOf(PAIRING_DIGITS_HASH_LABEL, valueA, valueB);
   getPairedDevices = (): PairedDevice[] => [...this.pairedDevices.values()];
   isDeviceRevoked = (deviceId: string, publicKey?: string): boolean =>
     this.deps.revocationRegistry.isDeviceRevoked(deviceId, publicKey);
@@ -75,7 +75,7 @@ export class CompanionDeviceManager {
     return session;
   }
 
-  /** Returns true if a device was added. */
+  /** The user confirms or rejects a simulated pairing. Returns true if a device was added. */
   confirmSasAndAuthorize(sessionId: string, accepted: boolean): boolean {
     const session = this.activeSessions.get(sessionId);
     const at = this.deps.now();
@@ -114,7 +114,7 @@ export class CompanionDeviceManager {
     return { invite, uri: serializeInviteToUri(invite), channel };
   }
 
-  /** Returns true if the device was in the list. */
+  /** Removes a paired device for good. Returns true if it was in the list. */
   revokeDevice(deviceId: string, accountDid = LOCAL_ACCOUNT_DID, reason = 'user_revoked', key?: string): boolean {
     const publicKey = this.pairedDevices.get(deviceId)?.publicKey ?? '';
     if (deviceId) this.deps.revocationRegistry.createTombstone(accountDid, deviceId, publicKey, { reason, key });

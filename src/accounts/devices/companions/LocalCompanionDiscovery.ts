@@ -189,7 +189,7 @@ export class LocalCompanionDiscovery {
     try {
       this.channel?.postMessage(packet);
     } catch {
-      // Ignored, because the next beacon is sent in a few seconds.
+      // Ignore the error, because the next beacon is sent in a few seconds.
     }
   }
 

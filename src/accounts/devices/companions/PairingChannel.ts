@@ -14,7 +14,7 @@ import {
 } from './pairingMessages';
 import { sasCodeOf } from './sasCode';
 
-const SAS_LABEL = 'halvex/pairing-channel/1';
+const PAIRING_DIGITS_HASH_LABEL = 'halvex/pairing-channel/1';
 
 export type PairingRole = 'initiator' | 'responder';
 export type PairingStatus =
@@ -66,7 +66,7 @@ export class PairingChannel {
     this.sessionId = options.sessionId ?? newSessionId(deps.now());
   }
 
-  static computeSasCode = (keyA: string, keyB: string): string => sasCodeOf(SAS_LABEL, keyA, keyB);
+  static computeSasCode = (keyA: string, keyB: string): string => sasCodeOf(PAIRING_DIGITS_HASH_LABEL, keyA, keyB);
 
   getSessionId = () => this.sessionId;
   getStatus = () => this.status;

@@ -89,7 +89,7 @@ test('while two pages are being paired, messages from a third page are ignored',
   say('PAIR_HELLO');
   say('PAIR_SAS_CONFIRMED');
   say('PAIR_AUTH_TICKET');
-  // A third page cannot confirm by the right device id alone, and not with wrong digits.
+  // A third page cannot confirm the pairing with only the right device id, nor with wrong digits.
   const { deviceId, pubKey } = channels.host.getRemoteDeviceInfo()!;
   say('PAIR_SAS_CONFIRMED', { senderDeviceId: deviceId });
   say('PAIR_SAS_CONFIRMED', { senderDeviceId: deviceId, ephemeralPubKey: pubKey, sasCode: '000000' });
@@ -99,7 +99,7 @@ test('while two pages are being paired, messages from a third page are ignored',
   channels.host.confirmSas(false);
   expect([channels.guest.getStatus(), errors]).toEqual(['rejected', ['Peer rejected SAS confirmation code']]);
 
-  // An expired invite cannot be used.
+  // An expired pairing invite cannot be used.
   const { channel, invite } = host.generatePairingInvite();
   channel.start();
   at = invite.expiresAt + 1;
