@@ -16,7 +16,7 @@ export async function resolveQuorId(
   { quorIdService, accountVault }: Deps,
 ): Promise<ResolvedQuorId | null> {
   const { mnemonic, legacyKeyHex, ...link } = (await parsePayload(text)) ?? {};
-  // Loaded on demand, because it is large: it has the word list and the elliptic curves.
+  // Load `readSecret` on demand, because the word list of recovery phrases and the elliptic curves are large.
   const { readSecret } = await import('../vault/readSecret');
   const keys = await readSecret(mnemonic ?? legacyKeyHex ?? '');
   if (!keys) return null;

@@ -31,7 +31,7 @@ type Fields = {
   notice: string | null;
   isLoading: boolean;
   quorIdInput: string;
-  /** A recovery phrase, private key or link. Empty if the account is restored by handle and password. */
+  /** The typed recovery phrase, private key or link. Empty if the account is restored by handle and password. */
   restoreMnemonic: string;
   /** The transfer file that was saved on the old device. */
   file: File | null;

@@ -92,7 +92,7 @@ async function packOf(secret?: string): Promise<Blob> {
   return device.files[0]!.content;
 }
 
-test('a transfer file brings the recovery phrase, handle and avatar, and the account gets the password typed on the new device', async () => {
+test('a transfer file brings the recovery phrase, handle and avatar, and the user types the account password', async () => {
   const phone = openDevice({ did: CAL });
   await phone.read(await packOf());
   expect(phone.installed).toMatchObject([
