@@ -1,4 +1,4 @@
-/** Lets a PIN of 6 digits stand for the vault's password on this device. */
+/** Stores the vault's password encrypted with a 6-digit PIN, so that the PIN opens the vault on this device. */
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { openWithPassword, readPasswordBox, sealWithPassword } from './passwordBox';
@@ -10,7 +10,7 @@ export async function writePinBridge(password: string, pin: string): Promise<voi
   if (isSixDigits(pin)) writeLocalJson(PIN_BRIDGE_KEY, await sealWithPassword(password, pin));
 }
 
-/** Null when the PIN opens nothing. */
+/** Returns the vault's password, or null for a wrong PIN. */
 export async function readPinBridge(pin: string): Promise<string | null> {
   const box = readPasswordBox(readLocalJson(PIN_BRIDGE_KEY));
   return box && openWithPassword(box, pin);
