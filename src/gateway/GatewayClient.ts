@@ -65,7 +65,7 @@ export class GatewayClient {
   private isDisposed = false;
   private readonly meetings = new Set<(signal: MeetSignal) => void>();
 
-  /** Does not connect yet. */
+  /** Creates the gateway client without connecting it. */
   constructor(url: string, role: GatewayRole = 'direct', ports: GatewayPorts = browserPorts) {
     this.connection = createGatewayConnection(
       url,
@@ -89,7 +89,7 @@ export class GatewayClient {
     this.setRole(role);
   }
 
-  /** Changes when the client switches to another gateway. */
+  /** The address of the current gateway. Changes when the client switches to another one. */
   get url(): string {
     return this.connection.getUrl();
   }
@@ -212,7 +212,7 @@ export class GatewayClient {
     return this.deliver({ kind: 'fanout', recipients, envelope, recorded: true });
   }
 
-  /** Returns false while not logged in. The commit is not kept then. */
+  /** Sends a change of a group. Returns false while not logged in; the change is not kept then. */
   submitGroupCommit(groupId: GroupId, epoch: number, payloadHex: string): boolean {
     return this.sendNow({ kind: 'group_commit', groupId, epoch, payloadHex });
   }

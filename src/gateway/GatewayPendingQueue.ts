@@ -12,7 +12,7 @@ export function createGatewayPendingQueue(onChange: (count: number) => void) {
     bundle?.settle?.(true);
     bundle = next;
   };
-  /** Does not count the key bundle. */
+  /** The number of waiting envelopes, without the key bundle. */
   const count = () => envelopes.length + fanouts.length;
 
   return {

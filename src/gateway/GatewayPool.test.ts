@@ -80,7 +80,7 @@ describe('the list of known gateways', () => {
     ['an error', () => Response.json({ peer_gateways: ['https://a.example'] }, { status: 500 })],
     ['no JSON', () => new Response('<html>')],
     ['no list', () => Response.json({ peer_gateways: 'https://a.example' })],
-  ])('no gateway is added if the first one does not name any because of: %s', async (_what, answer) => {
+  ])('no gateway is added if the request for other gateways fails: %s', async (_what, answer) => {
     const { pool, named, origins } = setUp({ answer });
     await pool.discoverSiblings();
     expect([origins(), named]).toEqual([['https://home.example'], []]);
@@ -98,13 +98,16 @@ describe('switching to another gateway', () => {
     ['a live one before a dead one', 3, 2, b],
     ['a dead one rather than none', 5, 6, a],
     ['none that failed six times', 6, 6, null],
-  ])('if the current gateway fails, the client switches to %s', (_what, failsOfA, failsOfB, target) => {
-    const { pool, fail } = setUp({ siblings });
-    fail(a, failsOfA);
-    fail(b, failsOfB);
-    expect(pool.selectRoamingTarget()).toBe(target);
-    expect(pool.getActiveWsUrl()).toBe(target ?? FIRST_GATEWAY_URL);
-  });
+  ])(
+    'if the current gateway fails, the client chooses another one by recent failures: %s',
+    (_what, failsOfA, failsOfB, target) => {
+      const { pool, fail } = setUp({ siblings });
+      fail(a, failsOfA);
+      fail(b, failsOfB);
+      expect(pool.selectRoamingTarget()).toBe(target);
+      expect(pool.getActiveWsUrl()).toBe(target ?? FIRST_GATEWAY_URL);
+    },
+  );
 
   test('the client never switches to a gateway that the first one does not name', async () => {
     const { pool } = setUp({

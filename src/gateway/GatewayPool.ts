@@ -15,14 +15,14 @@ const SIBLINGS_REQUEST_TIMEOUT_MS = 4_000;
 const MAX_SIBLING_GATEWAYS = 100;
 
 export type GatewayNode = {
-  /** The https address. */
+  /** The gateway's address for https requests. */
   url: string;
-  /** The WebSocket address, which identifies the gateway in this pool. */
+  /** The gateway's WebSocket address, which identifies it in this pool. */
   wsUrl: string;
   lastCheckedAt: number;
-  /** Failures since the last successful connection. */
+  /** How often the gateway failed since the last successful connection. */
   consecutiveFails: number;
-  /** The measured latency, or 9999 if there is none yet. */
+  /** The gateway's latency, or 9999 if it was not measured yet. */
   latencyMs: number;
   isAlive: boolean;
 };
@@ -61,7 +61,7 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
   /** WebSocket addresses of the gateways that serve the same people as the first one. */
   let siblings = new Set<string>();
 
-  /** Returns false if the gateway was already known. */
+  /** Adds a gateway to the known ones. Returns false if it was already there. */
   function addCandidate(text: string): boolean {
     const url = normalizeGatewayOrigin(text);
     const wsUrl = url && toGatewayWsUrl(url);
@@ -125,11 +125,11 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
         setSiblings(named);
         ports.saveSiblings(named, toGatewayHttpBase(homeWsUrl));
       } catch {
-        // Keep using the gateways that were named last.
+        // If the first gateway does not answer, keep using the gateways that it named last.
       }
     },
 
-    /** Recent failures since the last successful connection. */
+    /** How often the gateway failed recently, since its last successful connection. */
     failuresOf(wsUrl: string): number {
       const node = nodes.get(wsUrl);
       return node ? failsOf(node) : 0;

@@ -186,7 +186,7 @@ describe('checking the connection when the app wakes up', () => {
     },
   ];
   test.each(cases)(
-    'when the app wakes up, the client keeps or replaces the connection after $what',
+    'when the app wakes up, the client keeps, checks or replaces its connection: $what',
     async ({ state = OPEN, authed = true, silentMs = 0, askedMs = 0, ...expected }) => {
       for (const way of ['check', 'soft', 'hard'] as const) {
         const { clock, socket, controller, take } = setUp();

@@ -9,9 +9,9 @@ const HEARTBEAT_INTERVAL_MS = 5_000;
  * How long a connection may be silent before it counts as dead. The limit depends on the occasion: a regular heartbeat, a check, or the app
  * waking up.
  */
-const HEARTBEAT_SILENCE_LIMIT_MS = 12_000;
-const CHECK_SILENCE_LIMIT_MS = 15_000;
-const WAKE_UP_SILENCE_LIMIT_MS = 8_000;
+const MAX_SILENCE_AT_HEARTBEAT_MS = 12_000;
+const MAX_SILENCE_AT_CHECK_MS = 15_000;
+const MAX_SILENCE_AT_WAKE_UP_MS = 8_000;
 const WAKE_UP_ANSWER_TIMEOUT_MS = 1_500;
 /** A heartbeat that was sent more recently than this may still be answered. */
 const MIN_HEARTBEAT_ANSWER_TIME_MS = 1_000;
@@ -85,11 +85,11 @@ export function createGatewayReconnectController(
     return Math.floor(Math.min(25_000, 1_000 * 1.5 ** (attempt - 1))) + randomBelow(300);
   }
 
-  function beat() {
+  function scheduleHeartbeat() {
     start('heartbeat', HEARTBEAT_INTERVAL_MS, () => {
-      beat();
+      scheduleHeartbeat();
       if (!host.isOpenAndAuthed()) return;
-      if (!isDead(HEARTBEAT_SILENCE_LIMIT_MS)) return host.sendHeartbeat();
+      if (!isDead(MAX_SILENCE_AT_HEARTBEAT_MS)) return host.sendHeartbeat();
       console.warn('[GatewayClient] Heartbeat PONG timeout (>12s), carrier NAT dropped connection. Reconnecting...');
       host.onReconnectRequired(true);
     });
@@ -97,12 +97,12 @@ export function createGatewayReconnectController(
 
   /** Sends a heartbeat to check an open connection. If the connection was silent for long, the answer must come quickly. */
   function probe() {
-    const wasSilent = now() - signs.aliveAt > WAKE_UP_SILENCE_LIMIT_MS;
+    const wasSilent = now() - signs.aliveAt > MAX_SILENCE_AT_WAKE_UP_MS;
     host.sendHeartbeat();
     host.requestOnlinePeers();
     if (!wasSilent) return;
     start('probe', WAKE_UP_ANSWER_TIMEOUT_MS, () => {
-      if (!host.isOpenAndAuthed() || !isDead(WAKE_UP_SILENCE_LIMIT_MS)) return;
+      if (!host.isOpenAndAuthed() || !isDead(MAX_SILENCE_AT_WAKE_UP_MS)) return;
       console.warn('[GatewayClient] resume: NAT silent freeze detected after 1500ms, forcing reconnect');
       host.onReconnectRequired();
     });
@@ -148,7 +148,7 @@ export function createGatewayReconnectController(
     },
     clearReconnectTimer: () => stop('reconnect'),
 
-    startHeartbeat: beat,
+    startHeartbeat: scheduleHeartbeat,
     stopHeartbeat: () => stop('heartbeat'),
 
     /** Replaces a dead connection. A socket that is still connecting or logging in is left alone, because it has its own timeout. */
@@ -158,7 +158,7 @@ export function createGatewayReconnectController(
       if (state !== OPEN) {
         shouldReconnect = true;
         host.onReconnectRequired();
-      } else if (isDead(CHECK_SILENCE_LIMIT_MS)) host.onReconnectRequired();
+      } else if (isDead(MAX_SILENCE_AT_CHECK_MS)) host.onReconnectRequired();
       else if (host.isOpenAndAuthed()) host.sendHeartbeat();
     },
 
@@ -166,7 +166,7 @@ export function createGatewayReconnectController(
       shouldReconnect = true;
       const state = host.getSocketReadyState();
       if (state === CONNECTING) return;
-      if (state !== OPEN || isDead(hard ? WAKE_UP_SILENCE_LIMIT_MS : CHECK_SILENCE_LIMIT_MS))
+      if (state !== OPEN || isDead(hard ? MAX_SILENCE_AT_WAKE_UP_MS : MAX_SILENCE_AT_CHECK_MS))
         host.onReconnectRequired();
       else if (host.isOpenAndAuthed()) probe();
     },

@@ -59,11 +59,14 @@ describe('the phone’s background service', () => {
     ['with the token that this gateway issued', 'wss://a.example/ws', 'T', ['T of me at wss://a.example/ws']],
     ['not without one', 'wss://a.example/ws', null, []],
     ['not over a plain connection', 'ws://127.0.0.1/ws', 'T', []],
-  ])('if the gateway refused the background service, it logs in again %s', async (_what, url, token, tokens) => {
-    const { check, synced } = setUp({ authFailReason: 'expired', token });
-    await check(url);
-    expect(synced.map((credentials) => credentials.token)).toEqual(tokens);
-  });
+  ])(
+    "if the gateway refused the phone's background service, it logs in again only with a valid token: %s",
+    async (_what, url, token, tokens) => {
+      const { check, synced } = setUp({ authFailReason: 'expired', token });
+      await check(url);
+      expect(synced.map((credentials) => credentials.token)).toEqual(tokens);
+    },
+  );
 
   test('the background service is checked at most every eight seconds, and only in the phone app', async () => {
     const { clock, check, synced } = setUp({ authFailReason: 'expired', token: 'T' });

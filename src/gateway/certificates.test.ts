@@ -18,6 +18,6 @@ test.each<[what: string, lines: string[], fingerprint: string | null]>([
   // Firefox also accepts these spellings.
   ['a blank before the name', [FINGERPRINT_LINE, OTHER_FINGERPRINT_LINE.replace('=', '= ')], null],
   ['no colon', [FINGERPRINT_LINE, OTHER_FINGERPRINT_LINE.replace('t:', 't ')], null],
-])('the certificate that a session description names, if it contains %s', (_what, lines, fingerprint) => {
+])('which certificate a session description names: %s', (_what, lines, fingerprint) => {
   expect(sdpFingerprint(['v=0', ...lines, ''].join('\r\n'))).toBe(fingerprint);
 });

@@ -35,7 +35,7 @@ export type PendingRequest = { request: ReliableRequest; settle?: (accepted: Acc
 
 const MAX_RECIPIENTS_PER_FRAME = 50;
 
-/** Empty if the request contains no envelope. */
+/** The id of the request's envelope. Empty if the request contains none. */
 export const envelopeIdOf = (request: ConnectionRequest): string =>
   'envelope' in request ? String(request.envelope.id) : '';
 

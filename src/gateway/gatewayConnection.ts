@@ -113,7 +113,7 @@ export function createGatewayConnection(
   }
 
   /** Returns true if the request was sent now. Otherwise it waits for the next login, or is refused if its sender has stored it. */
-  function hand({ request, settle }: PendingRequest): boolean {
+  function sendOrQueue({ request, settle }: PendingRequest): boolean {
     if (request.kind === 'fanout') {
       const recipients = cleanRecipients(request.recipients);
       if (!recipients.length) {
@@ -288,7 +288,7 @@ export function createGatewayConnection(
     dropSocket();
   }
 
-  /** Returns false if nothing changed. */
+  /** Pauses the connection or ends the pause. Returns false if nothing changed. */
   function rest(isWanted: boolean): boolean {
     if (isResting === isWanted) return false;
     isResting = isWanted;
@@ -312,7 +312,7 @@ export function createGatewayConnection(
     roamToGateway,
     disconnect,
     rest,
-    hand,
+    hand: sendOrQueue,
     sendWhenReady,
     requestOnlinePeers,
     upload: uploads.enqueue,

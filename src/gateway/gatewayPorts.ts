@@ -40,7 +40,7 @@ export type TabChannel = {
 
 export type GatewayPorts = {
   openSocket(url: string): GatewaySocket;
-  /** Null if the browser does not support broadcast channels. */
+  /** Opens a broadcast channel between tabs. Null if the browser does not support them. */
   openChannel(name: string): TabChannel | null;
   /** The clock for delays and timeouts, in milliseconds. */
   now(): number;

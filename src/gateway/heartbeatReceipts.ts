@@ -10,7 +10,7 @@ import type { GatewayPorts } from './gatewayPorts';
 /** The shortest time between two heartbeats that ask for a confirmation, so that one heartbeat serves several envelopes. */
 const MIN_HEARTBEAT_GAP_MS = 100;
 
-/** True for messages: for these, the gateway says when it accepted them. */
+/** Whether the gateway says when it accepted this request. It does so for messages only. */
 const hasAcceptanceTime = (request: ReliableRequest) =>
   'envelope' in request && (request.envelope.notify !== false || request.envelope.service === true);
 
@@ -25,7 +25,7 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
   let askedAt = 0;
   let asking = false;
 
-  function ask() {
+  function requestHeartbeat() {
     if (asking) return;
     asking = true;
     const run = () => {
@@ -50,12 +50,12 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
 
     wrote(pending: PendingRequest) {
       unconfirmed.push({ pending, after: lastStamp });
-      ask();
+      requestHeartbeat();
     },
 
     confirmSaved(deliveryIds: readonly string[]) {
       for (const id of deliveryIds) saved.set(id, null);
-      if (deliveryIds.length) ask();
+      if (deliveryIds.length) requestHeartbeat();
     },
 
     pong({ clientTimestamp: stamp, gatewayTime, refused, taken }: Pong) {

@@ -53,7 +53,7 @@ export type InboundDelivery = {
    * id.
    */
   is_doubted?: true;
-  /** Stays the same when the gateway sends the delivery again. */
+  /** The id of the delivery. Stays the same when the gateway sends it again. */
   delivery_id?: string;
 };
 

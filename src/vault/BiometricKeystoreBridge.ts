@@ -4,7 +4,7 @@ import { type NativeBridge, nativeBridge } from '../device/nativeBridge';
 import type { LocalKey } from '../device/persistedNames';
 
 /** Remembers that the phone stores a password, so that the app need not ask the phone. */
-const HAS_BIOMETRIC_SECRET_KEY: LocalKey = 'halvex_native_bio_sealed_v1';
+const BIOMETRIC_SECRET_EXISTS_KEY: LocalKey = 'halvex_native_bio_sealed_v1';
 
 export interface BiometricKeystorePlugin {
   isAvailable(): Promise<{ available: boolean }>;
@@ -21,13 +21,13 @@ declare module '../device/nativeBridge' {
 
 export function createBiometricKeystoreBridge(native: NativeBridge) {
   return {
-    hasSealedMarker: (): boolean => native.isNative() && readLocal(HAS_BIOMETRIC_SECRET_KEY) === '1',
+    hasSealedMarker: (): boolean => native.isNative() && readLocal(BIOMETRIC_SECRET_EXISTS_KEY) === '1',
 
-    /** Throws if the phone refuses. */
+    /** Stores the password in the phone's key store. Throws if the phone refuses. */
     async sealSecret(secret: string): Promise<boolean> {
       if (!secret || !native.isNative()) return false;
       const { ok } = await native.call('BiometricKeystore', 'sealSecret', { secret });
-      if (ok) writeLocal(HAS_BIOMETRIC_SECRET_KEY, '1');
+      if (ok) writeLocal(BIOMETRIC_SECRET_EXISTS_KEY, '1');
       return ok === true;
     },
 
@@ -43,7 +43,7 @@ export function createBiometricKeystoreBridge(native: NativeBridge) {
     },
 
     async clearSecret(): Promise<void> {
-      removeLocal(HAS_BIOMETRIC_SECRET_KEY);
+      removeLocal(BIOMETRIC_SECRET_EXISTS_KEY);
       if (native.isNative()) await native.call('BiometricKeystore', 'clearSecret').catch(() => {});
     },
   };

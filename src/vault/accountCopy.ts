@@ -92,7 +92,10 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     return (await syncPhrase(gateway, account.did, people !== 'carried')) && hasPeople;
   }
 
-  /** Never throws. False if the gateway does not have everything yet; a later sync tries again. */
+  /**
+   * Brings the account's copies at the gateway up to date. Never throws. False if the gateway does not have everything yet; a later sync
+   * tries again.
+   */
   function sync(): Promise<boolean> {
     last = last.then(run).catch((error) => {
       console.warn('[AccountCopy] not up to date', error);

@@ -7,7 +7,7 @@ import type { BodyOf, GatewayRequest, UncheckedAnswer } from '../foundation/gate
 import { readHandle } from '../foundation/handle';
 import { readFields, readNumber, readText, readTime } from '../foundation/readers';
 
-const REQUEST_TIMEOUT_MS = 10_000;
+const GATEWAY_REQUEST_TIMEOUT_MS = 10_000;
 
 export type Gateway = { httpBase: string; fetch?: typeof fetchWithTimeout; headers?: Record<string, string> };
 
@@ -26,7 +26,7 @@ export const askGateway = <P extends PathOf<GatewayRequest>>(
     body
       ? { method: 'POST', headers: { 'Content-Type': 'application/json', ...headers }, body: JSON.stringify(body) }
       : { headers },
-    REQUEST_TIMEOUT_MS,
+    GATEWAY_REQUEST_TIMEOUT_MS,
   );
 
 /** The fields of the gateway's answer. Null if something else answered, such as the login page of a hotel's Wi-Fi. */
@@ -35,7 +35,7 @@ export const fieldsOf = async <R extends GatewayRequest>(answer: Response): Prom
 
 /** Checks that a working gateway answers, and not the login page of a hotel's Wi-Fi. */
 const isGateway = async ({ httpBase, fetch = fetchWithTimeout }: Gateway): Promise<boolean> => {
-  const answer = await fetch(`${httpBase}/health`, { cache: 'no-store' }, REQUEST_TIMEOUT_MS).catch(() => null);
+  const answer = await fetch(`${httpBase}/health`, { cache: 'no-store' }, GATEWAY_REQUEST_TIMEOUT_MS).catch(() => null);
   return answer?.ok === true && (await fieldsOf<'GET /health'>(answer))?.status === 'healthy';
 };
 
@@ -77,7 +77,7 @@ export async function hasPhraseCopy(gateway: Gateway, quorId: string, passwordSe
   const found = await findPhraseCopy(gateway, quorId);
   // The gateway never stores a date later than its own time. This device knows that time only up to the duration of a request, so a small
   // difference is allowed.
-  return found?.quorId === quorId && found.passwordSetAt + REQUEST_TIMEOUT_MS > passwordSetAt;
+  return found?.quorId === quorId && found.passwordSetAt + GATEWAY_REQUEST_TIMEOUT_MS > passwordSetAt;
 }
 
 /** The encrypted contact list. `rev` is its version number. `sealed` is missing if this device already has that version. */
@@ -88,7 +88,7 @@ export type NotSupported = { noPlace: true };
 /** Status codes by which other gateway software may answer a request that it does not know. */
 const UNKNOWN_REQUEST_STATUSES: readonly number[] = [200, 400, 404, 405, 501];
 
-/** Null if the gateway cannot answer now. */
+/** Fetches the encrypted contact list. Null if the gateway cannot answer now. */
 export async function fetchPeopleText(
   gateway: Gateway,
   knownRev = 0,

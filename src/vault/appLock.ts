@@ -10,7 +10,7 @@ import { numberInRange, parseFields } from '../foundation/readers';
 import { PaymentPin } from './paymentPin';
 import { appLockPin, isSixDigits, paymentPin } from './storedPins';
 
-const TAB_UNLOCKED_KEY: SessionKey = 'halvex_app_unlock_v1';
+const APP_UNLOCKED_KEY: SessionKey = 'halvex_app_unlock_v1';
 const APP_UNLOCKED_UNTIL_KEY: LocalKey = 'halvex_app_unlock_until_v1';
 const APP_LOCK_BIOMETRICS_KEY: LocalKey = 'halvex_biometric_enabled_v1';
 const APP_STAYS_UNLOCKED_MS = 900_000;
@@ -26,7 +26,7 @@ export function isAppUnlocked(): boolean {
   const now = Date.now();
   // Ignore an end that is too far in the future: it was stored while the clock was ahead.
   const isOpen = (until: unknown) => numberInRange(until, now + 1, now + APP_STAYS_UNLOCKED_MS) !== null;
-  const here = readSession(TAB_UNLOCKED_KEY) ?? '';
+  const here = readSession(APP_UNLOCKED_KEY) ?? '';
   // "1" means unlocked without an end. This app never writes it.
   if (here === '1' || isOpen(parseFields(here)?.expiresAt) || isOpen(Number(readLocal(APP_UNLOCKED_UNTIL_KEY))))
     return true;
@@ -38,7 +38,7 @@ export function isAppUnlocked(): boolean {
 export function markAppUnlocked(): void {
   const unlockedAt = Date.now();
   const expiresAt = unlockedAt + APP_STAYS_UNLOCKED_MS;
-  writeSession(TAB_UNLOCKED_KEY, JSON.stringify({ unlockedAt, expiresAt }));
+  writeSession(APP_UNLOCKED_KEY, JSON.stringify({ unlockedAt, expiresAt }));
   writeLocal(APP_UNLOCKED_UNTIL_KEY, String(expiresAt));
 }
 
@@ -47,7 +47,7 @@ export function extendAppUnlock(): void {
 }
 
 export function clearAppUnlock(): void {
-  removeSession(TAB_UNLOCKED_KEY);
+  removeSession(APP_UNLOCKED_KEY);
   removeLocal(APP_UNLOCKED_UNTIL_KEY);
 }
 
@@ -102,7 +102,7 @@ export function removeAppLock(): void {
   clearAppUnlock();
 }
 
-/** True if the PIN was right. */
+/** Removes the app lock. True if the PIN was right. */
 export async function disableAppLock(pin: string): Promise<boolean> {
   const isRight = await verifyAppLockPin(pin);
   if (isRight) removeAppLock();

@@ -14,8 +14,8 @@ const BIOMETRIC_PUBLIC_KEY_KEY: LocalKey = 'quor_payment_bio_pubkey_v1';
 const PAYMENT_BIOMETRICS_ENABLED_KEY: LocalKey = 'quor_payment_bio_enabled_v1';
 const APP_LOCK_BIOMETRICS_KEY: LocalKey = 'halvex_biometric_enabled_v1';
 
-const ES256 = -7;
-const RS256 = -257;
+const ES256_ALGORITHM_ID = -7;
+const RS256_ALGORITHM_ID = -257;
 const BIOMETRIC_PROMPT_TIMEOUT_MS = 60_000;
 
 const rpId = () => location.hostname || 'localhost';
@@ -48,14 +48,14 @@ function loadCredential(): { id: BufferSource; key: CredentialKey } {
   if (!fields) throw new Error('Biometric public key record corrupted');
   const spkiBase64 = readFilledText(fields.spkiBase64);
   if (!spkiBase64) throw new Error('Biometric public key missing');
-  return { id, key: { spkiBase64, alg: readNumber(fields.alg) ?? ES256 } };
+  return { id, key: { spkiBase64, alg: readNumber(fields.alg) ?? ES256_ALGORITHM_ID } };
 }
 
 export const biometricCredential = {
   isBiometricSupported: isSupported,
   isBiometricRegistered: isRegistered,
   isBiometricEnabled: (): boolean => isRegistered() && readLocal(PAYMENT_BIOMETRICS_ENABLED_KEY) !== 'false',
-  /** Cannot be switched on before a fingerprint or face is registered. */
+  /** Biometric unlock cannot be switched on before a fingerprint or face is registered. */
   setBiometricEnabled: setEnabled,
 
   async registerBiometric(userId = 'quor-vault-user', displayName = 'Halvex Owner'): Promise<true> {
@@ -65,7 +65,7 @@ export const biometricCredential = {
         challenge: randomBytes(32),
         rp: { name: 'Halvex Vault', id: rpId() },
         user: { id: utf8(userId), name: displayName, displayName },
-        pubKeyCredParams: [ES256, RS256].map((alg) => ({ type: 'public-key', alg })),
+        pubKeyCredParams: [ES256_ALGORITHM_ID, RS256_ALGORITHM_ID].map((alg) => ({ type: 'public-key', alg })),
         authenticatorSelection: {
           authenticatorAttachment: 'platform',
           userVerification: 'required',
@@ -81,7 +81,7 @@ export const biometricCredential = {
     if (!spki) throw new Error('Hardware biometric public key unavailable');
     const key: CredentialKey = {
       spkiBase64: toBase64(new Uint8Array(spki)),
-      alg: response.getPublicKeyAlgorithm?.() ?? ES256,
+      alg: response.getPublicKeyAlgorithm?.() ?? ES256_ALGORITHM_ID,
     };
     if (
       !writeLocal(BIOMETRIC_CREDENTIAL_ID_KEY, toBase64(new Uint8Array(credential.rawId))) ||
@@ -92,7 +92,7 @@ export const biometricCredential = {
     return true;
   },
 
-  /** Throws if the user cancels the prompt or the signature is invalid. */
+  /** Asks for the fingerprint or face. Throws if the user cancels or the signature is invalid. */
   async authenticateBiometric(): Promise<true> {
     const { id, key } = loadCredential();
     const challenge = randomBytes(32);

@@ -14,7 +14,7 @@ import { deriveDid, deriveDidFromSeedHex, isValidMnemonic } from './seedDerivati
 import type { VaultData } from './vaultRecord';
 
 /** Must never change: the gateway compares tokens that are derived with this salt. */
-const CLOUD_AUTH_SALT_LABEL = 'halvex/cloud-authkey/1:';
+const GATEWAY_TOKEN_SALT_PREFIX = 'halvex/cloud-authkey/1:';
 
 export type CopiedAccount = Pick<VaultData, 'mnemonic' | 'quorId' | 'nickname' | 'quorSeedHex'>;
 export type CloudCopy = ParsedMigration & { mnemonic: string; passwordSetAt: number };
@@ -22,7 +22,7 @@ export type NoCloudCopy = 'none' | 'wrong password' | 'too many tries' | 'unreac
 
 /** Derives the token that proves the password to the gateway, which never sees the password itself. */
 export const deriveCloudAuthToken = async (quorId: string, password: string): Promise<string> =>
-  toHex(await stretchPassword(password, utf8(CLOUD_AUTH_SALT_LABEL + normalizeQuorId(quorId))));
+  toHex(await stretchPassword(password, utf8(GATEWAY_TOKEN_SALT_PREFIX + normalizeQuorId(quorId))));
 
 /** Encrypts the recovery phrase for the gateway. `contacts` are only included for gateways that cannot store contact lists. */
 export const makePhraseCopy = async (
@@ -52,7 +52,7 @@ const REFUSAL_BY_STATUS: Readonly<Record<number, NoCloudCopy>> = {
   429: 'too many tries',
 };
 
-/** Never throws. */
+/** Downloads and decrypts the account's copy. Never throws, but returns the reason of a failure. */
 export async function fetchCloudCopy(
   gateway: Gateway,
   quorId: string,

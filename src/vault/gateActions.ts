@@ -38,7 +38,7 @@ export type RestoreInput = Passwords & {
   nickname: string;
 };
 
-const VAULT_ERRORS: Readonly<Record<VaultFailure, TextKey>> = {
+const VAULT_ERROR_TEXTS: Readonly<Record<VaultFailure, TextKey>> = {
   'Incorrect password': 'gate.wrongPassword',
   'No vault found on this device': 'gate.noVault',
   'Unsupported vault version': 'gate.vaultVersion',
@@ -147,7 +147,7 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
         return enter(await accountVault.unlockWithPinOrPassword(password));
       } catch (error) {
         if (error instanceof VaultError) {
-          const refusal = refuse(VAULT_ERRORS[error.message]);
+          const refusal = refuse(VAULT_ERROR_TEXTS[error.message]);
           return error.message === 'Incorrect password' ? { ...refusal, isWrongPassword: true } : refusal;
         }
         return { error: errorMessageFor(error, 'gate.notLoaded'), haptic: 'warning' };

@@ -154,7 +154,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     return join(arriving);
   }
 
-  /** False if the account's chats could not be stored. */
+  /** Stores the profile and chats of the new account. Returns false if the chats could not be stored. */
   async function fillHistory({ account: { history }, nickname }: Arriving, hasRoom: boolean): Promise<boolean> {
     if (!history) return true;
     const { avatarEmoji, avatarRef } = history.account;
@@ -169,7 +169,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     }
   }
 
-  /** False if the account's chats could not be stored. */
+  /** Replaces everything on the device with the new account. Returns false if its chats could not be stored. */
   async function moveIn(arriving: Arriving): Promise<boolean> {
     const { account, keys, people, found, lock } = arriving;
     const { history, isNew } = account;

@@ -124,7 +124,7 @@ export async function buildMigrationCode(account: LinkedAccount): Promise<Migrat
   return { link, carried: carried.length, left: contacts.length - carried.length };
 }
 
-/** Throws for a wrong passphrase and for a damaged link. */
+/** Decrypts an account link. Throws for a wrong passphrase and for a damaged link. */
 export async function decryptMigrationPayload(link: string, passphrase: string): Promise<ParsedMigration> {
   const { v, salt, iv, ct } = Object.fromEntries(new URL(link.trim()).searchParams);
   const box = readPasswordBox({ saltHex: salt, ivHex: iv, ctHex: ct });

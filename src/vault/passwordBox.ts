@@ -63,7 +63,7 @@ export async function sealWithPassword(text: string, password: string): Promise<
   return { saltHex, ivHex, ctHex };
 }
 
-/** Null for a wrong password or a damaged text. These two cannot be told apart. */
+/** Decrypts a text. Null for a wrong password or a damaged text, which cannot be told apart. */
 export const openWithPassword = ({ saltHex, ivHex, ctHex }: PasswordBox, password: string): Promise<string | null> =>
   open([saltHex, ivHex, ctHex].map(fromHex), password);
 

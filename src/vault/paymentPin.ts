@@ -48,7 +48,7 @@ export const PaymentPin = {
     return true;
   },
 
-  /** Never throws. */
+  /** Checks the payment PIN. Never throws: failures are part of the result. */
   async verifyPaymentPin(pin: string): Promise<PaymentPinResult> {
     const lockedMinutes = Math.ceil(attempts.lockedSeconds() / 60);
     if (lockedMinutes)

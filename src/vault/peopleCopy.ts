@@ -82,7 +82,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
 
   const isRunning = (did: Did) => running()?.did === did;
 
-  /** Null if the gateway does not answer now. */
+  /** Fetches and decrypts the gateway's copy of the contact list. Null if the gateway does not answer now. */
   async function read(gateway: Gateway, did: Did, seedHex: string): Promise<Known | NotSupported | null> {
     // Another gateway numbers the versions of the contact list differently.
     const known = seen?.did === did && seen.httpBase === gateway.httpBase ? seen : null;
@@ -140,7 +140,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
     return !copy.people || isDue || isHandleNews || !port.areAlike(people, copy.people);
   }
 
-  /** Null if another device uploaded its contact list first. */
+  /** Uploads the merged contact list if it has changed. Null if another device uploaded its list first. */
   async function upload(
     gateway: Gateway,
     did: Did,

@@ -39,7 +39,7 @@ export type VaultHints = {
  * "secret" means a phrase or key, but this device does not know which.
  */
 export type WayBack = 'handle' | 'words' | 'key' | 'secret';
-/** The handle is null if it is unknown. */
+/** An account that is or was on this device. `quorId`, its handle, is null if it is unknown. */
 export type AccountHere = { quorId: string | null; wayBack: WayBack };
 
 export type VaultExtras = {
@@ -77,7 +77,7 @@ const load = (): Fields | null => readFields(readLocalJson(VAULT_KEY));
 const isWhole = (record: Fields | null): record is Fields =>
   record?.version === VAULT_VERSION && Boolean(readText(record.ciphertextHex));
 
-/** False also if the stored record is damaged. */
+/** Whether this device has a vault. False also if the stored record is damaged. */
 export const hasVault = (): boolean => isWhole(load());
 
 export function getVaultHints(): VaultHints | null {
@@ -134,7 +134,7 @@ export function extrasToKeep(): VaultExtras {
 /** Identifies this version of the vault: the value changes each time the vault is encrypted again, for example with a new password. */
 export const vaultRevision = (): string | undefined => readText(load()?.saltHex);
 
-/** False if there is no vault, or if the storage is full. */
+/** Changes some fields of the vault. False if there is no vault, or if the storage is full. */
 export function changeVault(changes: VaultExtras & { nicknameHint?: string; quorIdHint?: string }): boolean {
   const record = load();
   // The new copy has not been uploaded to any gateway yet.
@@ -226,13 +226,13 @@ export function settleDates(): number {
 }
 
 export type ChosenHandle = { quorId: string; setAt: number };
-/** Accepts any value. */
+/** Reads a handle and the date on which the user chose it. Accepts any value. */
 export function readChosenHandle(value: unknown): ChosenHandle | null {
   const fields = readFields(value);
   const [quorId, setAt] = [readHandle(fields?.quorId), readTime(fields?.setAt)];
   return quorId && setAt ? { quorId, setAt } : null;
 }
-/** The handle and the date on which the user chose it. Null if the date is unknown. */
+/** The account's handle and the date on which the user chose it. Null if the date is unknown. */
 export const chosenHandle = (): ChosenHandle | null =>
   readChosenHandle({ quorId: load()?.quorIdHint, setAt: load()?.quorIdSetAt });
 
@@ -254,7 +254,7 @@ export const isSealed = (): boolean => Boolean(load()?.sealed);
 /** Replaces the vault with a mark that everything must be deleted. The account cannot be restored from this device afterwards. */
 export const storeErased = (): boolean => writeLocalJson(VAULT_KEY, { erased: true });
 export const isErased = (): boolean => load()?.erased === true;
-/** Null if the data is damaged or belongs to another account. */
+/** Decrypts what signing out stored for the next sign-in. Null if it is damaged or belongs to another account. */
 export async function readSealed(seedHex: string): Promise<SignInData | null> {
   const sealed = readText(load()?.sealed);
   const fields = parseFields((sealed && (await openLongText(sealed, seedHex))) ?? '');

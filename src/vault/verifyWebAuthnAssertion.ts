@@ -2,9 +2,9 @@
 import { type Bytes, fromBase64Url, toBase64Url, utf8 } from '../foundation/bytes';
 import { parseFields } from '../foundation/readers';
 
-const RS256 = -257;
-const USER_PRESENT = 1;
-const USER_VERIFIED = 4;
+const RS256_ALGORITHM_ID = -257;
+const USER_PRESENT_FLAG = 1;
+const USER_VERIFIED_FLAG = 4;
 
 export type CredentialKey = { spkiBase64: string; alg: number };
 export type Assertion = { clientDataJSON: ArrayBuffer; authenticatorData: ArrayBuffer; signature: ArrayBuffer };
@@ -13,7 +13,7 @@ type Expected = { challenge: Bytes; origin: string; rpId: string; key: Credentia
 const sha256 = async (data: BufferSource): Promise<Bytes> =>
   new Uint8Array(await crypto.subtle.digest('SHA-256', data));
 
-/** Accepts standard base64, too. */
+/** Decodes base64url. Accepts standard base64, too. */
 const base64UrlToBytes = (text: string) =>
   fromBase64Url(text.replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, ''));
 
@@ -38,7 +38,7 @@ export function derToRawEcdsa(signature: Bytes, size = 32): Bytes {
   return raw;
 }
 
-/** Throws if the signature or the key is malformed. */
+/** Whether the biometric signature is valid. Throws if the signature or the key is malformed. */
 export async function verifyWebAuthnAssertion(assertion: Assertion, expected: Expected): Promise<boolean> {
   const { challenge, origin, rpId, key } = expected;
   const client = parseFields(new TextDecoder().decode(assertion.clientDataJSON));
@@ -48,13 +48,13 @@ export async function verifyWebAuthnAssertion(assertion: Assertion, expected: Ex
   const authenticator = new Uint8Array(assertion.authenticatorData);
   const rpHash = await sha256(utf8(rpId));
   if (authenticator.length < 37 || rpHash.some((byte, i) => byte !== authenticator[i])) return false;
-  if (!(authenticator[32]! & USER_PRESENT) || !(authenticator[32]! & USER_VERIFIED)) return false;
+  if (!(authenticator[32]! & USER_PRESENT_FLAG) || !(authenticator[32]! & USER_VERIFIED_FLAG)) return false;
 
   const signed = new Uint8Array([...authenticator, ...(await sha256(assertion.clientDataJSON))]);
   const signature = new Uint8Array(assertion.signature);
   const spki = base64UrlToBytes(key.spkiBase64);
   if (!spki) return false;
-  if (key.alg === RS256) {
+  if (key.alg === RS256_ALGORITHM_ID) {
     const scheme = { name: 'RSASSA-PKCS1-v1_5', hash: 'SHA-256' };
     const rsa = await crypto.subtle.importKey('spki', spki, scheme, false, ['verify']);
     return crypto.subtle.verify(scheme, rsa, signature, signed);

@@ -169,7 +169,7 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
     getDiscoveredPeers,
     isPeerDiscovered: (did: Did): boolean => peers.has(normalizeDid(did)),
 
-    /** Returns false if the signal could not be sent. */
+    /** Sends a signal to a device in the same network. Returns false if that is impossible. */
     sendLanSignal(did: Did, signalPayload: string): boolean {
       const targetDid = normalizeDid(did);
       const timestamp = now();

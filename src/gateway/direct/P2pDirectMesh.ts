@@ -34,7 +34,7 @@ type Deps = {
 };
 
 export type P2pDirectMesh = DirectLinks & {
-  /** Also contains connections that are still being set up. */
+  /** All direct connections, including those that are still being set up. */
   readonly sessions: ReadonlyMap<Did, DirectSession>;
   /**
    * Handles the other device's signal about the direct connection. Returns at once, so that other deliveries of that person do not wait.
@@ -42,7 +42,7 @@ export type P2pDirectMesh = DirectLinks & {
   handleSignal(did: Did, signal: DirectSignal): void;
   /** Closes the connections with all people for whom `mayStay` returns false. */
   closeUnless(mayStay: (did: Did) => boolean): void;
-  /** Closes all connections for good. */
+  /** Closes all direct connections for good. */
   closeAll(): void;
 };
 

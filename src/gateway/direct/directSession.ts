@@ -17,7 +17,7 @@ export type DirectStatus = 'connecting' | 'connected' | 'disconnected' | 'closed
 type Options = {
   peerDid: Did;
   sessionId: string;
-  /** Whether this device made the offer. */
+  /** Whether this device made the offer for the connection. */
   isInitiator: boolean;
   now(): number;
   connect(): Promise<RTCPeerConnection>;
