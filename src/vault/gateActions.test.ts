@@ -225,7 +225,7 @@ test('if unlocking fails, the user reads the reason in their language', async ()
   accountVault.lock();
 });
 
-test('an account that moves here from another device keeps its recovery phrase, picture and blocked people, and opens with its own password', async () => {
+test('an account that moves to this device keeps its recovery phrase, picture, blocked people and password', async () => {
   const { gate, installAccount, device, accountVault, steps } = createDevice();
   const passwords = { password: 'paper boat', confirmPassword: 'paper boat' };
   await gate.createAccount({ ...passwords, quorId: 'tmp', nickname: '' });

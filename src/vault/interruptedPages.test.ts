@@ -201,7 +201,7 @@ test('a new name and picture reach all devices, even if the vault was locked whe
   expect(mine()).toEqual(['Ann Smith', 'c']);
 });
 
-test('if installing an account with chats is interrupted at any write, the app knows if chats are missing, and the next attempt adds them', async () => {
+test('after an interrupted installation, the app knows if chats are missing, and the next attempt adds them', async () => {
   const CHATS_STORAGE_KEY = 'halvex_history_v1:test';
   const history = readBackupPayload({
     contacts: [bob],
