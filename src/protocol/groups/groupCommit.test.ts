@@ -8,7 +8,7 @@ const ANN = `did:quor:${'a'.repeat(32)}`;
 const LAB = groupIdOf(ANN, 'r');
 const FOUNDED = { kind: 'create', random: 'r', name: 'Lab', dids: [], link: { hash: 'a'.repeat(64), expiresAt: 0 } };
 
-/** The group after these commits of its owner, each with its number. */
+/** The group's name after these commits of its owner, each with its commit number. */
 function read(...commits: readonly (readonly [number: number, change: object])[]) {
   let log = emptyLog;
   for (const [number, change] of [[1, FOUNDED] as const, ...commits]) {
@@ -24,7 +24,7 @@ function read(...commits: readonly (readonly [number: number, change: object])[]
 }
 const rename = (name: string) => ({ kind: 'rename', name });
 
-test('a change about a name that every object has counts for nothing', () => {
+test('a commit about a member called "constructor" or "__proto__" has no effect', () => {
   for (const did of ['constructor', '__proto__'])
     for (const kind of ['kick', 'transfer', 'mute'])
       expect(read([9, { kind, did, name: '', expiresAt: 0 }], [5, rename('Den')]), `${kind} ${did}`).toBe('Den');

@@ -9,7 +9,7 @@ const BOB = `did:quor:${'b'.repeat(32)}`;
 const LAB = 'did:quor:group:0123456789abcdef';
 const json = (fields: object) => JSON.stringify(fields);
 
-test('what is written is read again, cut to its lengths', () => {
+test('payloads of groups are written and read back, with long names cut', () => {
   const link = { token: 'ab', createdAt: 1, expiresAt: 0, createdBy: ANN };
   const key = { group_id: LAB, sender_did: ANN, chain_id: 'c'.repeat(22), more: 1 };
   const group: GroupRecord = {
@@ -40,18 +40,18 @@ test('what is written is read again, cut to its lengths', () => {
     [payloads.keySyncPayload('Lab', 3, 'onchain'), { term: 'onchain', seq: 3 }],
   ];
   for (const [text, fields] of cases) expect(parsePayload(text)).toMatchObject(fields);
-  // An admin could otherwise make it as long as they please.
+  // The invitation leaves out the removed people, because an admin could make that list arbitrarily long.
   expect(payloads.invitePayload({ ...group, bannedDids: [BOB] })).not.toContain(BOB);
 });
 
-test('names from others are one line that turns no letters around, also in changes of a group', () => {
+test('names from other people lose line breaks and characters that reverse text', () => {
   const [bad, good] = ['Ann\u202e\n(owner)', 'Ann (owner)'];
   const rows: [string, object][] = [
     [payloads.renamePayload(LAB, bad, ANN, bad), { name: good, byName: good }],
     [payloads.addPayload(LAB, [ANN], [bad], ANN, bad), { addedNames: [good], byName: good }],
     [payloads.kickPayload(LAB, ANN, bad, ANN, bad), { kickedName: good }],
     [json({ kind: 'group_invite', groupId: LAB, groupName: bad }), { groupName: good }],
-    // It is still no plain text.
+    // With an empty name left, it is still a group notice and no plain text.
     [payloads.renamePayload(LAB, '\u202e', ANN, ''), { kind: 'group_rename', name: '' }],
   ];
   for (const [text, fields] of rows) expect(parsePayload(text)).toMatchObject(fields);
@@ -60,11 +60,11 @@ test('names from others are one line that turns no letters around, also in chang
   });
   expect(readGroupChange({ kind: 'transfer', did: ANN, name: bad })).toMatchObject({ name: good });
 
-  // Devices judge by the name as it was signed.
+  // The name in a commit stays as it was signed, because devices compare it.
   expect(readGroupChange({ kind: 'rename', name: bad })).toMatchObject({ name: bad });
 });
 
-test('what is no payload is plain text, and a newer protocol is named', () => {
+test('an invalid payload is plain text, and one of a newer protocol is marked as unsupported', () => {
   const plain = [
     '{ not json group_',
     json({ kind: 'group_rename', groupId: LAB, name: '  ' }),
