@@ -23,7 +23,7 @@ export type CryptoCode =
   | 'locked';
 
 /** All error texts of the crypto core and of key lookups. None of them quotes what was given. */
-const CODES = {
+const ERROR_CODES = {
   'session not established': 'no session',
   'duplicate message rejected': 'repeat',
   'skipped-key window exceeded': 'unreadable',
@@ -51,10 +51,10 @@ const CODES = {
   CRYPTO_STORAGE_KEY_MISSING: 'locked',
   CRYPTO_STORAGE_CORRUPTED: 'locked',
 } as const satisfies Record<string, CryptoCode>;
-export type FailureText = keyof typeof CODES | `PREKEY_HTTP:${number}`;
+export type FailureText = keyof typeof ERROR_CODES | `PREKEY_HTTP:${number}`;
 
-const isKnown = (text: string): text is keyof typeof CODES => Object.hasOwn(CODES, text);
-const codeOfText = (text: FailureText): CryptoCode => (isKnown(text) ? CODES[text] : 'no keys');
+const isKnown = (text: string): text is keyof typeof ERROR_CODES => Object.hasOwn(ERROR_CODES, text);
+const codeOfText = (text: FailureText): CryptoCode => (isKnown(text) ? ERROR_CODES[text] : 'no keys');
 
 export class CryptoError extends Error {
   declare readonly message: FailureText;
@@ -84,12 +84,12 @@ export const tellFailure = (error: unknown) => ({
   tookMs: costOf(error),
 });
 
-const ALL_CODES = new Set<unknown>(Object.values(CODES));
+const KNOWN_ERROR_CODES = new Set<unknown>(Object.values(ERROR_CODES));
 
 export function readFailure(told: unknown, unsaid = 'crypto worker error'): Error {
   const { error, code, tookMs } = readFields(told) ?? {};
   const text = readText(error) || unsaid;
-  if (!ALL_CODES.has(code)) return new Error(text);
+  if (!KNOWN_ERROR_CODES.has(code)) return new Error(text);
   const failure = new CryptoError(text as FailureText, code as CryptoCode);
   failure.tookMs = readNumber(tookMs) ?? 0;
   return failure;

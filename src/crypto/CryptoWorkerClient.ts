@@ -54,7 +54,7 @@ export class CryptoWorkerClient {
   /** The id of this tab, by which the workers of other tabs know it. */
   readonly tabId = randomHex(16);
   readonly worker: WorkerPort;
-  /** Why the worker takes no more requests; null while it does. */
+  /** The reason why the crypto worker ended; null while it runs. */
   private ended: string | null = null;
   /** Settles with the first message from the worker. On a slow network its script takes long to load. */
   private readonly running: Promise<void>;
@@ -212,7 +212,7 @@ export class CryptoWorkerClient {
     return isLeader;
   }
 
-  /** Also accepts an answer that is only the key bundle. */
+  /** Gets the key bundle to publish. Also accepts an answer that is only the bundle. */
   publicBundle = async (): Promise<Result<'PUBLIC_BUNDLE'>> => {
     const answer: PrekeyBundle | Result<'PUBLIC_BUNDLE'> = await this.call('PUBLIC_BUNDLE');
     return 'bundle' in answer ? (answer as Result<'PUBLIC_BUNDLE'>) : { bundle: answer, spkRotated: false };
@@ -230,7 +230,10 @@ export class CryptoWorkerClient {
 
   setPeerBundle = (peerDid: Did, bundle: PrekeyBundle) => this.call('SET_PEER_BUNDLE', { peerDid, bundle });
 
-  /** Has no timeout, because it takes about a second for each person on purpose. */
+  /**
+   * Fetches the keys of these people in advance. It has no timeout, because it pauses about a second after each person
+   * on purpose.
+   */
   prefetchBundles = (dids: Did[]) => this.call('PREFETCH_BUNDLES', { dids }, 0);
 
   /**

@@ -9,7 +9,7 @@ import { LeadershipLost, type StateStep, type Term } from './stateStore';
 
 export type EngineState = {
   engine: CryptoEngine;
-  /** The lead under which this state was loaded; null if another tab was leading. */
+  /** This tab's term as the leading tab in which the state was loaded; null if another tab was leading. */
   term: Term | null;
   spkRotatedAt: number;
 };
@@ -45,7 +45,7 @@ type Job = {
 
 type Deps = {
   now(): number;
-  /** The current lead of this tab; null while another tab leads. */
+  /** This tab's current term as the leading tab; null while another tab leads. */
   term(): Term | null;
   /** Reads the stored state of the crypto engine. */
   load(): Promise<EngineState>;
@@ -54,7 +54,10 @@ type Deps = {
   lost(): void;
 };
 
-/** Long enough for many tasks to share one write to the database, and short enough that the user does not notice the wait. */
+/**
+ * The limits of one batch of crypto tasks. Many tasks should share one write to the database, but the user must not
+ * notice the wait.
+ */
 const MAX_BATCH_MS = 10;
 const MAX_TASKS_PER_BATCH = 50;
 

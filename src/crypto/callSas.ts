@@ -5,7 +5,7 @@
 import { utf8 } from '../foundation/bytes';
 
 const CALL_SAS_LABEL = 'halvex/call-sas/1:';
-const POSSIBLE_CODES = 1_000_000;
+const POSSIBLE_CALL_CODES = 1_000_000;
 
 const joinSorted = (a: string, b: string) => [a, b].sort().join('|');
 
@@ -19,7 +19,7 @@ export async function computeCallSas(fingerprintA: string, fingerprintB: string)
   const { subtle } = globalThis.crypto ?? {};
   if (!subtle) return computeCallSasFallback(fingerprintA, fingerprintB);
   const digest = await subtle.digest('SHA-256', utf8(CALL_SAS_LABEL + joinSorted(fingerprintA, fingerprintB)));
-  return formatDigits(new DataView(digest).getUint32(0) % POSSIBLE_CODES);
+  return formatDigits(new DataView(digest).getUint32(0) % POSSIBLE_CALL_CODES);
 }
 
 /** Used if the browser has no SHA-256. The digits then differ from those on a device that has it. */
@@ -27,5 +27,5 @@ export function computeCallSasFallback(fingerprintA: string, fingerprintB: strin
   let hash = 2_166_136_261;
   for (const unit of joinSorted(fingerprintA, fingerprintB).split(''))
     hash = Math.imul(hash ^ unit.charCodeAt(0), 16_777_619);
-  return formatDigits(Math.abs(hash | 0) % POSSIBLE_CODES);
+  return formatDigits(Math.abs(hash | 0) % POSSIBLE_CALL_CODES);
 }

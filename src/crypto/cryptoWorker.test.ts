@@ -147,7 +147,7 @@ describe('starting the crypto worker', () => {
   );
 });
 
-describe('several tabs', () => {
+describe('several tabs of one browser', () => {
   test('the leading tab answers requests of other tabs, and another one takes over when it closes', async () => {
     const { world, browser } = setUp();
     const mine = browser();

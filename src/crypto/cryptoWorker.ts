@@ -6,9 +6,9 @@ import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { Did, PrekeyBundle } from '../foundation/records';
 import { cryptoErr } from '../foundation/texts/cryptoErr';
 import {
-  ACTIONS,
   type ActionName,
   type CoreIdentity,
+  CRYPTO_ACTIONS,
   FORWARDED_ACTIONS,
   LEADER_SERVED_ACTIONS,
   type Payload,
@@ -251,7 +251,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
   }
 
   async function dispatchCryptoAction(action: ActionName, payload: never): Promise<unknown> {
-    if (!Object.hasOwn(ACTIONS, action)) throw new Error(`unknown action ${action}`);
+    if (!Object.hasOwn(CRYPTO_ACTIONS, action)) throw new Error(`unknown action ${action}`);
     if (!FORWARDED_ACTIONS.has(action)) return executeAction(action, payload);
     let failure: unknown;
     for (let turn = 0; turn < MAX_ATTEMPTS_PER_REQUEST; turn++) {
@@ -263,7 +263,8 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
       } catch (error) {
         failure = error;
         if (error instanceof LeadershipLost || error instanceof LeadingNow) continue;
-        // Another tab would fail in the same way. Taking the lead would only move the gateway connection and end a call there.
+        // A request that is itself wrong fails in every tab. Taking the lead for it would only move the gateway
+        // connection and end a call in the other tab.
         if (here || isAnswer(error)) throw error;
       }
       if (!(await leadership.stealLeaderLock())) throw failure;

@@ -8,7 +8,7 @@ export const CRYPTO_CHANNEL = 'halvex-crypto-rpc-v1';
 /** `did` is the account that was installed instead, if any. Workers that already run that account continue. */
 export type AccountEndMessage = { type: 'account_end'; did: string | null; fromTab: string };
 
-/** The lock that a tab holds while it wipes the device, so that no other tab starts with half of the data. */
+/** The lock that a tab holds while it wipes the device, so that no other tab starts with the data that is left. */
 const WIPE_LOCK = 'halvex-account-end-v1';
 const WIPE_WAIT_WITHOUT_LOCKS_MS = 5_000;
 

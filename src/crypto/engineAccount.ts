@@ -75,7 +75,7 @@ export function createEngineAccount(deps: Deps) {
     if (restored) {
       const { engine, identity } = restored;
       const state: EngineState = { engine, term, spkRotatedAt: stored.spkRotatedAt };
-      // Only the leading tab may write.
+      // A tab that does not lead only reads the stored account.
       if (!term) return { state, identity, spkRotated: false };
       const spkRotated = rotateSignedPrekeyIfDue(state, now());
       await store.persistEngineState(term, {

@@ -10,7 +10,7 @@ import type { Term } from './stateStore';
 const LEADER_LOCK = 'halvex-crypto-leader-v1';
 /** If the browser does not say within this time whether the lock is free, this tab leads without it. */
 const LOCK_TIMEOUT_MS = 1_200;
-const LEADER_RETRY_MS = 1_000;
+const LEADER_CLAIM_RETRY_MS = 1_000;
 
 export type Locks = Pick<LockManager, 'request'>;
 
@@ -55,7 +55,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
 
   async function lead(ownGeneration = generation): Promise<void> {
     const claimed = await claim(highestSeen);
-    // Meanwhile another tab may have taken the next number, or this worker may have left.
+    // While the leader number was stored, another tab may have taken the next one, or this worker may have left.
     if (ownGeneration !== generation || claimed.epoch < highestSeen) return;
     ownEpoch = highestSeen = claimed.epoch;
     decide(claimed);
@@ -74,7 +74,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
     } catch {
       follow();
       const seen = highestSeen;
-      clock.after(LEADER_RETRY_MS, () => {
+      clock.after(LEADER_CLAIM_RETRY_MS, () => {
         if (ownGeneration === generation && !term && highestSeen === seen) void leadAtOnce(ownGeneration);
       });
     }
@@ -122,7 +122,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
         // A tab that leads without the lock, because the browser was slow to answer, continues when another tab turns
         // out to have the lock.
         if (term ? led : asking.length) decide(null);
-        if (!led && !how.ifAvailable) await wait(clock, LEADER_RETRY_MS);
+        if (!led && !how.ifAvailable) await wait(clock, LEADER_CLAIM_RETRY_MS);
       }
       stopWaiting = new AbortController();
       how = wantsToSteal ? { steal: true } : { signal: stopWaiting.signal };
@@ -136,7 +136,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   }
 
   return {
-    /** The current lead of this tab; null while another tab leads. */
+    /** This tab's current term as the leading tab; null while another tab leads. */
     term: (): Term | null => term,
 
     async acquireLeadershipAtInit(nativeShell: boolean): Promise<boolean> {

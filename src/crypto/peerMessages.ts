@@ -21,7 +21,7 @@ const KEY_LOOKUP_RETRY_DELAY_MS = 700;
 /** The pause before the keys of a person who had none are looked up again. It doubles each time, up to the maximum. */
 const [FIRST_LOOKUP_BACKOFF_MS, MAX_LOOKUP_BACKOFF_MS] = [1_000, 600_000];
 /** Retries of a key lookup begin within this time. The page's timeout is 30 s, and one lookup can take 16 s. */
-const LOOKUP_RETRIES_END_MS = 12_000;
+const MAX_LOOKUP_RETRY_TIME_MS = 12_000;
 /** With fewer one-time prekeys than this, the page publishes a new key bundle. */
 const MIN_ONE_TIME_PREKEYS = 20;
 
@@ -49,7 +49,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     let failure: unknown;
     for (
       let tries = known ? 1 : MAX_KEY_LOOKUP_ATTEMPTS;
-      tries && clock.now() - began <= LOOKUP_RETRIES_END_MS;
+      tries && clock.now() - began <= MAX_LOOKUP_RETRY_TIME_MS;
       tries--
     ) {
       try {
@@ -237,8 +237,8 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
           },
           { leads: true },
         );
-      // A DID has only one identity key, so a known key gives the right digits, also offline. Only without one is the
-      // gateway asked.
+      // A DID has only one identity key, so a known key gives the right digits, also offline. The gateway is asked only
+      // if no key is known.
       return numberWith(asText(peerIdentityKey) || asText(peerBundle?.identity_key)).catch(async (error) => {
         if (error instanceof LeadershipLost) throw error;
         return numberWith(await findIdentityKey(did));

@@ -7,7 +7,7 @@ import type { CryptoRecordKey } from './stateStore';
 
 const bundleOf = (byte: number) => ({ identity_key: byte.toString(16).padStart(2, '0').repeat(32), keys: [byte] });
 const didOf = (byte: number) => didFromIdentityKey(new Uint8Array(32).fill(byte));
-const PEER = didOf(7);
+const PEER_DID = didOf(7);
 const bundle = bundleOf(7);
 
 type Answer = Response | 'no answer';
@@ -52,14 +52,14 @@ describe('looking up the key bundle of a person', () => {
   const cases: [what: string, answers: Answer[], outcome: string, requests: number][] = [
     [
       'returns the bundle that the gateway has',
-      [found({ did: PEER.toUpperCase(), found: true, bundle })],
+      [found({ did: PEER_DID.toUpperCase(), found: true, bundle })],
       JSON.stringify(bundle),
       1,
     ],
-    ['fails if the gateway has none', [found({ did: PEER, found: false })], 'PEER_NO_KEYS', 1],
+    ['fails if the gateway has none', [found({ did: PEER_DID, found: false })], 'PEER_NO_KEYS', 1],
     [
       'refuses the bundle of another person',
-      [found({ did: PEER, found: true, bundle: bundleOf(8) })],
+      [found({ did: PEER_DID, found: true, bundle: bundleOf(8) })],
       'PEER_NO_KEYS',
       1,
     ],
@@ -89,20 +89,20 @@ describe('looking up the key bundle of a person', () => {
     const { open, requests } = scripted(...answers);
     expect(
       await open()
-        .lookupPeerBundle(PEER)
+        .lookupPeerBundle(PEER_DID)
         .catch((error: Error) => error.message),
     ).toBe(outcome);
     expect(requests).toHaveLength(count);
   });
 
   test('each key lookup also names three invented people', async () => {
-    const { open, requests } = scripted(...Array.from({ length: 20 }, () => found({ did: PEER, found: false })));
+    const { open, requests } = scripted(...Array.from({ length: 20 }, () => found({ did: PEER_DID, found: false })));
     const lookup = open();
-    for (let i = 0; i < 20; i++) await lookup.lookupPeerBundle(` ${PEER.toUpperCase()}`).catch(() => {});
+    for (let i = 0; i < 20; i++) await lookup.lookupPeerBundle(` ${PEER_DID.toUpperCase()}`).catch(() => {});
     const places = requests.map(({ dids = [] }) => {
       expect(dids).toHaveLength(4);
       for (const did of dids) expect(did).toMatch(/^did:quor:[0-9a-f]{32}$/);
-      return dids.indexOf(PEER);
+      return dids.indexOf(PEER_DID);
     });
     expect(new Set(places).size).toBeGreaterThan(1);
     expect(Math.min(...places)).toBeGreaterThanOrEqual(0);
@@ -128,15 +128,15 @@ describe('looking up the key bundle of a person', () => {
   });
 
   test('a key bundle is cached for half an hour, even after a restart', async () => {
-    const entry = () => found({ did: PEER, found: true, bundle });
+    const entry = () => found({ did: PEER_DID, found: true, bundle });
     const { open, requests, passMinutes } = scripted(entry(), entry());
-    await open().lookupPeerBundle(PEER);
+    await open().lookupPeerBundle(PEER_DID);
     await new Promise(setImmediate);
     passMinutes(29);
-    await open().lookupPeerBundle(PEER);
+    await open().lookupPeerBundle(PEER_DID);
     expect(requests).toHaveLength(1);
     passMinutes(2);
-    await open().lookupPeerBundle(PEER);
+    await open().lookupPeerBundle(PEER_DID);
     expect(requests).toHaveLength(2);
   });
 });

@@ -1,6 +1,6 @@
 /**
  * Fetches the key bundles of other people from the gateway. Each request also names three invented people, so that
- * somebody who glances at the gateway's log does not see who is meant. It hides no more than that: the gateway itself
+ * a glance at the gateway's log does not show who is meant. It hides no more than that: the gateway itself
  * knows whose bundle it found. Lookups of the same moment share a request, as when a group is founded. If the gateway
  * cannot answer it, each person is looked up alone.
  */
@@ -15,7 +15,7 @@ import { type Clock, wait } from './clock';
 import type { PrefetchedBundleCache } from './PrefetchedBundleCache';
 
 const KEY_REQUEST_TIMEOUT_MS = 8_000;
-const LOOKUP_COLLECT_MS = 5;
+const LOOKUP_BATCH_DELAY_MS = 5;
 /** The gateway accepts 16 DIDs per request: 13 real ones and 3 invented ones. */
 const MAX_DIDS_PER_LOOKUP = 13;
 
@@ -75,7 +75,7 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
   function addToNextLookup(did: Did): ReturnType<typeof lookupWithDecoys> {
     if (!next || next.dids.length === MAX_DIDS_PER_LOOKUP) {
       const dids: Did[] = [];
-      const results = wait(clock, LOOKUP_COLLECT_MS).then(() => {
+      const results = wait(clock, LOOKUP_BATCH_DELAY_MS).then(() => {
         if (next?.dids === dids) next = undefined;
         return lookupWithDecoys(dids);
       });

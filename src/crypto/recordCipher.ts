@@ -10,14 +10,14 @@ import { CryptoError } from './CryptoError';
 /** The functions of the browser's cryptography that are used here. */
 export type Subtle = Pick<SubtleCrypto, 'encrypt' | 'decrypt' | 'generateKey' | 'importKey' | 'deriveKey'>;
 
-const AES = { name: 'AES-GCM', length: 256 } as const;
+const AES_KEY_TYPE = { name: 'AES-GCM', length: 256 } as const;
 const LEGACY_SALT = utf8('pemlowax_kvn_mophusto_frep_q7');
 
 /** A decrypted record. `current` is false if it has an older form and should be written again. */
 export type OpenedRecord = { text: string; current: boolean };
 
 export const generateWrapKey = (subtle: Subtle): Promise<CryptoKey> =>
-  subtle.generateKey(AES, false, ['encrypt', 'decrypt']);
+  subtle.generateKey(AES_KEY_TYPE, false, ['encrypt', 'decrypt']);
 
 export async function encryptRecord(subtle: Subtle, wrapKey: CryptoKey | null, text: string): Promise<string> {
   if (!wrapKey) throw new CryptoError('CRYPTO_STORAGE_KEY_MISSING');
@@ -73,7 +73,7 @@ export async function deriveStorageKeys(
     subtle.deriveKey(
       { name: 'PBKDF2', hash: 'SHA-256', salt: new Uint8Array(salt), iterations },
       material,
-      AES,
+      AES_KEY_TYPE,
       false,
       ['encrypt', 'decrypt'],
     );

@@ -56,7 +56,7 @@ export type StoredState = {
   outdated: boolean;
 };
 
-/** What one transaction writes. */
+/** The changes of the crypto state that one database transaction writes. */
 export type StateStep = {
   changes: StateChanges;
   /** Decrypted messages to keep until the page has stored them, by their `keptName`. */

@@ -55,7 +55,7 @@ export type { MomentsEvent } from './controls/momentsEvent';
 export { encodeMomentsControl, MAX_SYNCED_POSTS } from './controls/momentsEvent';
 
 /** Readers for the signals that people's apps send each other. */
-const PEER_PARSERS = {
+const PEER_SIGNAL_PARSERS = {
   receipt: parseReceipt,
   delivered: parseDelivered,
   gap_closed: parseGapClosed,
@@ -73,7 +73,7 @@ const PEER_PARSERS = {
 } satisfies { [T in PeerTag]: (fields: Fields) => { kind: T } | null };
 
 /** Readers for the notices that the app writes into a chat for its own user. */
-const LOCAL_PARSERS = {
+const LOCAL_NOTICE_PARSERS = {
   call_log: parseCallLog,
   sess: parseSessionNotice,
   dec_fail: parseDecryptFail,
@@ -83,8 +83,8 @@ const LOCAL_PARSERS = {
 
 type Parsed<T extends Record<string, (fields: never) => unknown>> = NonNullable<ReturnType<T[keyof T]>>;
 /** A signal that a peer may send. */
-export type PeerControl = Parsed<typeof PEER_PARSERS>;
-export type LocalNotice = Parsed<typeof LOCAL_PARSERS>;
+export type PeerControl = Parsed<typeof PEER_SIGNAL_PARSERS>;
+export type LocalNotice = Parsed<typeof LOCAL_NOTICE_PARSERS>;
 export type ControlMessage = PeerControl | LocalNotice;
 
 const parseControlFields = (text: string) =>
@@ -93,7 +93,7 @@ const parseControlFields = (text: string) =>
 /** Reads a control message. Null for other texts and for invalid ones. */
 export function parseControlMessage(text: string): ControlMessage | null {
   const fields = parseControlFields(text);
-  const parse = entryOf(PEER_PARSERS, fields?.k) ?? entryOf(LOCAL_PARSERS, fields?.k);
+  const parse = entryOf(PEER_SIGNAL_PARSERS, fields?.k) ?? entryOf(LOCAL_NOTICE_PARSERS, fields?.k);
   return fields && parse ? parse(fields) : null;
 }
 
@@ -104,6 +104,6 @@ export function parseControlMessage(text: string): ControlMessage | null {
 export function parsePeerControl(text: string): PeerControl | { kind: 'refused'; name: string } | null {
   if (!text.startsWith(CONTROL_PREFIX)) return null;
   const fields = parseControlFields(text);
-  const control = fields && entryOf(PEER_PARSERS, fields.k)?.(fields);
+  const control = fields && entryOf(PEER_SIGNAL_PARSERS, fields.k)?.(fields);
   return control ?? { kind: 'refused', name: readText(fields?.k, 32) ?? 'unreadable' };
 }

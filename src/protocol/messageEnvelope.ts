@@ -61,7 +61,7 @@ export function encodeRichMessage({ body, id, reply, mentions = [], forward, exp
  */
 export type Passage = { former?: MessageId; place?: Time; takenAt?: Time; editedAt?: Time };
 
-/** Appends these details at the end. The reader removes them again, so two copies of a message stay equal. */
+/** Appends the sending details to a message. The reader removes them again, so two copies of one message stay equal. */
 export function withPassage(text: string, { former, place, takenAt, editedAt }: Passage): string {
   if (!text.startsWith(ENVELOPE_PREFIX)) return text;
   const fields = Object.entries({ p: former, l: place, t: takenAt, e: editedAt }).filter(

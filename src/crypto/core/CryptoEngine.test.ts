@@ -37,7 +37,7 @@ beforeEach(() => {
   ben = person();
 });
 
-describe('identity', () => {
+describe('the identity of an account', () => {
   test('a known seed gives the expected DID, keys and login signature', () => {
     const { engine, did } = person(SEED);
     expect(did).toBe('did:quor:6ba8b859ba0e827383220b02a6bb5dba');
@@ -76,13 +76,13 @@ describe('identity', () => {
   });
 });
 
-describe('prekeys', () => {
+describe('published prekeys', () => {
   test('two people who pick the same one-time key can both write, and it is not published again', () => {
     const bundle = JSON.parse(ben.engine.public_bundle());
     expect(bundle.identity_key).toBe(ben.engine.identity_ed25519_hex());
     expect(bundle.one_time_keys).toHaveLength(50);
 
-    // Both pick the first one-time key: the random number for the choice is 0.
+    // Both people pick the first one-time key, because the random number for the choice is 0.
     const others = [ann, person()].map(({ engine }) => {
       const twin = createCryptoEngine({
         random: (n) => (n === 4 ? new Uint8Array(4) : chance.bytes(n)),
@@ -145,7 +145,7 @@ describe('prekeys', () => {
   });
 });
 
-describe('sessions', () => {
+describe('encrypted sessions', () => {
   test('messages carry the handshake until the first answer, and then have the type MESSAGE', () => {
     const first = JSON.parse(greet(ann, ben));
     expect(first).toMatchObject({ type: 'PREKEY_MESSAGE', sender_did: ann.did, recipient_did: ben.did });
@@ -231,7 +231,7 @@ describe('sessions', () => {
   });
 });
 
-describe('state', () => {
+describe('storing the state of the crypto engine', () => {
   test('take_changes returns only changed records, and all records together give the whole state', () => {
     ann.engine.take_changes();
     greet(ann, ben);

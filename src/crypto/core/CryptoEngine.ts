@@ -87,7 +87,7 @@ export type CryptoEngine = {
   export_sessions(): string;
   /** Replaces all sessions and group keys. The imported ones count as stored, so `take_changes` does not return them. */
   import_sessions(text: string): void;
-  /** With `everything`, returns the whole state, for a database that is still empty. */
+  /** Returns the changes since the last call. With `everything`, returns the whole state, for a database that is still empty. */
   take_changes(everything?: boolean): StateChanges;
 
   has_session(did: string): boolean;
@@ -124,7 +124,7 @@ export type CryptoEngine = {
 
 /** How often expired sessions are deleted. */
 const EXPIRED_SESSION_CHECK_MS = 3_600_000;
-/** A stranger can send sender keys for any number of invented groups. */
+/** Limits the stored group keys of one sender, because a stranger can send keys for any number of invented groups. */
 const MAX_GROUPS_WITH_KEYS_PER_SENDER = 200;
 
 const idOf = (text?: string): Bytes | undefined => (text ? bytes(16).read(text) : undefined);
@@ -157,7 +157,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
     return account().prekeys ?? setPrekeys(createPrekeys(random, now()));
   }
   function setPrekeys(next: Prekeys): Prekeys {
-    // A new account object makes `take_changes` return the account.
+    // Replacing the account object tells `take_changes` that the account changed.
     if (next !== account().prekeys) loaded = { ...account(), prekeys: next };
     return next;
   }

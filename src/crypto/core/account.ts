@@ -8,7 +8,7 @@ export type Account = {
   identity: Identity;
   nickname: string;
   createdAt: number;
-  /** Null until they are needed, because making them takes long, and some engines only compute the DID of a seed. */
+  /** The prekeys; null until they are needed. Making them takes long, and some engines only compute the DID of a seed. */
   prekeys: Prekeys | null;
 };
 

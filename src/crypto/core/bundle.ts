@@ -10,14 +10,14 @@ import { sign, verifies } from './curves';
 import { frame } from './frame';
 import type { Identity } from './identity';
 import { type Prekeys, unused } from './prekeys';
-import { KEM, kemKeys } from './primitives';
+import { kemKeys, ML_KEM_BYTES } from './primitives';
 
 const bundle = record({
   suite,
   identity_key: hexBytes(32),
   agreement_key: bytes(32),
   prekey: bytes(32),
-  kem_key: bytes(KEM.publicKey),
+  kem_key: bytes(ML_KEM_BYTES.publicKey),
   one_time_keys: list(bytes(32), 1_000),
   signature: bytes(64),
 });

@@ -1,6 +1,6 @@
 /**
  * A chain of message keys (Double Ratchet, section 2.2), used by pairwise sessions and group keys. Each step gives the
- * key of one message and deletes what it was derived from, so somebody who takes the device cannot decrypt earlier
+ * key of one message and deletes what it was derived from, so a thief of the device cannot decrypt earlier
  * messages.
  */
 import type { Bytes } from '../../foundation/bytes';
@@ -8,7 +8,7 @@ import { CryptoError } from '../CryptoError';
 import { bytes, count, list, record, type Value } from './codec';
 import { concat, equal, hkdf, hmac, KEY_AND_NONCE_BYTES } from './primitives';
 
-/** The chain's state before its next message, which has the number `n`. */
+/** The state of a key chain. `n` is the number of the next message. */
 export const chainCodec = record({ key: bytes(32), n: count });
 export type Chain = Value<typeof chainCodec>;
 
@@ -20,7 +20,10 @@ export const skippedCodec = record({ id: bytes(), numbers: list(count), keys: by
 export type Skipped = Value<typeof skippedCodec>;
 
 const MESSAGE_KEY_BYTES = 32;
-/** Many messages may wait in a mailbox, but a hostile one must not make the device compute for minutes. */
+/**
+ * The most messages that can be skipped at once. Many may wait in a mailbox, but a hostile one must not make the device
+ * compute for minutes.
+ */
 const MAX_CHAIN_STEPS = 25_000;
 const MAX_SKIPPED_KEYS = 1_000;
 
@@ -81,7 +84,7 @@ export function takeKey(
   return { messageKey: messageKeyOf(passed.chain), chain: nextOf(passed.chain), skipped: passed.skipped };
 }
 
-/** Removes `length` keys. The result is empty if none is left. */
+/** Removes `length` keys from a list of skipped keys. The result is empty if none is left. */
 function without({ id, numbers, keys }: Skipped, from: number, length: number): Skipped[] {
   if (length === numbers.length) return [];
   const end = from + length;

@@ -18,9 +18,9 @@ import {
   encapsulate,
   equal,
   hkdf,
-  KEM,
   type KeyPair,
   kemKeys,
+  ML_KEM_BYTES,
   type RandomBytes,
   sha256,
 } from './primitives';
@@ -44,7 +44,7 @@ export function openHandshake(
   random: RandomBytes,
 ): Agreed & { opening: Bytes } {
   const ephemeral = agreementKeys(random(32));
-  // Picked at random, because other people with the same key bundle should not use the same one-time key.
+  // The one-time key is picked at random, because other people use the same key bundle and should pick another one.
   const choice = new DataView(random(4).buffer).getUint32(0) % bundle.one_time_keys.length;
   const oneTime = bundle.one_time_keys[choice]!;
   const kem = encapsulate(bundle.kem_key, random);
@@ -91,7 +91,7 @@ export function acceptHandshake(
   const [identityA, agreementA, signature, prekey, oneTime, ephemeral, kemCiphertext] = unframe(
     HANDSHAKE_OPENING_LABEL,
     opening,
-    [32, 32, 64, 32, 32, 32, KEM.ciphertext],
+    [32, 32, 64, 32, 32, 32, ML_KEM_BYTES.ciphertext],
   );
   if (didFromIdentityKey(identityA) !== sender || !ownsAgreementKey(identityA, agreementA, signature))
     throw new CryptoError('signature verification failed');

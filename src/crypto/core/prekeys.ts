@@ -5,20 +5,23 @@
 import type { Bytes } from '../../foundation/bytes';
 import { bytes, count, list, optional, record, type Value } from './codec';
 import { agreementKeys } from './curves';
-import { equal, KEM, keyPair, type RandomBytes } from './primitives';
+import { equal, keyPair, ML_KEM_BYTES, type RandomBytes } from './primitives';
 
 const DAY_MS = 86_400_000;
 /** Replaced prekeys are still needed for a while: messages wait up to 30 days in a mailbox, and key bundles are cached. */
 const REPLACED_PREKEY_LIFETIME_MS = 30 * DAY_MS;
 /** Used one-time keys are still needed for a while: everybody gets the whole key bundle, so two people may pick the same one. */
 const USED_ONE_TIME_KEY_LIFETIME_MS = 7 * DAY_MS;
-/** Strangers can begin any number of sessions, and all used one-time keys are stored again with each. */
+/**
+ * Limits the used one-time keys that are kept. Strangers can begin any number of sessions, and each new one stores all
+ * these keys again.
+ */
 const MAX_USED_ONE_TIME_KEYS = 1_000;
 const PUBLISHED_ONE_TIME_KEYS = 50;
 /** A one-time key that was used more often than chance explains is refused. */
 const MAX_HANDSHAKES_PER_ONE_TIME_KEY = 100;
 
-const prekey = record({ agreement: keyPair, kemSeed: bytes(KEM.seed), replacedAt: optional(count) });
+const prekey = record({ agreement: keyPair, kemSeed: bytes(ML_KEM_BYTES.seed), replacedAt: optional(count) });
 const oneTimeKey = record({
   keys: keyPair,
   /**
@@ -37,7 +40,7 @@ export type Prekeys = Value<typeof prekeysCodec>;
 
 const newPrekey = (random: RandomBytes): Prekey => ({
   agreement: agreementKeys(random(32)),
-  kemSeed: random(KEM.seed),
+  kemSeed: random(ML_KEM_BYTES.seed),
   replacedAt: null,
 });
 

@@ -35,7 +35,7 @@ export const hkdf = (input: Uint8Array, salt: Uint8Array | undefined, info: stri
   nobleHkdf(nobleSha256, input, salt, typeof info === 'string' ? utf8(info) : info, length) as Bytes;
 
 /** Lengths in bytes for ML-KEM-768 (FIPS 203). The 64-byte seed is the short form of the secret key. */
-export const KEM = { seed: 64, publicKey: 1184, ciphertext: 1088 } as const;
+export const ML_KEM_BYTES = { seed: 64, publicKey: 1184, ciphertext: 1088 } as const;
 export const kemKeys = (seed: Uint8Array): KeyPair => {
   const { publicKey, secretKey } = ml_kem768.keygen(seed);
   return { public: publicKey as Bytes, secret: secretKey as Bytes };

@@ -1,6 +1,6 @@
 /**
  * The Double Ratchet (section 3 of its public description): a chain of message keys in each direction, and a new key
- * agreement whenever the direction changes. After that, somebody who copied the keys and only listens cannot decrypt
+ * agreement whenever the direction changes. After that, a thief who copied the keys and only listens cannot decrypt
  * any more. All functions are pure: they return the next state, and the caller can keep the old one.
  */
 import type { Bytes } from '../../foundation/bytes';

@@ -4,7 +4,7 @@ import { concat, sha512 } from './primitives';
 
 type Person = { did: Did; identityKey: Uint8Array };
 
-/** Makes it expensive to search for a key with similar digits. */
+/** So many hash rounds make it expensive to search for another key with a similar safety number. */
 const SAFETY_NUMBER_HASH_ROUNDS = 5_200;
 
 /** The sixty digits by which two people check each other's keys. The two halves are sorted, so both people see the same. */

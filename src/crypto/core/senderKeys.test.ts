@@ -24,7 +24,7 @@ type SentMessage = { text: string; ciphertext: string };
 test.each([
   ['each group member reads each message once, in whatever order messages and keys arrive', false],
   ['messages of members who were restored from an older state are readable after new keys', true],
-])('%s', { timeout: 3_600_000 }, (_, isHarmful) => {
+])('with random events, %s', { timeout: 3_600_000 }, (_, isHarmful) => {
   runSchedules(4, (chance) => {
     const group = SEEDS.map(
       (seed): Member => ({ seed, engine: createEngine(chance.bytes, seed), shown: new Set(), waiting: [] }),
@@ -147,7 +147,7 @@ test('a sender key that arrives late decrypts the last 200 messages and no older
   expect(late.group_decrypt(sent[50]!)).toBe('text 50');
   expect(late.group_decrypt(sent[249]!)).toBe('text 249');
   expect(() => late.group_decrypt(sent[49]!)).toThrow('group key begins later');
-  // A message that was read is a duplicate, not one from before the key.
+  // A message that was already read counts as a duplicate, not as one that is too old for the key.
   expect(() => late.group_decrypt(sent[50]!)).toThrow('duplicate message rejected');
   // Handing out the same key again does not let a message be read twice.
   late.group_accept_distribution(author.group_sender_distribution(GROUP));
@@ -219,6 +219,6 @@ test('all sender keys of one member together keep at most 1,000 keys of skipped 
       return 0;
     }
   };
-  // The 1,000 kept keys belong to the newest 299 messages of each sender key.
+  // The limit of 1,000 keeps all 299 skipped keys of the latest three sender keys, and 103 of the one before.
   expect(overtaken.map((texts) => opened(texts.slice(-100)))).toEqual([0, 0, 100, 100, 100, 100]);
 });

@@ -30,7 +30,7 @@ import { equal, keyPair, open, type RandomBytes, seal } from './primitives';
 
 /** A message may wait in a mailbox for 30 days, so it can arrive after many newer sender keys. */
 const REPLACED_SENDER_KEY_LIFETIME_MS = 30 * 86_400_000;
-/** A group member's latest 5 sender keys are kept whatever the clock says, and never more than 100. */
+/** A group member's latest 5 sender keys are always kept, and never more than 100. */
 const [MIN_KEPT_SENDER_KEYS, MAX_KEPT_SENDER_KEYS] = [5, 100];
 const MAX_REMEMBERED_MESSAGE_IDS = 32;
 /** A sender key also opens this many messages from before it was handed out, for members who missed it. */

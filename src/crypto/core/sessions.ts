@@ -33,7 +33,7 @@ const MESSAGE_KEY_LABEL = 'halvex/dr/msg/1';
 const MAX_SESSIONS_PER_PEER = 12;
 const MAX_REMEMBERED_MESSAGE_IDS = 256;
 const MAX_UNANSWERED_MESSAGES = 10;
-/** An envelope may wait in a mailbox for 30 days. */
+/** Closed sessions are kept for 30 days, because an envelope may wait that long in a mailbox. */
 const CLOSED_SESSION_LIFETIME_MS = 30 * 86_400_000;
 
 const session = record({
@@ -47,7 +47,7 @@ const session = record({
 type Session = Value<typeof session>;
 
 export const peerCodec = record({
-  /** The sessions, last used one at the end. */
+  /** The sessions with this person, in the order of their last use. */
   sessions: list(session),
   opened: openedCodec,
 });
@@ -150,7 +150,7 @@ export function sealMessage(
 export type Opened = {
   peer: Peer;
   plaintext: string;
-  /** The keys that the message was accepted with, if it began a session. */
+  /** The keys of the handshake, if the message began a session. */
   accepted: Accepted | null;
 };
 type Accepted = { peerKey: Bytes; oneTime: OneTimeKey; tag: Bytes };

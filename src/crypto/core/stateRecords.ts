@@ -13,12 +13,12 @@ const codecs: { [K in Kind]: Codec<Kinds[K]> } = { peer: peerCodec, own: ownKeyC
 /** A record in memory. Its name consists of its kind and its key. `text` is its JSON, made when it is first needed. */
 type Entry = { kind: Kind; value: Kinds[Kind]; text?: string };
 
-const STATE_VERSION = 1;
+const STORED_STATE_VERSION = 1;
 
 export function joinRecords(records: Iterable<readonly [name: string, text: string]>): string {
   let members = '';
   for (const [name, text] of records) members += `${members && ','}${JSON.stringify(name)}:${text}`;
-  return `{"version":${STATE_VERSION},"sessions":{${members}}}`;
+  return `{"version":${STORED_STATE_VERSION},"sessions":{${members}}}`;
 }
 
 function readEntry(name: string, json: unknown): Entry | null {
@@ -59,7 +59,11 @@ export function createStateRecords() {
     load(text: string) {
       const state = parseJson(text) as { version?: unknown; sessions?: unknown } | null;
       const sessions = state?.sessions;
-      if ((state?.version ?? STATE_VERSION) !== STATE_VERSION || typeof sessions !== 'object' || !sessions)
+      if (
+        (state?.version ?? STORED_STATE_VERSION) !== STORED_STATE_VERSION ||
+        typeof sessions !== 'object' ||
+        !sessions
+      )
         failAsUnreadable();
       const loaded = new Map<string, Entry>();
       for (const [name, json] of Object.entries(sessions)) {

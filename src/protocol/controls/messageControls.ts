@@ -128,8 +128,8 @@ export function parseExpire(fields: Fields): { kind: 'expire'; ttlSec: number; s
 }
 
 /**
- * Writes the user's profile with the protocol version of this app as `v`. The text changes with each update, so friends
- * get it again and answer with their own profile.
+ * Writes the user's profile with the protocol version of this app as `v`. So the signal changes with each such update:
+ * friends get it again and answer with their own profile.
  */
 export const encodeProfileControl = (nickname: string, avatar?: MediaDescriptor | null): string =>
   encodeControl('profile', {

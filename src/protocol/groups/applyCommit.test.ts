@@ -7,7 +7,7 @@ import { noteOf } from './notes';
 import { parsePayload } from './parseGroupPayload';
 
 const [ANN, BOB, CAL, DAN] = [1, 2, 3, 4].map((n): Did => `did:quor:${String(n).repeat(32)}`) as [Did, Did, Did, Did];
-const LAB = groupIdOf(ANN, 'r');
+const LAB_GROUP_ID = groupIdOf(ANN, 'r');
 const MINUTE = 60_000;
 
 type Made = [minute: number, by: Did, change: GroupChange];
@@ -24,7 +24,7 @@ function logOf(members: readonly Did[], ...made: readonly Made[]): LoggedGroup {
       change,
       number: (noteOf(log.numbers, did) ?? 0) + 1,
     };
-    return applyCommit(LAB, log, next).log;
+    return applyCommit(LAB_GROUP_ID, log, next).log;
   }, emptyLog);
 }
 
@@ -78,7 +78,7 @@ test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent
 test.each<[string, GroupChange]>([
   ['leaves and joins again by the link', { kind: 'add', dids: [CAL], names: [''], byLink: true }],
   ['comes back because their removal was undone', { kind: 'kick', did: DAN, name: '', known: [ANN, BOB, CAL, DAN] }],
-])('a muted member stays muted if he or she %s', (_, back) => {
+])('a muted member stays muted: the member %s', (_, back) => {
   const goes: Made =
     back.kind === 'add' ? [20, CAL, { kind: 'leave' }] : [20, DAN, { kind: 'kick', did: CAL, name: '' }];
   const muted: Made[] = [
@@ -113,7 +113,7 @@ test('notices also name people who leave or come back because another member was
     [3, CAL, { kind: 'kick', did: BOB, name: '' }],
   );
   const change: GroupChange = { kind: 'kick', did: CAL, name: '', known: [ANN, BOB, CAL] };
-  const { verdict } = applyCommit(LAB, log, {
+  const { verdict } = applyCommit(LAB_GROUP_ID, log, {
     seq: 5,
     by: { did: ANN, name: 'Ann' },
     at: 4 * MINUTE,
@@ -154,7 +154,7 @@ describe('undoing the actions of a removed member gives nobody new rights', () =
       const again: GroupChange = { kind: 'add', dids: [CAL], names: [''] };
       const log = logOf([BOB, CAL], founded, founded, [2, CAL, { kind: 'leave' }], [2, BOB, again], ...vain(count));
       const next = { seq: log.seq + 1, by: { did: ANN }, at: 9 * MINUTE, change: admins(CAL), number: 3 };
-      expect(applyCommit(LAB, log, next).verdict).toBe('refused');
+      expect(applyCommit(LAB_GROUP_ID, log, next).verdict).toBe('refused');
     }
   });
 

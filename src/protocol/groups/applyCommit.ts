@@ -28,9 +28,9 @@ export type LoggedGroup = {
   numbers: ImmutableMap<number>;
   /** People who left or were removed, with the commit that did it. */
   went: ImmutableMap<Departure>;
-  /** Present and former mutes of members. The entry `ALL_MEMBERS_KEY` is for muting all members except the owner. */
+  /** Present and former mutes of members. The entry `ALL_MEMBERS` is for muting all members except the owner. */
   mutes: ImmutableMap<Mute>;
-  /** Former owners, with the time at which each one handed the group on. Nobody could mute them before. */
+  /** Former owners, with the time at which each one handed the group on. Nobody could mute them while they owned it. */
   owned: ImmutableMap<number>;
   /** For each member, the person who added them. */
   added: ImmutableMap<Did>;
@@ -40,7 +40,7 @@ export type LoggedGroup = {
 
 /** The time of a mute. An `until` of 0 means without an end. */
 export type Mute = { from: number; until: Time };
-const ALL_MEMBERS_KEY = 'everybody';
+const ALL_MEMBERS = 'everybody';
 const EMPTY_MAP: ImmutableMap<never> = toNotes();
 
 export const emptyLog: LoggedGroup = {
@@ -155,11 +155,11 @@ export function wasMuted({ record, mutes, owned }: LoggedGroup, did: Did, at: nu
   const covers = (mute: Mute | undefined) =>
     mute !== undefined && at > mute.from + MUTE_GRACE_PERIOD_MS && (mute.until === 0 || at < mute.until);
   const isOwner = did === record?.createdBy || at <= (noteOf(owned, did) ?? 0) + MUTE_GRACE_PERIOD_MS;
-  return covers(noteOf(mutes, did)) || (!isOwner && covers(noteOf(mutes, ALL_MEMBERS_KEY)));
+  return covers(noteOf(mutes, did)) || (!isOwner && covers(noteOf(mutes, ALL_MEMBERS)));
 }
 
 const untilOf = (record: Group | undefined, did: Did): number | undefined =>
-  did === ALL_MEMBERS_KEY ? (record?.muteAll ? 0 : undefined) : record?.mutedMembers?.[did];
+  did === ALL_MEMBERS ? (record?.muteAll ? 0 : undefined) : record?.mutedMembers?.[did];
 
 const lasts = (until: Time, at: number) => until === 0 || until > at;
 
@@ -181,8 +181,8 @@ function mutesAfter(
 ): ImmutableMap<Mute> {
   if (before?.mutedMembers === after.mutedMembers && before?.muteAll === after.muteAll) return mutes;
   const next = new Map<Did, Mute>();
-  const isIn = (did: Did) => did === ALL_MEMBERS_KEY || after.members.includes(did);
-  const dids = [ALL_MEMBERS_KEY, ...Object.keys(before?.mutedMembers ?? {}), ...Object.keys(after.mutedMembers ?? {})];
+  const isIn = (did: Did) => did === ALL_MEMBERS || after.members.includes(did);
+  const dids = [ALL_MEMBERS, ...Object.keys(before?.mutedMembers ?? {}), ...Object.keys(after.mutedMembers ?? {})];
   for (const did of new Set(dids)) {
     const [old, until] = [untilOf(before, did), untilOf(after, did)];
     // An expired mute is still in the group's record, so a mute after it is a new one.

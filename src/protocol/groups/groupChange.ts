@@ -8,8 +8,9 @@ import type { Did, MediaDescriptor, Time } from '../../foundation/records';
 export type CommittedLink = { hash: string; expiresAt: Time };
 
 /**
- * The members whom the sender knew of, in a change that removes a member or takes away rights. People whom that member
- * had added without the sender's knowledge are removed too, and known members whom they had removed come back.
+ * `known` lists the members whom the sender knew of, in a change that removes somebody or takes away rights. People
+ * whom the affected member had added without the sender's knowledge are removed too, and known members whom they had
+ * removed come back.
  */
 export type Known = { known?: Did[] };
 

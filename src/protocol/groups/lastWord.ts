@@ -57,15 +57,15 @@ const NO_REVOCATIONS: PastRevocations = { last: 0, vain: [] };
  * How many changes without effect are remembered for each member and kind. Beyond that, the oldest number and all lower
  * ones are refused.
  */
-const MAX_INEFFECTIVE_REVOCATIONS = 20;
+const MAX_REMEMBERED_REVOCATIONS = 20;
 /**
- * Numbers of handovers are remembered together with the new owner. Otherwise an owner could use up the number of a lost
- * handover by one to themselves.
+ * The number of a handover is remembered together with the new owner. Otherwise an owner could use the number for a
+ * handover to themselves, and the real one would be refused later.
  */
 const aboutWhom = (change: Revocation): Did => (change.kind === 'transfer' ? normalizeDid(change.did) : '');
 
 /**
- * Whether a commit has not counted yet. Its number has to be higher than that of the sender's last commit. Changes that
+ * Whether a commit is new and counts. Its number has to be higher than that of the sender's last commit. Changes that
  * take away membership or rights may have a lower one: otherwise their sender could make them invalid by new commits,
  * after the gateway has lost them.
  */
@@ -92,7 +92,7 @@ export function rememberRevocation(
   const { last, vain } = noteOf(lastWords, slot) ?? NO_REVOCATIONS;
   if (isVain) {
     const all: IneffectiveRevocation[] = [...vain, [number, aboutWhom(change)]];
-    const [over = 0] = (all.length > MAX_INEFFECTIVE_REVOCATIONS && all.shift()) || [];
+    const [over = 0] = (all.length > MAX_REMEMBERED_REVOCATIONS && all.shift()) || [];
     next.set(slot, { last: Math.max(last, over), vain: all });
   } else if (change.kind !== 'kick') next.set(slot, { last: number, vain });
   for (const did of voided) next.set(revocationKeyOf('kick', did), { last: noteOf(numbers, did) ?? 0, vain: [] });

@@ -12,7 +12,7 @@ export type ImmutableMap<V> = {
   readonly latest: ReadonlyMap<string, V | undefined>;
 };
 
-/** With more recent changes than this, they are merged into `all`. */
+/** Above this number of recent changes, all entries of the map are copied once. */
 const MAX_RECENT_CHANGES = 250;
 
 export const toNotes = <V>(all: StoredMap<V> = {}): ImmutableMap<V> => ({ all, latest: new Map() });
