@@ -78,7 +78,7 @@ export const isAnswer = (error: unknown): boolean =>
   error instanceof CryptoError && error.code !== 'broken' && error.code !== 'locked';
 
 /** The error in the form in which a worker sends it to its page and to other tabs. */
-export const tellFailure = (error: unknown) => ({
+export const encodeFailure = (error: unknown) => ({
   error: error instanceof Error ? error.message : String(error),
   code: codeOf(error) ?? null,
   tookMs: costOf(error),

@@ -15,7 +15,7 @@ import {
   type Result,
   type TaskName,
 } from './actions';
-import { isAnswer, tellFailure } from './CryptoError';
+import { encodeFailure, isAnswer } from './CryptoError';
 import type { Clock } from './clock';
 import {
   type CryptoEngine,
@@ -279,7 +279,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
         await curvesReady;
         post({ id, ok: true, result: await dispatchCryptoAction(action, (payload ?? {}) as never) });
       } catch (error) {
-        post({ id, ok: false, ...tellFailure(error) });
+        post({ id, ok: false, ...encodeFailure(error) });
       }
     },
   };

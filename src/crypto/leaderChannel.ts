@@ -1,7 +1,7 @@
 /** Messages between the crypto workers of all tabs: which tab leads, and the requests that other tabs send to the leading tab. */
 import { randomHex } from '../foundation/bytes';
 import { type ActionName, LEADER_SERVED_ACTIONS, type Payload, type Result } from './actions';
-import { readFailure, tellFailure } from './CryptoError';
+import { encodeFailure, readFailure } from './CryptoError';
 import type { Clock } from './clock';
 import { type AccountEndMessage, CRYPTO_CHANNEL } from './endAccountElsewhere';
 import { LeadershipLost } from './stateStore';
@@ -80,7 +80,7 @@ export function createLeaderChannel(deps: Deps) {
     } catch (error) {
       // The new leading tab got this request as well, and answers it.
       if (error instanceof LeadershipLost) served.delete(reqId);
-      else channel?.postMessage({ type: 'rpc_res', reqId, ok: false, ...tellFailure(error), toTab });
+      else channel?.postMessage({ type: 'rpc_res', reqId, ok: false, ...encodeFailure(error), toTab });
     } finally {
       stopTimer();
     }

@@ -48,7 +48,7 @@ test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent
     { did: CAL, heard: [30, 49, 70], silent: [15] },
   ],
   [
-    'who was the owner while all members were muted',
+    'of somebody who was the owner while all members were muted',
     [
       [10, ANN, { kind: 'mute_all', muteAll: true }],
       [50, ANN, { kind: 'transfer', did: BOB, name: '' }],
@@ -56,7 +56,7 @@ test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent
     { did: ANN, heard: [5, 30, 49], silent: [55] },
   ],
   [
-    'who left and came back, after their mute has ended',
+    'of somebody who left and came back while muted',
     [
       [10, ANN, mute(CAL, 90)],
       [20, CAL, { kind: 'leave' }],

@@ -113,7 +113,7 @@ export function applyCommit(
 }
 
 /** The people who joined and left by one change. */
-type Moved = { came: readonly Did[]; left: readonly Did[] };
+type MembershipChanges = { came: readonly Did[]; left: readonly Did[] };
 
 function missingIn(some: readonly Did[] = [], all: readonly Did[] = []): readonly Did[] {
   // Skip the equal beginning and end, because most lists differ in one place only.
@@ -131,7 +131,7 @@ function missingIn(some: readonly Did[] = [], all: readonly Did[] = []): readonl
 const noteAll = <V>(dids: readonly Did[], note: V) => dids.map((did) => [did, note] as const);
 
 /** Notices about people who joined or left because of a change that did not name them. */
-const rowsOfOthers = (id: GroupId, { did, name = '' }: Actor, { came, left }: Moved): readonly string[] => [
+const rowsOfOthers = (id: GroupId, { did, name = '' }: Actor, { came, left }: MembershipChanges): readonly string[] => [
   ...(came.length ? [addPayload(id, came, [], did, name)] : []),
   ...left.map((one) => kickPayload(id, one, '', did, name)),
 ];
@@ -139,7 +139,7 @@ const rowsOfOthers = (id: GroupId, { did, name = '' }: Actor, { came, left }: Mo
 function departuresAfter(
   { record: before, went }: LoggedGroup,
   { isClosed }: Group,
-  { came, left }: Moved,
+  { came, left }: MembershipChanges,
   now: Departure,
 ) {
   if (isClosed) return before?.isClosed ? went : withEntries(went, noteAll(before?.members ?? [], now));
@@ -164,7 +164,7 @@ const untilOf = (record: Group | undefined, did: Did): number | undefined =>
 const lasts = (until: Time, at: number) => until === 0 || until > at;
 
 /** Mutes a member who comes back until the same time as before they left. */
-function withFormerMutes({ mutes }: LoggedGroup, after: Group, { came }: Moved, at: number): Group {
+function withFormerMutes({ mutes }: LoggedGroup, after: Group, { came }: MembershipChanges, at: number): Group {
   const ends = came.flatMap((did): [Did, Time][] => {
     const mute = noteOf(mutes, did);
     return mute && lasts(mute.until, at) ? [[did, mute.until]] : [];
@@ -176,7 +176,7 @@ function withFormerMutes({ mutes }: LoggedGroup, after: Group, { came }: Moved, 
 function mutesAfter(
   { record: before, mutes }: LoggedGroup,
   after: Group,
-  { came }: Moved,
+  { came }: MembershipChanges,
   at: number,
 ): ImmutableMap<Mute> {
   if (before?.mutedMembers === after.mutedMembers && before?.muteAll === after.muteAll) return mutes;

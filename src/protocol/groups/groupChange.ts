@@ -12,7 +12,7 @@ export type CommittedLink = { hash: string; expiresAt: Time };
  * whom the affected member had added without the sender's knowledge are removed too, and known members whom they had
  * removed come back.
  */
-export type Known = { known?: Did[] };
+export type KnownMembers = { known?: Did[] };
 
 export type GroupChange =
   /** The first commit. The group's id is a hash of its founder's DID and this random text. */
@@ -23,15 +23,15 @@ export type GroupChange =
    * Removes a member. The group gets a new invite link, because the removed person knows the old one; if there was no
    * link, it gets none.
    */
-  | ({ kind: 'kick'; did: Did; name: string; link?: CommittedLink } & Known)
+  | ({ kind: 'kick'; did: Did; name: string; link?: CommittedLink } & KnownMembers)
   /** The sender leaves the group. If they own it, another member becomes the owner. */
-  | ({ kind: 'leave' } & Known)
+  | ({ kind: 'leave' } & KnownMembers)
   | { kind: 'rename'; name: string }
   | { kind: 'avatar'; avatar: MediaDescriptor }
   /** Sets the group's notice; an empty text removes it. */
   | { kind: 'notice'; text: string }
-  | ({ kind: 'admins'; dids: Did[] } & Known)
-  | ({ kind: 'transfer'; did: Did; name: string } & Known)
+  | ({ kind: 'admins'; dids: Did[] } & KnownMembers)
+  | ({ kind: 'transfer'; did: Did; name: string } & KnownMembers)
   | { kind: 'mute_all'; muteAll: boolean }
   /** Mutes a member until `expiresAt`; 0 means without an end, and a negative number unmutes them. */
   | { kind: 'mute'; did: Did; name: string; expiresAt: Time }

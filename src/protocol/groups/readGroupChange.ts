@@ -3,7 +3,7 @@ import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
 import { type Fields, readBoolean, readDid, readFields, readLine, readList, readText } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
-import type { CommittedLink, GroupChange, Known } from './groupChange';
+import type { CommittedLink, GroupChange, KnownMembers } from './groupChange';
 import { GROUP_NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
 import { readExpiry } from './readExpiry';
 import { MAX_GROUP_MEMBERS } from './roles';
@@ -30,7 +30,7 @@ function link(value: unknown): CommittedLink | undefined {
  * Reads the members whom the sender knew of. A modified app may leave them out. They then become an empty list, so that
  * other members can still hand in the commit again if the gateway loses it.
  */
-const known = (fields: Fields): Known => ({ known: dids(fields.known) ?? [] });
+const known = (fields: Fields): KnownMembers => ({ known: dids(fields.known) ?? [] });
 
 type Readers = { [K in GroupChange['kind']]: (fields: Fields) => Extract<GroupChange, { kind: K }> | null };
 
