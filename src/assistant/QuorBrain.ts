@@ -4,7 +4,7 @@ import type { Cloud } from './cloudPort';
 import { ANSWER_RULES, type AnswerType, type BrainMode } from './rules';
 
 export type BrainDeps = {
-  /** Undefined if no cloud service may be asked. */
+  /** The cloud service that may answer questions. Undefined if none may be asked. */
   cloud?: Cloud;
   now(): number;
   random(): number;
@@ -13,7 +13,7 @@ export type BrainDeps = {
 
 export type BrainResult = { type: AnswerType; thinkingSteps: readonly string[]; content: string };
 
-/** A short pause, because an immediate answer does not look like a considered one. */
+/** The assistant pauses before it answers, because an immediate answer does not look like a considered one. */
 const ASSISTANT_THINKING_PAUSE_MS = 260;
 
 export class QuorBrain {

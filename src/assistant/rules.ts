@@ -15,7 +15,7 @@ import {
 import { mayLeaveDevice } from './mayLeaveDevice';
 
 export type AnswerType = 'chat' | 'fraud_check' | 'schedule' | 'summary' | 'creative';
-/** Selects one kind of rule, independent of the question's text. */
+/** Asks for one kind of answer, whatever the question says. */
 export type BrainMode = 'fraud' | 'schedule' | 'summary';
 
 export type Ask = {
@@ -156,7 +156,10 @@ ${lines.map((line, index) => `${index + 1}. ${line}`).join('\n')}
 const isAboutAssistant = containsWords(
   ...['你是谁', '你叫什么', '你的名字', '你是什么', '你是什么模型', '谁创造了你', '能干什么', '有什么用'],
 );
-/** Only matches at the end of a question, because "What can you do about snoring?" is about something else. */
+/**
+ * Questions about the assistant itself. Only matches at the end of a question, because "What can you do about snoring?" is about something
+ * else.
+ */
 const ABOUT_ASSISTANT_PATTERN = /\b(?:who are you|what are you|what can you do(?: for me)?)\W*(?:@ai\W*)?$/i;
 
 const GREETINGS = {

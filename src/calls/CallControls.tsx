@@ -31,7 +31,8 @@ export function CallControls({ call }: { call: CallUiState }) {
       </div>
     );
 
-  // Without keys, React would turn "Accept" into "End" under the focus, and a second Enter would hang up.
+  // The two groups of buttons have React keys. Without them, React would turn "Accept" into "End" under the focus, and a second Enter would
+  // hang up.
   return (
     <div key="controls" className={styles.controls}>
       <div className={styles.switches}>

@@ -5,7 +5,7 @@ const CONNECTION_RESTART_TIMEOUT_MS = 6_000;
 
 type Deps = {
   now(): number;
-  /** Creates and sends a new offer. Resolves to false if it could not be sent. */
+  /** Creates and sends a new connection offer. Resolves to false if it could not be sent. */
   restart(): Promise<boolean>;
 };
 
@@ -16,7 +16,7 @@ export function createCallRenegotiation({ now, restart }: Deps) {
   let isRenegotiating = false;
 
   return {
-    /** Returns false without a new attempt if one is running or began a moment ago. */
+    /** Starts an attempt to reconnect. Returns false if one is running or began a moment ago. */
     async triggerIceRestart(): Promise<boolean> {
       const since = now() - lastTriggerAt;
       if (since < MIN_CONNECTION_RESTART_INTERVAL_MS || (isRenegotiating && since < CONNECTION_RESTART_TIMEOUT_MS))

@@ -196,7 +196,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       finish(call, 'missed');
     });
     if ((await invited) !== false) return;
-    // If the app is connected, the gateway refused the invitation.
+    // The invitation was not sent. If the app is connected, this is because the gateway refused it.
     const isOnline = isConnected(store.get(), services.session);
     finish(call, 'failed', { err: translate(isOnline ? 'call.startFail' : 'gatewayErr.offline') });
   }

@@ -8,7 +8,7 @@ import type { MomentComment, MomentLike, MomentPost } from '../protocol/moments'
 import type { MomentNotice, MomentsState } from './momentsState';
 
 export type Feed = Pick<MomentsState, 'posts' | 'notices'>;
-/** Returns the same object if nothing changes. */
+/** A function that changes the feed. It returns the same object if nothing changes. */
 export type FeedChange = (feed: Feed) => Feed;
 
 /** An entry is identified by its id and author, because ids are made by the authors' devices and could be equal. */
@@ -36,7 +36,7 @@ export const addPost =
   (feed) =>
     findPost(feed.posts, post) ? feed : { ...feed, posts: [post, ...feed.posts] };
 
-/** Removes a post for which there was no room. */
+/** Removes a post that could not be stored because there was no room. */
 export const removePost =
   (ref: PostRef): FeedChange =>
   (feed) =>
@@ -94,7 +94,7 @@ const changeNotices =
 
 const idsOf = (notices: readonly MomentNotice[]) => new Set(notices.map(({ id }) => id));
 
-/** Only marks the notices that the user has seen, not those that arrived meanwhile. */
+/** Marks notices as read, but only those that the user has seen, not those that arrived meanwhile. */
 export const readNotices = (seen: readonly MomentNotice[]): FeedChange =>
   changeNotices(idsOf(seen), (notice) => [notice.read ? notice : { ...notice, read: true }]);
 

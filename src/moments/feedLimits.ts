@@ -87,7 +87,7 @@ export function jsonOf(entry: MomentPost | MomentNotice): string {
   return text;
 }
 
-/** The length in characters, including the comma after the entry. */
+/** The length of an entry when it is stored, in characters and with the comma after it. */
 const sizeOf = (value: unknown) => JSON.stringify(value).length + 1;
 const sum = (sizes: readonly number[]) => sizes.reduce((all, one) => all + one, 0);
 

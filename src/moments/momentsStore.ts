@@ -64,7 +64,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   const deleted = createDeletedMoments(records);
   let changes: { id: string; change: FeedChange; storedAt: number }[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** Callbacks of events that are not saved yet. */
+  /** Called when the events that they belong to are saved. */
   let waiting: (() => void)[] = [];
 
   const me = () => store.get().myIdentity?.did ?? '';

@@ -31,7 +31,7 @@ export const localRecords: LocalRecords = {
   read: readLocal,
   write: writeLocal,
   follow(tell) {
-    // An event without a key means that the whole storage was cleared.
+    // A storage event without a key means that the whole local storage was cleared.
     const onStorage = ({ key }: StorageEvent) => {
       if (key === null || [POSTS_KEY, NOTICES_KEY, PROFILE_KEY, DELETED_KEY].includes(key)) tell();
     };
@@ -77,7 +77,7 @@ export function readProfile(stored: unknown): MomentsProfile {
   };
 }
 
-/** Backups contain the deleted entries within the profile. */
+/** Reads the list of deleted posts from a profile, because backups store it there. */
 export const readDeleted = (profile: unknown): readonly string[] => readDeletedMoments(readFields(profile)?.deleted);
 
 export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'write'>) {

@@ -44,7 +44,7 @@ function ChooseGateway() {
 
   function type(address: string) {
     setTyped(address);
-    // The last test result was about another address.
+    // When the user types another address, the result of the last test is hidden.
     setAnswer(undefined);
   }
 

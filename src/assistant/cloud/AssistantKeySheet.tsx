@@ -25,7 +25,7 @@ export function AssistantKeySheet({ onClose }: { onClose(): void }) {
 
   function type(text: string) {
     setTyped(text);
-    // The last test result was about another key.
+    // When the user types another key, the result of the last test is hidden.
     setResult(null);
   }
 

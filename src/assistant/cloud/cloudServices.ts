@@ -42,7 +42,7 @@ const chat = (messages: object[], max_tokens: number) => ({
   model: deepseekModel,
   messages,
   max_tokens,
-  // With thinking enabled, the service would often exceed the time limit.
+  // The model's thinking is turned off, because it would often exceed the time limit.
   thinking: { type: 'disabled' },
 });
 

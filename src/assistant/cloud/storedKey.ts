@@ -24,7 +24,7 @@ function isRetired(key: string, { retiredAssistantKey }: Retired): boolean {
   }
 }
 
-/** None of the methods rejects. If the storage fails, there is no key. */
+/** Reads and writes the stored key. None of the methods rejects: if the storage fails, there is no key. */
 export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
   const { subtle } = crypto;
 
@@ -62,7 +62,7 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
       if (key && ((prefix && key.startsWith(prefix)) || isRetired(key, retired))) await clearApiKey();
       writeLocal(AI_KEY_CLEANUP_FLAG_KEY, '1');
     } catch {
-      // The cleanup is tried again at the next start.
+      // If the deletion of retired keys fails, the next start tries it again.
     }
   }
 
@@ -75,7 +75,7 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
     runLegacyKeyCleanup,
     clearApiKey,
 
-    /** Returns an empty text if there is no key. */
+    /** Returns the user's key for a cloud service, or an empty text if there is none. */
     async getApiKey(): Promise<string> {
       await runLegacyKeyCleanup();
       const key = await read().catch(() => '');
@@ -85,14 +85,14 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
     },
 
     async setApiKey(key: string): Promise<void> {
-      // The cleanup is about old keys, so it must run before the new one is stored.
+      // Retired keys are deleted first, because this must not affect the key that the user enters now.
       await runLegacyKeyCleanup();
       if (!key.trim()) return clearApiKey();
       try {
         await kv.put(ENCRYPTED_KEY_RECORD, await encryptKey(key.trim()));
         removeLocal(AI_API_KEY_STORAGE_KEY);
       } catch {
-        // The caller reads the key again to find out whether it was stored.
+        // Errors are ignored, because the caller reads the key again to find out whether it was stored.
       }
     },
   };

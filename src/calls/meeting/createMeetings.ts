@@ -103,7 +103,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
       myDid: me(),
       onPeerStream: (did, stream) => changeParticipant(meeting, did, { stream }),
       onPeerState(did, state) {
-        // A few lost packets do not change how the participant is shown.
+        // A participant whose packets get lost occasionally is still shown as connected.
         if (state === 'unstable') return;
         changeParticipant(meeting, did, { connectionState: state });
         if (state !== 'failed') return;

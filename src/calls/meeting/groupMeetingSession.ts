@@ -86,7 +86,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
     };
     channel.onopen = () => handlers.onBoardOpen(did);
     channel.onerror = ({ error }) => {
-      // Closing the connection also ends its channels with this error.
+      // This error also occurs when a connection is closed normally, so it is not logged.
       if (error.errorDetail !== 'sctp-failure') console.warn('[DataChannel] error from', did, error);
     };
     channel.onclose = () => {

@@ -23,7 +23,7 @@ import { type MeetingBanner, type MeetingParticipant, withoutScreenOf } from './
 const MAX_REMEMBERED_MEETINGS = 1_000;
 /** An older "start" may be about a meeting that is over. A host who is still there repeats it for each newcomer. */
 const MAX_MEETING_START_SIGNAL_AGE_MS = 60_000;
-/** Drops the oldest entry if there are too many. */
+/** Keeps a list of meetings short by dropping its oldest entry. */
 function dropOldest(all: Map<string, unknown> | Set<string>) {
   if (all.size > MAX_REMEMBERED_MEETINGS) all.delete(all.keys().next().value!);
 }

@@ -10,7 +10,7 @@ import type { MeetingBanners } from './meetingBanners';
 const MEETING_TAB_CHANNEL = 'halvex-meetings-v1';
 const REQUEST_MEETING_BANNERS = 'ask';
 
-/** Runs in every tab, and takes over the list of meetings from the leading tab. */
+/** Runs in every tab, and takes over the list of running meetings from the leading tab. */
 export function receiveBanners(store: Store, banners: MeetingBanners): () => void {
   const tabs = createTabChannel<string>(MEETING_TAB_CHANNEL);
   const leave = tabs.join((told) => {
@@ -27,7 +27,7 @@ export function receiveBanners(store: Store, banners: MeetingBanners): () => voi
   };
 }
 
-/** Runs in the leading tab, and sends the list of meetings to the other tabs. */
+/** Runs in the leading tab, and sends the list of running meetings to the other tabs. */
 export function sendBanners(store: Store, banners: MeetingBanners): () => void {
   const tabs = createTabChannel<string>(MEETING_TAB_CHANNEL);
   const tell = () => tabs.post(banners.write());

@@ -18,7 +18,7 @@ export function watchMeetings(deps: Deps): () => void {
 
   function isRemoved(groupId: GroupId, did: Did): boolean {
     const group = findGroup(store.get().groups, groupId);
-    // The log of the group has not been read yet, so its members are unknown.
+    // If the log of the group has not been read yet, its members are unknown, and nobody counts as removed.
     if (!group || group.isProvisional) return false;
     return group.isClosed === true || !isGroupMember(group, did);
   }

@@ -184,7 +184,7 @@ function useComment() {
   /** The typed text with its post, so that it never appears under another post. */
   const [typed, setTyped] = useState<{ post: PostRef; text: string } | null>(null);
   const posts = useApp((state) => state.moments.posts);
-  // The post may have been deleted meanwhile.
+  // The post may have been deleted while the user was writing a comment.
   const post = target && findPost(posts, target.post);
   const text = post && typed && isPost(post)(typed.post) ? typed.text : '';
   const answeredId = target?.post.id;
@@ -233,7 +233,7 @@ function Posts({ posts, menu, actions }: { posts: readonly MomentPost[]; menu: P
 
 type BarProps = {
   author: Author | null;
-  /** True when the header is no longer above the cover picture. */
+  /** True when the header is no longer above the cover picture and needs its own background. */
   isSolid: boolean;
   isSyncing: boolean;
   onBack(): void;

@@ -43,12 +43,12 @@ export function createSharedRecords(mostCharacters = Number.POSITIVE_INFINITY) {
         onTheirWay = [];
         for (const { from, key, value } of writes) {
           views.forEach((view, index) => {
-            // A tab keeps what it has written itself meanwhile.
+            // If a tab has written the same record meanwhile, it keeps its own version.
             const isOlder = writes.some((one) => one.from === index && one.key === key && one.value !== value);
             if (index !== from && !isOlder) put(view, key, value);
           });
         }
-        // The last write of all tabs is what stays stored.
+        // In the end, all tabs see the last write.
         for (const { key, value } of writes) for (const view of views) put(view, key, value);
         for (const tell of listeners.flat()) tell();
       }

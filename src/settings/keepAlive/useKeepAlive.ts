@@ -64,7 +64,7 @@ export function useKeepAlive() {
     };
   }, [refresh]);
 
-  /** Resolves to false if the phone refuses, and to null if the former switch is still in progress. */
+  /** Turns the service on or off. Resolves to false if the phone refuses, and to null if the former switch is still in progress. */
   const switchTo = useCallback(
     async (isRunning: boolean): Promise<boolean | null> => {
       if (isSwitching.current) return null;

@@ -95,7 +95,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
     /** All strokes on the board. Returns the same array until something changes. */
     getElements: (): readonly WhiteboardStroke[] => elements,
 
-    /** Returns the function that removes the listener. */
+    /** Calls `listener` whenever the strokes change. Returns the function that removes it. */
     onChange(listener: () => void): () => void {
       listeners.add(listener);
       return () => void listeners.delete(listener);

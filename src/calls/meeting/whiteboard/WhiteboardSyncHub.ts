@@ -61,7 +61,7 @@ export function createWhiteboardSyncHub(user: WhiteboardUser) {
   };
   return {
     ...hub,
-    /** Returns the same board each time, so the meeting of a group and the open screen share it. */
+    /** The whiteboard of a group. It is always the same object, so the group's meeting and the open screen share it. */
     boardOf(chatId: GroupId): WhiteboardSync {
       const board = boards.get(chatId) ?? createWhiteboardSync({ ...user, hub, chatId });
       boards.set(chatId, board);

@@ -26,7 +26,7 @@ type Props = {
   tools: Tools;
   onSelect(changed: Partial<Tools>): void;
   onClear(): void;
-  /** Null while a drawing is being sent. */
+  /** Sends the drawing to the chat. Null while that is in progress. */
   onExport: (() => void) | null;
 };
 

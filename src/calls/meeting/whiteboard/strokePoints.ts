@@ -40,7 +40,7 @@ export function splitIntoStrokes(tool: WhiteboardTool, way: readonly WhiteboardP
   if (tool === 'rect' || tool === 'circle') return [way.length > 1 ? [way[0]!, way.at(-1)!] : [...way]];
   const points = simplify(way);
   const strokes = [points.slice(0, MAX_POINTS_PER_STROKE)];
-  // Each part begins with the last point of the part before.
+  // If a line is split into several strokes, each begins with the last point of the one before.
   for (let from = MAX_POINTS_PER_STROKE - 1; from < points.length - 1; from += MAX_POINTS_PER_STROKE - 1)
     strokes.push(points.slice(from, from + MAX_POINTS_PER_STROKE));
   return strokes;

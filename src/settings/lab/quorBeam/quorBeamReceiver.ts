@@ -56,7 +56,7 @@ export function createQuorBeamReceiver(metadata: QuorBeamFileMetadata, now = Dat
   return {
     metadata,
 
-    /** Returns true if the file is complete. */
+    /** Takes one chunk of the file. Returns true if the file is complete. */
     handleIncomingChunk(index: number, bytes: Uint8Array<ArrayBuffer>): boolean {
       if (isCancelled) return false;
       receivedChunks.set(index, bytes);
@@ -93,7 +93,7 @@ export function createQuorBeamReceiver(metadata: QuorBeamFileMetadata, now = Dat
     resume(): void {
       isPaused = false;
     },
-    /** Drops the received chunks and ignores further ones. */
+    /** Cancels the transfer: drops the received chunks and ignores further ones. */
     cancel(): void {
       isCancelled = true;
       receivedChunks.clear();

@@ -37,7 +37,7 @@ export function createQuorBeamScanner({ onPeersUpdated, onInvitationReceived, no
       isScanning = true;
       notifyPeers();
     },
-    /** The devices found so far stay in the list. */
+    /** Stops looking for devices. Those found so far stay in the list. */
     stopScan(): void {
       isScanning = false;
     },
