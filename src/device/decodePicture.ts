@@ -1,8 +1,8 @@
 import { mustBeReadable } from './mustBeReadable';
 
 /**
- * Null for what is no picture. Some browsers read more kinds of them in an element. Both ways stand a photo upright, as its camera
- * noted.
+ * Null if the file is not a picture. Some browsers decode more formats in an image element, so that is the second attempt. Both turn a
+ * photo upright.
  */
 export async function decodePicture(file: Blob): Promise<ImageBitmap | HTMLImageElement | null> {
   await mustBeReadable(file);

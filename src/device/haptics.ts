@@ -1,4 +1,4 @@
-/** The short vibration and tone that go with a tap. A device that can do neither stays silent. */
+/** A short vibration and tone as feedback for a tap. Does nothing on devices that have neither. */
 import { playTone, withSound } from './sound';
 
 const FEEDBACK = {
@@ -13,7 +13,7 @@ function vibrate(pattern: number | readonly number[]): void {
   try {
     globalThis.navigator?.vibrate?.(pattern as number[]);
   } catch {
-    // And without its vibration.
+    // Vibration is optional, so an error here does not matter.
   }
 }
 
