@@ -22,7 +22,7 @@ function copyByCommand(text: string): boolean {
   }
 }
 
-/** Rejects with "empty" or "copy_failed". */
+/** Copies a text to the clipboard. Fails with the error "empty" or "copy_failed". */
 export async function copyText(text: string | null | undefined): Promise<void> {
   if (!text) throw new Error('empty');
   const ways = [
@@ -37,7 +37,7 @@ export async function copyText(text: string | null | undefined): Promise<void> {
       await copy();
       return;
     } catch {
-      // Try the next way to copy.
+      // If one way to copy fails, try the next one.
     }
   }
   throw new Error('copy_failed');

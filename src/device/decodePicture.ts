@@ -1,8 +1,8 @@
 import { mustBeReadable } from './mustBeReadable';
 
 /**
- * Null if the file is not a picture. Some browsers decode more formats in an image element, so that is the second attempt. Both turn a
- * photo upright.
+ * Decodes a photo or picture and turns it upright. Null if the file is not a picture. The second attempt uses an image element, which
+ * supports more formats in some browsers.
  */
 export async function decodePicture(file: Blob): Promise<ImageBitmap | HTMLImageElement | null> {
   await mustBeReadable(file);

@@ -40,7 +40,7 @@ export function tellUnstored(): void {
 
 export function createDeviceSetting<T>(key: LocalKey, { read, write, initial }: SettingFormat<T>): DeviceSetting<T> {
   const followers = new Set<() => void>();
-  /** The current value as text, if storage refused it. */
+  /** The current setting as text, if local storage refused to store it. */
   let refusedText: string | null = null;
   let last: { text: string; value: T } | undefined;
 

@@ -25,15 +25,12 @@ test.each<[what: string, { key: string; get(): unknown }, stored: string | null,
   ['a lock without a hash', appLock, JSON.stringify({ ...PIN, hash: '' }), null],
   ['a lock that is no object', appLock, 'null', null],
   ['a lock cut off', appLock, '{"v":2,', null],
-])(
-  'a device setting whose stored text is %s has its valid or its initial value',
-  (_what, { key, get }, stored, value) => {
-    if (stored !== null) localStorage.setItem(key, stored);
-    expect(get()).toEqual(value);
-    // React needs the same object each time.
-    expect(get()).toBe(get());
-  },
-);
+])('a device setting reads stored text, or has its initial value: %s', (_what, { key, get }, stored, value) => {
+  if (stored !== null) localStorage.setItem(key, stored);
+  expect(get()).toEqual(value);
+  // React needs the same object for an unchanged setting.
+  expect(get()).toBe(get());
+});
 
 test.each<[stored: string | null, browser: string | undefined, expected: string]>([
   ['en', 'zh-CN', 'en'],

@@ -31,7 +31,7 @@ export function registerIdbConnection(name: DatabaseName, db: IDBDatabase, onClo
   db.onclose = () => drop(name, connection);
   db.onversionchange = ({ newVersion }) => {
     drop(name, connection);
-    // Without a new version, the database is being deleted.
+    // If the event names no new version, the database is being deleted, not upgraded.
     if (!newVersion) return;
     isUpgraded = true;
     for (const tell of listeners) tell();
@@ -98,7 +98,7 @@ export function openIdb(
   });
 }
 
-/** Other pages close their connections when a database is deleted, but a frozen page does not. */
+/** If deleting a database takes longer than this, the caller is told. A frozen page does not close its connection when asked to. */
 const SLOW_DELETE_NOTICE_MS = 3_000;
 
 /** Deletes a database. Never fails. `onHeldOpen` is called if it takes long, because another page may have the database open. */

@@ -12,16 +12,16 @@ const KNOWN_KILLS_KEY: LocalKey = 'halvex_phantom_ack_kills_v1';
 
 export type KeepAliveHealthStats = {
   running: boolean;
-  /** Whether the service's own connection to the gateway is open. */
+  /** Whether the background service's own connection to the gateway is open. */
   wsConnected: boolean;
   lastHeartbeatAt: number;
   lastPongAt: number;
   dozeIntervalSec: number;
-  /** How often the phone's system killed the service. */
+  /** How often the phone's system has killed the background service. */
   unexpectedKillCount: number;
   batteryWhitelisted: boolean;
   exactAlarmAllowed: boolean;
-  /** The reason why the gateway refused the service's login. */
+  /** The reason why the gateway refused the background service's login. */
   authFailReason?: string;
   brand: string;
   manufacturer: string;
@@ -104,7 +104,7 @@ export function createKeepAliveBridge(native: NativeBridge) {
     openAutoStartSettings: async () => void (await command('openAutoStartSettings')),
 
     start: () => switchTo(true),
-    /** Called when the user switches the service off. It stays off until they switch it on again. */
+    /** Stops the background service because the user switched it off. It stays off until they switch it on again. */
     stop: () => switchTo(false),
     /** Stops the service at sign-out without changing the user's setting, so it starts again for the next account. */
     stopForSignOut: () => command('stop'),
@@ -141,7 +141,7 @@ export function createKeepAliveBridge(native: NativeBridge) {
     onNotificationAction: (callback: (action: NotificationAction) => void) =>
       native.listen('KeepAlive', 'notificationAction', callback),
 
-    /** How often the phone's system killed the service since the user was last told about it. */
+    /** How often the phone's system has killed the background service since the user was last told about it. */
     getUnacknowledgedKillDelta: (killCount: number): number =>
       Math.max(0, killCount - (Number(readLocal(KNOWN_KILLS_KEY)) || 0)),
     acknowledgeKills: (killCount: number): void => void writeLocal(KNOWN_KILLS_KEY, String(Math.max(0, killCount))),

@@ -53,7 +53,7 @@ export function isNativeShell(): boolean {
   try {
     if (shell()?.isNativePlatform?.() || /^(android|ios)$/.test(shell()?.getPlatform?.() ?? '')) return true;
   } catch {
-    // If the bridge fails, the address decides.
+    // If the phone app's bridge fails, the address of the page shows whether it runs in the phone app.
   }
   return globalThis.location !== undefined && isShellAddress(location);
 }

@@ -33,7 +33,7 @@ async function removeEntry(
 export function privateFiles(directory: DirectoryName) {
   const open = async (create: boolean) => (await root()).getDirectoryHandle(directory, { create });
   const lockOf = (name: string) => `${directory}/${name}`;
-  /** Kept open, because dozens of photos may be looked up at once. */
+  /** The opened directory is kept, because dozens of photos may be looked up at once. */
   let lastOpened: ReturnType<typeof open> | undefined;
 
   /** Returns a reference to the file. Its bytes are only read when they are used. */

@@ -11,9 +11,11 @@ export const SW_SCRIPT_PATH = '/sw-v56.js';
 const WORKER_START_TIMEOUT_MS = 3_000;
 /** The build is stored only after this time, because the starting app needs the connection and the processor for itself. */
 const STORE_BUILD_DELAY_MS = 2_000;
-/** The worker reports its progress several times a second. If it is silent for this long, it has failed. */
+/**
+ * While the service worker stores a build, it reports its progress several times a second. If it is silent for this long, it has failed.
+ */
 const PROGRESS_TIMEOUT_MS = 20_000;
-/** After this time, a new worker that is not active yet is asked to store its build anyway. */
+/** After this time, a new service worker is asked to store its build even if it is not active yet. */
 const WORKER_ACTIVATION_TIMEOUT_MS = 3_000;
 /** How long to look for a build that was announced. */
 const FIND_BUILD_TIMEOUT_MS = 30_000;
@@ -47,7 +49,7 @@ async function removeWorkers(): Promise<void> {
   for (const name of (await globalThis.caches?.keys()) ?? []) void caches.delete(name);
 }
 
-/** Null if no service worker is installed, or if it does not start in time. */
+/** Returns the registration of the service worker. Null if there is none, or if it does not start in time. */
 export async function readyWorker(): Promise<ServiceWorkerRegistration | null> {
   if (!(await workers()?.getRegistration())) return null;
   const tooLate = new Promise<null>((resolve) => setTimeout(resolve, WORKER_START_TIMEOUT_MS, null));
@@ -143,7 +145,7 @@ export async function fetchNewBuild(build: string, onShare: (share: number) => v
       const newest = installing ?? waiting ?? active;
       if (!newest) return false;
       await workerSettled(newest, WORKER_ACTIVATION_TIMEOUT_MS);
-      // A newer worker has replaced this one.
+      // A newer service worker has replaced this one, so look for it.
       if (newest.state === 'redundant') continue;
       const stored = await storeBuild(newest, onShare);
       if (stored?.ok && (!build || stored.build === build)) return true;

@@ -23,7 +23,7 @@ export async function withSound(play: (audio: AudioContext) => void): Promise<vo
     clearTimeout(suspendTimer);
     suspendTimer = setTimeout(() => void speaker.suspend().catch(() => {}), AUDIO_SUSPEND_DELAY_MS);
     const isLate = new Promise((late) => setTimeout(late, AUDIO_START_TIMEOUT_MS, true));
-    // Needed even if the context says that it is running, because it may be about to suspend.
+    // Resume the AudioContext even if it claims to be running, because it may be about to suspend.
     if (await Promise.race([speaker.resume(), isLate])) return;
     play(speaker);
   } catch {

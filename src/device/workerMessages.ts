@@ -20,8 +20,8 @@ export type ToWorker =
   | { type: 'SKIP_WAITING' }
   | { type: 'CLEAR_CACHE' }
   /**
-   * Has the worker store its build. On the port that comes with this, it reports its progress as `{ share }`, from 0 to 1. Its last answer
-   * is `{ ok, build }`: whether reloading the page shows that build, and the build's name.
+   * Has the service worker store its build. On the message port that comes with this, it reports its progress as `{ share }`, from 0 to 1.
+   * Its last answer is `{ ok, build }`: whether reloading the page shows that build, and the build's name.
    */
   | { type: 'STORE_BUILD' }
   | { type: 'CANCEL_CALL_NOTIFICATIONS' }
@@ -31,9 +31,9 @@ export type ToWorker =
 
 export type FromWorker =
   | { type: 'INBOX_DRAINED'; items: PushPayload[] }
-  /** Tells an open page about a push. The page confirms it on the port that comes with this. */
+  /** Tells an open page about a push. The page confirms this on the message port that comes with it. */
   | { type: 'PUSH_WAKE_SYNC'; wakeId: string | null }
-  /** Opens a call. The page that has this call answers on the port that comes with this. */
+  /** Opens a call. The page that has this call answers on the message port that comes with it. */
   | { type: 'OPEN_CALL'; chatWith: string }
   | { type: 'OPEN_CHAT' | 'DECLINE_CALL'; chatWith: string };
 
