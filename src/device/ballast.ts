@@ -8,15 +8,15 @@ import { createTabChannel, tellTabs } from './tabChannel';
 
 const RESERVE_KEY: KvKey = 'halvex_ballast_v1';
 /** Stored together with the reserve and then deleted: if the disk had no room for both, the next record would use up the reserve. */
-const EXTRA_KEY = `${RESERVE_KEY}:spare`;
-const RESERVED_BYTES = 1_048_576;
+const SECOND_RESERVE_KEY = `${RESERVE_KEY}:spare`;
+const DISK_RESERVE_BYTES = 1_048_576;
 const DISK_FULL_CHANNEL = 'halvex-ballast-v1';
 
 /** Random bytes, because browsers compress what they store. */
 function randomBytes(): Uint8Array {
   const most = 65_536;
-  const bytes = new Uint8Array(RESERVED_BYTES);
-  for (let i = 0; i < RESERVED_BYTES; i += most) crypto.getRandomValues(bytes.subarray(i, i + most));
+  const bytes = new Uint8Array(DISK_RESERVE_BYTES);
+  for (let i = 0; i < DISK_RESERVE_BYTES; i += most) crypto.getRandomValues(bytes.subarray(i, i + most));
   return bytes;
 }
 
@@ -37,10 +37,10 @@ export async function keepBallast(): Promise<boolean> {
       count.onsuccess = () => {
         if (count.result) return;
         store.put(randomBytes(), RESERVE_KEY);
-        store.put(randomBytes(), EXTRA_KEY);
+        store.put(randomBytes(), SECOND_RESERVE_KEY);
       };
     });
-    await change((store) => store.delete(EXTRA_KEY));
+    await change((store) => store.delete(SECOND_RESERVE_KEY));
     return true;
   } catch {
     return false;
@@ -49,7 +49,7 @@ export async function keepBallast(): Promise<boolean> {
 
 /** Deletes the reserve. A page or worker calls this when the disk has refused a write, and then tries that write once more. */
 export async function freeDiskReserve(): Promise<void> {
-  await change((store) => store.delete(IDBKeyRange.bound(RESERVE_KEY, EXTRA_KEY))).catch(() => undefined);
+  await change((store) => store.delete(IDBKeyRange.bound(RESERVE_KEY, SECOND_RESERVE_KEY))).catch(() => undefined);
   tellTabs(DISK_FULL_CHANNEL, null);
 }
 

@@ -99,13 +99,13 @@ export function openIdb(
 }
 
 /** If deleting a database takes longer than this, the caller is told. A frozen page does not close its connection when asked to. */
-const SLOW_DELETE_NOTICE_MS = 3_000;
+const REPORT_SLOW_DELETE_AFTER_MS = 3_000;
 
 /** Deletes a database. Never fails. `onHeldOpen` is called if it takes long, because another page may have the database open. */
 export function deleteIdbDatabase(name: DatabaseName, onHeldOpen?: () => void): Promise<void> {
   closeIdbConnections(name);
   return new Promise((resolve) => {
-    const timer = onHeldOpen && setTimeout(onHeldOpen, SLOW_DELETE_NOTICE_MS);
+    const timer = onHeldOpen && setTimeout(onHeldOpen, REPORT_SLOW_DELETE_AFTER_MS);
     const done = () => {
       clearTimeout(timer);
       resolve();

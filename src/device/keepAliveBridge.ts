@@ -137,7 +137,7 @@ export function createKeepAliveBridge(native: NativeBridge) {
       const pending = await ask('getPendingAction');
       return pending?.hasAction ? pending : null;
     },
-    /** Returns a function to unsubscribe. */
+    /** Calls `callback` when the user taps a call notification. Returns a function to unsubscribe. */
     onNotificationAction: (callback: (action: NotificationAction) => void) =>
       native.listen('KeepAlive', 'notificationAction', callback),
 

@@ -14,14 +14,14 @@ const STORE_BUILD_DELAY_MS = 2_000;
 /**
  * While the service worker stores a build, it reports its progress several times a second. If it is silent for this long, it has failed.
  */
-const PROGRESS_TIMEOUT_MS = 20_000;
+const BUILD_PROGRESS_TIMEOUT_MS = 20_000;
 /** After this time, a new service worker is asked to store its build even if it is not active yet. */
 const WORKER_ACTIVATION_TIMEOUT_MS = 3_000;
-/** How long to look for a build that was announced. */
+/** How long to look for a new build that was announced. */
 const FIND_BUILD_TIMEOUT_MS = 30_000;
 /** How long the first attempt to reload the page may take. */
 const FIRST_RELOAD_TIMEOUT_MS = 5_000;
-/** The pause doubles with each attempt, because many people may be waiting for the same gateway. */
+/** The pause before the next attempt doubles each time, because many people may be waiting for the same gateway. */
 const FIRST_RETRY_DELAY_MS = 500;
 const SKIP_WAITING_INTERVAL_MS = 200;
 
@@ -116,12 +116,12 @@ function storeBuild(worker: ServiceWorker, onShare: (share: number) => void) {
       port1.close();
       resolve(answer);
     };
-    let timer = setTimeout(finish, PROGRESS_TIMEOUT_MS);
+    let timer = setTimeout(finish, BUILD_PROGRESS_TIMEOUT_MS);
     port1.onmessage = ({ data }) => {
       if (data.share === undefined) return finish(data);
       onShare(data.share);
       clearTimeout(timer);
-      timer = setTimeout(finish, PROGRESS_TIMEOUT_MS);
+      timer = setTimeout(finish, BUILD_PROGRESS_TIMEOUT_MS);
     };
     worker.postMessage({ type: 'STORE_BUILD' } satisfies ToWorker, [port2]);
   });

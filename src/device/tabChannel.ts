@@ -3,7 +3,7 @@ type Name = `halvex-${string}-v${number}`;
 
 /** A channel for messages between the tabs of this browser and their workers. A sender does not get its own messages. */
 export type TabChannel<T> = {
-  /** Does nothing before `join`, or after leaving the channel. */
+  /** Sends a message to the other tabs. Does nothing before `join`, or after leaving the channel. */
   post(message: T): void;
   /** `hear` may get messages from a tab with the former build, which lack newer fields. Returns a function that leaves the channel. */
   join(hear: (message: T) => void): () => void;

@@ -19,12 +19,12 @@ export type AvatarProps = {
   group?: boolean;
 };
 
-const COLOUR_COUNT = 8;
+const AVATAR_COLOUR_COUNT = 8;
 
 function hueOf(seed: string): number {
   let sum = 0;
   for (const char of seed) sum = (sum * 31 + (char.codePointAt(0) ?? 0)) % 9973;
-  return sum % COLOUR_COUNT;
+  return sum % AVATAR_COLOUR_COUNT;
 }
 
 /** The height of the letter, as a share of the avatar's height. */

@@ -7,7 +7,7 @@ export type BannerTone = 'info' | 'success' | 'warning' | 'danger';
 
 export type BannerProps = {
   tone?: BannerTone;
-  /** Replaces the tone's own icon. */
+  /** Shown instead of the icon that belongs to the banner's tone. */
   icon?: ReactNode;
   title?: ReactNode;
   children?: ReactNode;

@@ -31,7 +31,7 @@ export type BottomSheetProps = {
 };
 
 /** Pulling a sheet down by this much closes it. Half the height of a tall sheet would be too far for a thumb. */
-const CLOSE_PULL_PX = 140;
+const PULL_TO_CLOSE_PX = 140;
 const pulledPx = (popup: HTMLElement) => Number.parseFloat(popup.style.getPropertyValue('--drawer-swipe-movement-y'));
 
 /**
@@ -74,7 +74,7 @@ export function BottomSheet({
               className={styles.popup}
               data-tall={tall || undefined}
               onTouchEndCapture={({ currentTarget }) => {
-                if (pulledPx(currentTarget) > CLOSE_PULL_PX) layer.close();
+                if (pulledPx(currentTarget) > PULL_TO_CLOSE_PX) layer.close();
               }}
               onKeyDown={moveByArrows}
             >
