@@ -7,7 +7,10 @@ import type { KvKey } from './persistedNames';
 import { createTabChannel, tellTabs } from './tabChannel';
 
 const RESERVE_KEY: KvKey = 'halvex_ballast_v1';
-/** Stored together with the reserve and then deleted: if the disk had no room for both, the next record would use up the reserve. */
+/**
+ * The disk reserve is stored together with a second one, which is then deleted. Without room for both, the next record would use up the
+ * reserve.
+ */
 const SECOND_RESERVE_KEY = `${RESERVE_KEY}:spare`;
 const DISK_RESERVE_BYTES = 1_048_576;
 const DISK_FULL_CHANNEL = 'halvex-ballast-v1';
@@ -29,7 +32,7 @@ async function change(work: (store: IDBObjectStore) => void): Promise<void> {
   });
 }
 
-/** Stores the reserve unless it exists. False if the disk has no room for it. */
+/** Stores the disk reserve unless it exists. False if the disk has no room for it. */
 export async function keepBallast(): Promise<boolean> {
   try {
     await change((store) => {
@@ -47,7 +50,7 @@ export async function keepBallast(): Promise<boolean> {
   }
 }
 
-/** Deletes the reserve. A page or worker calls this when the disk has refused a write, and then tries that write once more. */
+/** Deletes the disk reserve. A page or worker calls this when the disk has refused a write, and then tries that write once more. */
 export async function freeDiskReserve(): Promise<void> {
   await change((store) => store.delete(IDBKeyRange.bound(RESERVE_KEY, SECOND_RESERVE_KEY))).catch(() => undefined);
   tellTabs(DISK_FULL_CHANNEL, null);

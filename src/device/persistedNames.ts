@@ -6,7 +6,7 @@
  */
 type Row = readonly [owner: string, atSignOut: 'clear' | 'tell and clear' | 'keep' | 'keep for them'];
 
-/** For names that are no longer in use. Signing out still deletes their data. */
+/** Marks names that are no longer in use. Signing out still deletes their data. */
 const UNUSED_BUT_CLEARED = ['nobody', 'clear'] as const;
 
 /** Keys in local storage. */

@@ -9,7 +9,7 @@ export const SW_SCRIPT_PATH = '/sw-v56.js';
 
 /** `navigator.serviceWorker.ready` never resolves if the worker does not start. */
 const WORKER_START_TIMEOUT_MS = 3_000;
-/** The build is stored only after this time, because the starting app needs the connection and the processor for itself. */
+/** The service worker stores the build only after this time, because the starting app needs the connection and the processor. */
 const STORE_BUILD_DELAY_MS = 2_000;
 /**
  * While the service worker stores a build, it reports its progress several times a second. If it is silent for this long, it has failed.

@@ -42,7 +42,7 @@ export type Tone = {
   wave?: OscillatorType;
 };
 
-/** Volume that nobody can hear. The ramps below cannot reach zero. */
+/** A volume that nobody can hear. Exponential volume ramps cannot begin or end at zero. */
 const SILENT_VOLUME = 0.0001;
 
 /** Plays a tone. Returns a function that ends it early. */

@@ -98,7 +98,7 @@ const cases: [what: string, buttons: () => HTMLElement[], second: Second, expect
   ['what a screen reader clicks at the same place', () => [button('a', giveWayTo('b'))], { isByItself: true }, 'ab'],
   ['what a screen reader clicks', () => [button('a', giveWayTo('b'))], { right: 3, isByItself: true }, 'ab'],
 ];
-test.each(cases)('a double click only presses what was meant: %s', async (_what, buttons, second, expected) => {
+test.each(cases)('a double click never presses an unexpected button: %s', async (_what, buttons, second, expected) => {
   place.append(...buttons());
   await clickTwice(second);
   expect(clicked()).toBe(expected);

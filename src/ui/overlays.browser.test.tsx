@@ -406,7 +406,7 @@ test.each([
       <Button>{answer.label}</Button>
     </FullScreenLayer>,
   ],
-])('%s that appears by itself lets taps of the first moment through to what was there before', async (_what, news) => {
+])('a notice or layer that opens by itself ignores taps in its first moment: %s', async (_what, news) => {
   // Taps go through the new element until the test ends this animation.
   const { style } = document.documentElement;
   style.setProperty('--let-taps-pass', 'let-taps-pass 1000s');

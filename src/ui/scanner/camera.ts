@@ -32,7 +32,7 @@ export async function openScanCamera(signal: AbortSignal): Promise<MediaStream> 
       return stream;
     } catch (error) {
       problem = error;
-      // If the user refused, do not ask again.
+      // If the user refused access to the camera, do not ask again.
       if (signal.aborted || PERMISSION_ERRORS.includes(nameOf(error))) break;
     }
   }
