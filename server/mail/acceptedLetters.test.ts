@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { fingerprint } from '../credentials';
 import { createAcceptedLetters } from './acceptedLetters';
 
-test('finds the same letters as a plain list after random additions, removals and expiries', () => {
+test('repeated envelopes are recognised, also after random additions, removals and expiries', () => {
   const letters = createAcceptedLetters(10_000);
   const list = new Map<number, string>();
   for (let time = 1; time <= 20_000; time++) {
@@ -20,7 +20,7 @@ test('finds the same letters as a plain list after random additions, removals an
     expect(letters.find(fingerprint(`letter ${time}`))).toBe(list.has(time) ? time : undefined);
 });
 
-test('a flood pushes out its own oldest letters, and none from elsewhere', () => {
+test('a network that floods the gateway pushes out only its own oldest entries in the list of accepted envelopes', () => {
   const letters = createAcceptedLetters(10_000, 2_000);
   const count = (name: string, most: number) =>
     Array.from({ length: most }, (_, i) => letters.find(fingerprint(`${name} ${i}`))).filter(Boolean).length;
@@ -29,7 +29,7 @@ test('a flood pushes out its own oldest letters, and none from elsewhere', () =>
   expect(count('honest', 1_000)).toBe(1_000);
   expect(count('flood', 30_000)).toBe(2_000);
   expect(letters.find(fingerprint('flood 29999'))).toBe(1);
-  // Many networks together fill the whole, and then the largest ones give way.
+  // Several networks together fill the whole list, and then the largest ones lose their oldest entries.
   for (let i = 0; i < 30_000; i++) letters.add(`flood ${i % 5}`, fingerprint(`other ${i}`), 1);
   expect([count('honest', 1_000), letters.find(fingerprint('other 29999'))]).toEqual([1_000, 1]);
 });

@@ -4,7 +4,7 @@ import type { Sockets } from '../sockets';
 import { createDelivery } from './delivery';
 import type { Letter, Mailbox } from './mailbox';
 
-/** People who are here, each with the whole mailbox to read. */
+/** Connects this many people, each of whom has the whole mailbox to read. */
 function start(count: number, envelope: string) {
   const letter: Letter = { n: 1, key: 'k'.repeat(38), acceptedAt: 0, expiresAt: Number.MAX_VALUE, envelope };
   const waiting: Letter[] = [];
@@ -58,7 +58,7 @@ function start(count: number, envelope: string) {
   return { connections, delivery, got, letter, looks, waiting, weights, mostAtOnce: () => mostAtOnce };
 }
 
-test.each(['written while they are here', 'waiting'])('a large letter to many leaves in pieces: %s', async (when) => {
+test.each(['written while they are here', 'waiting'])('a large envelope for 50 people is sent to a few of them at a time: %s', async (when) => {
   const { connections, delivery, got, letter, waiting, mostAtOnce } = start(50, 'x'.repeat(1_000_000));
   if (when === 'waiting') waiting.push(letter);
   for (const connection of connections) delivery.begin(connection);
@@ -72,7 +72,7 @@ test.each(['written while they are here', 'waiting'])('a large letter to many le
   expect([...got.values()].every((times) => times === 1)).toBe(true);
 });
 
-test('what a client makes the gateway remember counts for it', () => {
+test('delivery ids that the gateway has to remember for a client count as memory of that client', () => {
   const { connections, delivery, letter, looks, waiting, weights } = start(1, 'x'.repeat(2_000_000));
   waiting.push(letter);
   const [reader] = connections;
@@ -86,7 +86,7 @@ test('what a client makes the gateway remember counts for it', () => {
   delivery.heard(reader!, [...Array(1_000).keys()].map(String));
   const named = look()!;
   expect(named).toBeGreaterThan(1_000 * 50);
-  // Ours are short.
+  // The gateway makes only short ids, so it ignores long ones.
   delivery.heard(
     reader!,
     [...Array(1_000).keys()].map((n) => String(n).padStart(500)),

@@ -1,10 +1,10 @@
 /**
- * Carries mail from the mailbox to connected people. A connection first gets what waited, page by page, then everything
- * live. A delivery leaves the mailbox when the client names it as saved; until then it is sent again on the next connection under
- * the same id, and counts as missed when the client falls silent.
+ * Sends envelopes from the mailbox to connected people. A connection first gets the waiting envelopes, page by page, then new ones at once.
+ * An envelope leaves the mailbox when the app confirms that it is saved. Until then it is sent again on the next connection, under the same
+ * id. If the app stops responding, its user is woken by a push.
  *
- * Accounts cost nothing, so strangers could send more than a line carries, and friends' messages would wait behind that for minutes. What
- * is too much for the line therefore waits in the mailbox (`linePace`), and friends' letters go ahead of it.
+ * Accounts cost nothing, so strangers could send more than a connection carries, and messages of friends would wait behind that for
+ * minutes. So whatever is too much for the connection waits in the mailbox (`linePace`), and envelopes of friends are sent first.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
@@ -20,53 +20,53 @@ import { type Delivered, deliveryId, type Letter, type Mailbox } from './mailbox
 import { createWatches } from './watches';
 
 /**
- * `live`: nothing older waits in the mailbox. `reading`: a page is on its way from the database, and `waiting` is who comes later because
- * others were sent much in this round. `behind` has still to take what was sent.
+ * `live`: everything was sent, and new envelopes are sent at once. `behind`: the mailbox has more to send. `reading`: a page is being read
+ * from the database. `waiting`: this connection waits for its turn, because much was sent to others in this round.
  */
 type Stage = 'live' | 'reading' | 'waiting' | 'behind';
 
 type Flow = {
   connection: Connection;
-  /** Up to this letter, all were sent. */
+  /** All envelopes up to this number were sent. */
   sent: number;
-  /** Up to this one, those of friends were. */
+  /** All envelopes of friends up to this number were sent. */
   sentAhead: number;
   stage: Stage;
-  /** What is being read does not count: all has to be read from the beginning. */
+  /** The page that is being read does not count: everything has to be read again from the beginning. */
   isUnsure: boolean;
-  /** Up to this number there is something to read. */
+  /** The mailbox has envelopes up to this number. */
   due: number;
-  /** Run when the page has been sent. */
+  /** Callbacks that run when the page that is being read was sent. */
   whenRead: (() => void)[];
   pace: ReturnType<typeof createLinePace>;
-  /** There is more than the line carries. */
+  /** More is waiting than the connection carries. */
   isHeldUp: boolean;
-  /** Meanwhile some of what waits may be from friends. */
+  /** Some of the waiting envelopes may be from friends. */
   mayHaveFriends: boolean;
-  /** Somebody will look for them in a moment. */
+  /** A search for envelopes of friends is about to begin. */
   isCollecting: boolean;
-  /** Sent and not settled: delivery id and letter. */
+  /** Envelopes that were sent and are not confirmed yet: delivery ids with the numbers of the envelopes. */
   open: Map<string, number>;
-  /** Named before they were sent again on this connection. */
+  /** Delivery ids that the app confirmed before they were sent again on this connection. */
   named: Set<string>;
-  /** How many of both there were at the last look. */
+  /** The size of `open` and `named` together when their memory was last counted. */
   weighed: number;
-  /** When the client last showed that it runs. */
+  /** When the app last showed that it is running. */
   heardAt: number;
-  /** When a ping was last answered. The browser does so for a page that is frozen or just closing, too. */
+  /** When a ping was last answered. Browsers also answer for a page that is frozen or closing. */
   answeredAt: number;
 };
-/** What comes while a line has too much is collected for so long before somebody asks which of it is from friends. */
+/** While a connection is overloaded, new envelopes are collected for this long before the database is asked which are from friends. */
 const COLLECT_MS = 50;
-/** For friends there is room where strangers have filled theirs. */
+/** Envelopes of friends may exceed the limit of a connection by this much, because strangers may have used it up. */
 const ROOM_FOR_FRIENDS = 1_000_000;
-/** Whatever others are sent, a text to somebody who is there costs too little to wait. */
+/** Envelopes up to this size are always sent at once to people who are connected, because they cost too little to wait. */
 const SHORT_BYTES = 4_096;
-/** No id of ours is longer. */
+/** The gateway makes no longer delivery ids, so it ignores them. */
 const MOST_OF_AN_ID = 100;
-/** What each of them takes in memory. */
+/** What one delivery id takes in memory. */
 const ID_BYTES = 200;
-/** Reactions and the like, to a group: they may be about a message of somebody whose letters still wait. */
+/** Reactions and similar signals to a group: they may be about a message of another member whose envelopes are still waiting. */
 const mayNeedOthers = ({ envelope }: Letter) =>
   envelope.includes('"type":"GROUP_FANOUT"') && envelope.includes('"notify":false');
 type Deps = {
@@ -84,7 +84,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   const flows = new Map<Connection, Flow>();
   const { watch, forget } = createWatches({ mailbox, alerts, chores, clock, readersAt });
 
-  /** Where this person is connected. */
+  /** All connections of this person. */
   function readersAt(did: Did) {
     const theirs = [...sockets().of(did)].flatMap((connection) => flows.get(connection) ?? []);
     return theirs.map((flow) => {
@@ -94,7 +94,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   }
 
   const nextRound = createRounds();
-  /** Bytes sent in this round. */
+  /** Bytes that were sent in this round of the event loop. */
   let sentNow = 0;
   function countSent(bytes: number) {
     if (!sentNow)
@@ -124,7 +124,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   function send(flow: Flow, letter: Letter, n = letter.n) {
     const { did } = flow.connection;
     const id = deliveryId(letter, did);
-    // Read once more, and on its way already.
+    // The envelope was read from the mailbox a second time, and is already on its way.
     if (flow.open.get(id) === n) return;
     if (letter.expiresAt <= clock.earliest() || flow.named.delete(id)) return settle(flow, [[id, n]]);
     if (flow.open.size >= memoryLimits.openDeliveries.most) flow.open.delete(flow.open.keys().next().value!);
@@ -146,7 +146,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     });
   }
 
-  /** The next of what waits, as soon as the line has room for it. */
+  /** Sends the next waiting envelopes as soon as the connection can take them. */
   function sendOn(flow: Flow) {
     const { connection, pace } = flow;
     if (flow.stage !== 'behind' || !flows.has(connection)) return;
@@ -208,7 +208,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     if (flow.due > flow.sent) fallBehind(flow);
   }
 
-  /** They come once more with the others, and are passed over then. */
+  /** Sends a page of envelopes from friends. These are read again together with the others later, and skipped then. */
   function takeFriends(flow: Flow, page: Letter[], last?: number) {
     const { connection } = flow;
     for (const letter of page) {
@@ -222,7 +222,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     connection.next(() => sendOn(flow));
   }
 
-  /** This letter is still to be read from the mailbox. */
+  /** Notes that this envelope still has to be read from the mailbox. */
   function noteWaiting(flow: Flow, n: number) {
     flow.due = Math.max(flow.due, n);
     if (!flow.isHeldUp) return;
@@ -245,7 +245,10 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     flow.sentAhead = 0;
     flow.mayHaveFriends = flow.isHeldUp;
   }
-  /** The numbers may have fallen: new letters then bear those of letters that were sent before. */
+  /**
+   * Reads the mailbox from the beginning, because a crash of the database may have reset its numbers. New envelopes then have numbers that
+   * were already sent.
+   */
   function readAnew(flow: Flow) {
     if (flow.stage === 'reading') flow.isUnsure = true;
     else beginAnew(flow);
@@ -299,7 +302,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       mailbox.left(connection.did);
     },
 
-    /** Sends the letter to every connection that has caught up; the others find it in the mailbox. */
+    /** Sends a new envelope to each connection that has received everything before it. The others will read it from the mailbox. */
     deliver(letter: Letter, recipient: Did, n: number) {
       for (const connection of sockets().of(recipient)) {
         const flow = flows.get(connection);
@@ -320,14 +323,14 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     },
     watch,
 
-    /** Runs behind the mail that is on its way from the database. */
+    /** Runs the callback after the page that is being read from the database was sent, or now if there is none. */
     whenRead(connection: Connection, run: () => void) {
       const flow = flows.get(connection);
       if (flow?.stage === 'reading') flow.whenRead.push(run);
       else run();
     },
 
-    /** What a heartbeat says about saved deliveries. */
+    /** Handles a heartbeat, which lists the deliveries that the app has saved. */
     heard(connection: Connection, saved: unknown) {
       const flow = flows.get(connection);
       if (!flow) return;

@@ -1,6 +1,7 @@
 /**
- * What waits for people, and what was delivered but not yet saved by them. New mail is held back until the next commit:
- * a delivery that is settled by then never touches the disk. Several gateways share the other one, `shared/sharedMailbox`.
+ * The mailboxes of a single gateway: envelopes that wait for people, or that their apps have not confirmed as saved. New envelopes stay in
+ * memory until the next commit, so an envelope that is confirmed before that is never written to disk. Several gateways with one database
+ * use `shared/sharedMailbox` instead.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Allowances } from '../allowances';
@@ -16,141 +17,154 @@ import type { AcceptedRows } from './acceptedRows';
 import { createMailboxRoom, factsFrom, shareFor } from './mailboxRoom';
 import { createRepeats } from './repeats';
 
-/** After a kill everybody is back by then. Longer, and texts could be slipped in above the answers of others. */
+/**
+ * After a crash of the gateway, all apps have sent their messages again within this time. If it were longer, people could insert messages
+ * above the answers of others.
+ */
 const SENT_AGAIN_WITHIN_MS = 60_000;
-/** The time of a letter that some of its readers had got before: sent again after a kill, it has to stand where these have it. */
+/**
+ * The time of an envelope that some of its readers received before a crash. If it is sent again soon, it has the same place in the
+ * conversation for all of them.
+ */
 export const timeBeside = (acceptedAt: number, takenAt: number): number =>
   acceptedAt - takenAt < SENT_AGAIN_WITHIN_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
 
 export type Call = { id: string; action: string; mode: 'audio' | 'video' };
-/** What has to be known to wake somebody for a letter. */
+/** What the gateway needs to know to wake somebody for an envelope. */
 export type Wake = {
   sender: Did;
-  /** As the sender named it. */
+  /** The id of the group, as the sender gave it. */
   group?: string;
   call?: Call;
-  /** Whether the sender wants to hear that the recipient is away. */
+  /** Whether the sender is told that the recipient is away. */
   tellSender: boolean;
-  /** Somebody asks to be friends. */
+  /** The envelope is a friend request. */
   isRequest?: true;
 };
 
 export type Letter = {
-  /** The order of acceptance. */
+  /** Envelopes are numbered in the order in which they were accepted. */
   n: number;
   key: string;
   acceptedAt: number;
   expiresAt: number;
-  /** The envelope as JSON text. */
+  /** The envelope as JSON. */
   envelope: string;
-  /** Unless it wakes nobody, or nobody any more. */
+  /** Undefined if nobody has to be woken for this envelope, or not any more. */
   wake?: Wake;
-  /** Known while it is filed: others cannot be read without it, so it finds room where they find none. */
+  /**
+   * Other messages cannot be read correctly without this one, so it is stored even if the mailbox is full. Only set while it is being
+   * stored.
+   */
   isService?: boolean;
-  /** Of no use for somebody who is away, so nothing is stored for them: neither the letter nor that it came. */
+  /** A signal that is useless later, such as typing. Nothing is stored about it for people who are away. */
   isFleeting?: boolean;
 };
-/** `mark`: the fingerprint by which it is recognised when it comes again. */
+/** `mark` is the fingerprint by which the gateway recognises this envelope when it is sent again. */
 type Reader = { recipient: Did; mark: string; isToWake: boolean };
-/** A letter that is not written yet. */
+/** An envelope that is not written to the database yet. */
 type Held = {
   letter: Letter;
   sender: Did;
-  /** See `acceptedRows`. */
+  /** The number of the sender's network, see `acceptedRows`. */
   source: number;
   size: number;
   quiet: boolean;
-  /** Who waits for it: mostly one person, for whom a map would be the dearest part of a letter. */
+  /** The readers who have not confirmed it. An array, because there is mostly one, and a map would take more memory than all the rest. */
   readers: Reader[];
 };
 type MailRow = { letter: number; size: number; quiet: number; strange: number };
 
-/** A delivery id and the number of its letter. */
+/** A delivery id and the number of its envelope. */
 export type Delivered = readonly [id: string, n: number];
 
 /**
- * `takenAt`: this person has it, or had it within a day, since then. `stored` is false when the mailbox is full. `n` is its number
- * there, and `place` says where the recipient is connected.
+ * What became of an envelope for one recipient. `takenAt`: it was sent again, and was first accepted at this time. `stored` is false if it
+ * was refused. `dropped` says how many others were removed for it, `n` is its number in the mailbox, and `place` says where the recipient
+ * is connected.
  */
 export type Filed = { takenAt: number } | FiledNow;
 export type FiledNow = {
   stored: boolean;
   dropped: number;
-  /** That is why it was not stored. */
+  /** The envelope was refused because the mailbox is full. */
   isFull?: boolean;
   place: 'here' | 'elsewhere' | 'away';
   n: number;
 };
 
-/** What became of a fleeting letter for somebody who is away. */
+/** The result for a fleeting signal to a person who is away. */
 export const NOT_NEEDED: FiledNow = { stored: true, dropped: 0, place: 'away', n: 0 };
 
-/** `mostBytes`: a larger letter comes alone. `fromFriends`: only letters of friends. */
+/** `mostBytes` limits the size of a page, but a single envelope may be larger. `fromFriends`: only envelopes from friends. */
 export type PageOptions = { mostBytes?: number; fromFriends?: boolean };
 
 export type Mailbox = {
   letter(key: string, envelope: string, keepMs?: number, wake?: Wake): Letter;
-  /** At once, or when a database has it that others use, too. */
+  /** Stores an envelope for its recipients. Returns a promise if several gateways share the database. */
   file(
     letter: Letter,
     sender: Did,
     recipients: Iterable<Did>,
     quiet: boolean,
   ): [Did, Filed][] | Promise<[Did, Filed][]>;
-  /** The next ones in order, a page at a time. With `last` there are no others up to that number. */
+  /** Reads a page of envelopes with numbers above `n`, in their order. If `last` is given, there are no others up to that number. */
   after(recipient: Did, n: number, take: (page: Letter[], last?: number) => void, options?: PageOptions): void;
-  /** The recipient has them, or they are too old to matter. */
+  /** Removes envelopes that the recipient has saved, or that have expired. */
   settle(recipient: Did, deliveries: readonly Delivered[]): void;
-  /** Whether the recipient has still to be woken for it, and nobody else does so. */
+  /** Returns whether the caller has to wake the recipient for this envelope: false if that was done, or if another gateway does it. */
   claimWake(recipient: Did, n: number): Promise<boolean>;
-  /** That has been done. */
+  /** Notes that the recipient was woken for this envelope. */
   woken(recipient: Did, n: number): void;
-  /** Whether each of these letters still waits for its reader. */
+  /** Returns for each of these envelopes whether it is still in the mailbox. */
   areUnread(letters: readonly (readonly [recipient: Did, n: number])[]): Promise<boolean[]>;
-  /** Who had still to be woken when this gateway ended, and whom nobody else has woken meanwhile. */
+  /** People who still had to be woken when this gateway ended, and whom no other gateway has woken since. */
   toWake(): { recipient: Did; n: number; wake: Wake }[];
-  /** Whether it reads only a few pages at a time, however many people ask for theirs. */
+  /** Whether it reads only a few pages at a time, however many people connect at once. */
   readsInPieces: boolean;
-  /** Whether nothing can lie between these two letters to one person that they have to be sent first. */
+  /** Whether no other envelope for the same person can have a number between these two. */
   isNext(sent: number, n: number): boolean;
   /**
-   * Up to this number there is something to read that was not filed here. `isUnsure`: the database may have lost what it had, and
-   * number anew.
+   * Calls `run` when another gateway has stored envelopes for a person, up to this number. `isUnsure`: the database may have lost envelopes
+   * in a crash, and use their numbers again.
    */
   onNews(run: (recipient: Did, n: number, isUnsure?: boolean) => void): void;
-  /** One of their connections has ended. */
+  /** One connection of this person has ended. */
   left(recipient: Did): void;
 };
 
 export const DAY_MS = 86_400_000;
-/** On the disk, where many characters take three bytes. */
+/** The size on the disk in bytes, where many characters take three. */
 export const sizeOf = ({ envelope }: Pick<Letter, 'envelope'>): number => Buffer.byteLength(envelope);
-/** Mail that waited leaves in pages: each costs its reader a way there and back, and letters may be large. */
+/** Waiting envelopes are sent in pages. Each page costs the reader a round trip, but envelopes may be large. */
 export const PAGE = 200;
 export const PAGE_BYTES = 1_000_000;
-/** What a letter takes for each reader besides itself. */
+/** What an envelope takes on the disk for each reader, in addition to its own size. */
 const ROOM_PER_READER = 200;
-/** Each further reader of a letter takes as long to write as so much of its text. */
+/** Storing an envelope for one more reader takes as long as writing this many bytes. */
 const READER_AS_BYTES = 1_000;
 const MOST_BOXES = 50_000;
 
 /**
- * The recipient's client knows a letter by this. It is made from sender, envelope and recipient, so that an envelope
- * sent again after a crash keeps its id even if the gateway has no trace of the first one. Joined, not added: a sum
- * would keep its parts in memory, and cost more to hash.
+ * The id by which the recipient's app knows an envelope. It is made from the sender, the envelope and the recipient. So an envelope that is
+ * sent again after a crash keeps its id, even if the gateway has no trace of the first one. `join` instead of `+`, because an added string
+ * would keep its parts in memory, and take longer to hash.
  */
 export const deliveryId = (letter: { key: string }, recipient: Did) => [letter.key, recipient.slice(-END)].join('');
 const END = 16;
 export const keyOf = (deliveryId: string) => deliveryId.slice(0, -END);
 
 /**
- * The gateway knows by this what it has taken. It has the whole DID: anybody can name people who end like another one,
- * and these must not take that one's place in a letter to both.
+ * The fingerprint by which the gateway recognises an envelope that is sent again. It contains the whole DID of the recipient: anybody can
+ * create a DID with the same end, and must not take the place of the real recipient in an envelope to both.
  */
 export const markOf = (letter: { key: string }, recipient: Did): string =>
   fingerprint([letter.key, recipient.slice(-2 * END)].join(''));
 
-/** Our own clients' ids are random bytes and need no hash, which would be a tenth of the work. Both forms differ in length. */
+/**
+ * Ids of our own apps are random and used without a hash, which would be a tenth of the gateway's work. Keys with and without a hash differ
+ * in length, so they cannot collide.
+ */
 export function letterKey(sender: Did, id: unknown, envelope: string): string {
   if (typeof id === 'string' && /^[\w-]{22}$/.test(id)) return [sender.slice(-16), id].join('');
   return sha256(`${sender} ${typeof id === 'string' && id ? id : `#${sha256(envelope).digest('hex')}`}`)
@@ -172,16 +186,15 @@ type Deps = {
 
 export type OwnMailbox = Mailbox & {
   file(...values: Parameters<Mailbox['file']>): [Did, Filed][];
-  /** After a lost commit the disk holds the truth. */
+  /** Forgets everything in memory after a failed commit, because only the disk is right then. */
   reload(): void;
 };
 
-/** The mailbox of a gateway that stands alone. */
 export function createMailbox(deps: Deps): OwnMailbox {
   const { sqlite, settings, disk, allowances, chores, clock, sockets, sources, acceptedRows } = deps;
   const insertLetter = sqlite.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?, ?, ?)');
   const insertMail = sqlite.write('INSERT INTO mail VALUES (?, ?, ?, ?, ?, ?, ?)');
-  // Lists of numbers as JSON: a statement for each letter would cost more than all the rest of removing it.
+  // Lists of numbers are passed as JSON, because a statement for each envelope would cost more than the rest of its removal.
   const takeMail = sqlite.take<MailRow>(`
     DELETE FROM mail WHERE recipient = ? AND letter IN (SELECT value FROM json_each(?))
     RETURNING letter, size, quiet, strange`);
@@ -212,12 +225,12 @@ export function createMailbox(deps: Deps): OwnMailbox {
   const facts = factsFrom(sqlite);
   const isKnown = (did: Did) => sockets().isOnline(did) || facts.hasKeys(did);
   const room = createMailboxRoom({ facts: { ...facts, isKnown }, settings, clock, remove, writeHeld });
-  /** All that came since the last commit, from the first number on. */
+  /** Envelopes that came since the last commit. The first one has the number `firstHeld`. */
   let held: (Held | undefined)[] = [];
   let firstHeld = 0;
   /**
-   * Letters that lost readers since the last commit. Those to a group lose most of them within a moment, and each count
-   * writes the whole letter again.
+   * Envelopes that readers have confirmed since the last commit. Most members of a group do so within a moment, and each change of the
+   * number of readers writes the whole envelope again.
    */
   const lost = new Map<number, { size: number; readers: number }>();
   const repeats = createRepeats({ sqlite, chores, clock });
@@ -260,7 +273,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
     lost.clear();
   }
   const holding = sqlite.holdBack(() => {
-    // What goes makes room for what comes: an empty page would be overwritten and written to the disk.
+    // Deletes before it inserts, so that new rows use the free pages. Otherwise these would be overwritten with zeros and written to disk.
     writeLost();
     writeHeld();
     repeats.write();
@@ -278,7 +291,8 @@ export function createMailbox(deps: Deps): OwnMailbox {
     SELECT recipient, letter, expires_at AS expiresAt FROM mail WHERE (recipient, letter) > (?, ?)
     ORDER BY recipient, letter LIMIT 500`);
   let swept = { recipient: '', letter: 0 };
-  // Round and round in small helpings, since everybody waits meanwhile. An index would make every letter a fifth dearer.
+  // Looks for expired envelopes in small steps, because everybody waits meanwhile. An index would make storing each envelope a fifth more
+  // expensive.
   chores.every(500, () => {
     const rows = nextMail.all(swept.recipient, swept.letter);
     swept = rows.at(-1) ?? { recipient: '', letter: 0 };
@@ -306,7 +320,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
       const size = sizeOf(letter);
       const readers: Reader[] = [];
       const filed: [Did, Filed][] = [];
-      /** Most of what is for people who are there is gone again before it is written. */
+      /** Bytes for the next commit. Envelopes for connected people do not count, because most are confirmed before they are written. */
       let bytes = 0;
       for (const recipient of recipients) {
         const mark = markOf(letter, recipient);
@@ -375,7 +389,8 @@ export function createMailbox(deps: Deps): OwnMailbox {
         }
         const [reader] = waiting.readers.splice(at, 1);
         if (!waiting.readers.length) held[n - firstHeld] = undefined;
-        // What comes once more stands with its sender where its reader has it; of an edit it must be known that it had been there in time.
+        // If this envelope is sent again, its first time has to be known: a message keeps its place in the conversation, and an edit counts
+        // as made in time.
         if (waiting.letter.isService || !waiting.quiet) repeats.keep(waiting.source, reader!.mark);
         room.forget(recipient, { size: waiting.size, quiet: Number(waiting.quiet), strange: 0 });
       }
@@ -393,7 +408,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
     toWake: () =>
       unwoken.all().map(({ recipient, n, sender, wake }) => ({ recipient, n, wake: { sender, ...JSON.parse(wake) } })),
     readsInPieces: false,
-    // All of it is filed here, and delivered in that order.
+    // This gateway stores all envelopes itself, and delivers them in their order.
     isNext: () => true,
     onNews() {},
     left() {},
@@ -407,7 +422,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
   };
 }
 
-/** The sender stands beside it. Most letters say no more than this, and none of them has to be turned into text. */
+/** The JSON of most wakes, so that it need not be encoded each time. The sender has a column of its own. */
 const PLAIN = '{"tellSender":true}';
 const wakeText = ({ sender: _, ...wake }: Wake) =>
   wake.tellSender && !wake.group && !wake.call && !wake.isRequest ? PLAIN : JSON.stringify(wake);

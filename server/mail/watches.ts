@@ -1,4 +1,4 @@
-/** Wakes people for letters that no client of theirs has taken, if none has shown for some seconds that it runs. */
+/** Wakes people for envelopes that none of their apps has confirmed, if no app has shown for some seconds that it is running. */
 import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
 import type { Chores } from '../chores';
@@ -6,25 +6,25 @@ import type { Clock } from '../clock';
 import { memoryLimits } from '../memoryLimits';
 import type { Delivered, Mailbox, Wake } from './mailbox';
 
-/** A client that is connected. */
+/** An app that is connected. */
 type Reader = {
-  /** When it last showed that it runs. */
+  /** When the app last showed that it is running. */
   heardAt: number;
-  /** When its line last answered. The browser does so for a page that is frozen or just closing, too. */
+  /** When the connection last answered a ping. Browsers also answer for a page that is frozen or closing. */
   answeredAt: number;
   askForProof(): void;
 };
-/** Letters that say the same to a phone. */
+/** Envelopes that would cause the same notification. */
 type Same = { about: string; count: number; last: number };
 type Watch = { at: number; wake: Wake; same: Same };
 type Watches = { letters: Map<number, Watch>; same: Map<string, Same> };
 
 const ANSWER_MS = 10_000;
-/** A client that only reloads its page is connected again by then. */
+/** An app that only reloads its page is connected again within this time. */
 const GONE_MS = 5_000;
-/** Clients reconnect within this time after the gateway was restarted. */
+/** Apps reconnect within this time after the gateway was restarted. */
 const RETURN_MS = 15_000;
-/** From one sender: the others would say the same to their phone. */
+/** For each sender and group, because further pushes would cause the same notification. */
 const MOST_OF_SAME = 3;
 
 type Deps = {
@@ -56,7 +56,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
     const { sender, group, call } = wake;
     const about = call ? `call ${sender}` : group ? `${sender} ${group}` : sender;
     const others = same.get(about) ?? { about, count: 0, last: n };
-    // The last one stays: it is the one that nobody may have taken.
+    // The new envelope takes the place of the last one, because it is the most likely one that no app has received.
     if (others.count === MOST_OF_SAME) end(watched, others.last);
     else if (letters.size >= memoryLimits.watchedLetters.most) return;
     letters.set(n, { at: elapsed() + waitMs, wake, same: others });
@@ -70,14 +70,14 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
     if (await mailbox.claimWake(recipient, n)) await alerts.absent(recipient, n, wake, woken, isConnected);
   }
 
-  // Their apps may still be on their way back.
+  // The apps of these people may still be reconnecting.
   for (const { recipient, n, wake } of mailbox.toWake()) watch(recipient, n, wake, RETURN_MS);
 
   chores.every(1_000, () => {
     const woken: Promise<void>[] = [];
     for (const [did, watched] of watches) {
       const readers = readersAt(did);
-      // A client that still reads older mail counts as present.
+      // An app that is still receiving older messages counts as present.
       const heardAt = Math.max(...readers.map((reader) => reader.heardAt));
       const patience = readers.length ? ANSWER_MS : GONE_MS;
       for (const [n, watch] of watched.letters) {
@@ -86,7 +86,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
         if (waited >= patience / 2) for (const { askForProof } of readers) askForProof();
         if (waited < patience) continue;
         end(watched, n);
-        // The line works, but nobody behind it takes anything.
+        // The connection answers pings, but the app behind it confirms nothing.
         const isConnected = readers.some(({ answeredAt }) => answeredAt > watch.at);
         woken.push(wakeFor(did, n, watch.wake, isConnected));
       }
@@ -97,7 +97,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
 
   return {
     watch,
-    /** A client has saved these letters, so nobody has to be woken for them. */
+    /** An app has saved these envelopes, so nobody has to be woken for them. */
     forget(did: Did, deliveries: readonly Delivered[]) {
       const watched = watches.get(did);
       if (watched) for (const [, n] of deliveries) end(watched, n);

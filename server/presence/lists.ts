@@ -1,4 +1,4 @@
-/** Who allows whom to see them, and who is where: as the database keeps it. */
+/** The database queries for presence: who may see whom, and who is connected at which gateway. */
 import type { Did, PresenceMode } from '../../src/foundation/records';
 import type { Chores } from '../chores';
 import type { Disk } from '../disk';
@@ -9,15 +9,18 @@ import type { Sources } from '../sources';
 import { isThere, one, type Store } from '../store/store';
 import { storedLimits } from '../storedLimits';
 
-/** Written at once: more would hold up the others. */
+/** Entries that are written at once. More would hold up other requests. */
 const CHANGES_AT_ONCE = 200;
-/** Among those who are "fuzzy", only the last ones to be here are asked whether they allow somebody. */
+/** Of people with the mode "fuzzy", only this many are searched for those who allow a viewer: the ones who were online last. */
 const MOST_FUZZY = 2_000;
 const SWEEP_MS = 600_000;
-/** Less than an hour, so that whoever has just left is not said to be gone for longer. */
+/**
+ * For people with the mode "fuzzy", the time when they were last online is stored too early by up to this. It is less than an hour, so that
+ * a person who has just left does not appear to be away for longer.
+ */
 const MOST_EARLIER_MS = 50 * 60_000;
 
-/** How somebody appears to a viewer. `is_friend` is null where nobody has asked. */
+/** How a person appears to a viewer. `is_friend` is null if it was not looked up. */
 export type Row = {
   did: Did;
   viewer: Did;
@@ -28,21 +31,21 @@ export type Row = {
 };
 
 type ListTable = 'visible' | 'other_friends';
-/** In one list of a person. */
+/** The changes of one list of a person. */
 type Difference = { gone: Did[]; added: Did[] };
-/** What somebody says anew. `isNarrower`: others may have lost sight of them. */
+/** What changes when a person sets their presence. `isNarrower`: some people may not see them any more. */
 type Change = {
   visible: Difference;
   others: Difference;
   isNew: boolean;
   isNarrower: boolean;
-  /** When they were here before. */
+  /** When the person was last online before this change. */
   lastSeen: number;
 };
 
 const LISTED = '(SELECT value AS did FROM json_each(?)) AS listed';
 
-/** A gateway alone knows by itself who is here. */
+/** `gateway` is empty for a single gateway, which knows without the database who is connected. */
 function questions(gateway: string) {
   const isHere = gateway
     ? isThere('FROM present CROSS JOIN gateways WHERE present.did = p.did AND shown = 1 AND name = gateway')
@@ -91,7 +94,7 @@ export function createLists({
 }: Deps) {
   const ask = questions(own);
 
-  /** Gateways that had ended at the last look: by now nobody needs to know any more who was there. */
+  /** Gateways that had ended at the last check. At the next check, nobody needs their lists of connected people any more. */
   let ended: string[] = [];
   if (own)
     chores.every(SWEEP_MS, async () => {
@@ -111,14 +114,14 @@ export function createLists({
     return { gone, added: hasRoom(did, news.length * storedLimits.visible.bytes) ? news : [] };
   }
 
-  /** A list of thousands takes many rounds, in which others have their turns. */
+  /** A list of thousands is written in many rounds of the event loop, so that other requests have their turns. */
   const writeInPieces = (did: Did, list: Did[], sql: string) =>
     inPieces(list, CHANGES_AT_ONCE, async (piece) => {
       await nextRound(sources.surroundingsOf(did));
       await query(sql, did, JSON.stringify(piece));
     });
 
-  // Lists as JSON: a statement for each entry would cost more than all the rest.
+  // Lists are passed as JSON, because a statement for each entry would cost more than everything else.
   function add(table: ListTable, did: Did, added: Did[]) {
     sources.add(did, added.length * storedLimits[table].bytes);
     const sql = `INSERT INTO ${table} SELECT CAST(? AS TEXT), value FROM json_each(?) WHERE true ON CONFLICT DO NOTHING`;
@@ -131,7 +134,7 @@ export function createLists({
   }
 
   return {
-    /** What these lists of a person would change. `friends` are those besides `allowed`. */
+    /** Compares the lists of a person with the stored ones. `friends` are those who are not in `allowed`. */
     async compare(did: Did, mode: PresenceMode, allowed: ReadonlySet<Did>, friends: ReadonlySet<Did>): Promise<Change> {
       const [seeing, others, said] = await Promise.all([
         query<{ viewer: Did }>('SELECT viewer FROM visible WHERE did = ?', did),
@@ -151,10 +154,10 @@ export function createLists({
     },
 
     async write(did: Did, mode: PresenceMode, { visible, others, isNew, lastSeen }: Omit<Change, 'isNarrower'>) {
-      // Accounts cost nothing, and each leaves a row for good.
+      // Accounts cost nothing, and each leaves a row for good, so these rows count for the limits.
       if (isNew && !hasRoom(did, storedLimits.presence.bytes)) return;
       if (isNew) sources.add(did, storedLimits.presence.bytes);
-      // Whoever goes from one list to the other is a friend all the time.
+      // Adds before it removes, so that a person who moves from one list to the other stays a friend all the time.
       await add('visible', did, visible.added);
       await add('other_friends', did, others.added);
       await remove('visible', 'viewer', did, visible.gone);
@@ -164,22 +167,27 @@ export function createLists({
           ON CONFLICT (did) DO UPDATE SET mode = excluded.mode, last_seen = excluded.last_seen`,
         did,
         mode,
-        // Whoever shows themselves only roughly is seen later.
+        // People with the mode "fuzzy" appear as online later, see `arrivals`.
         mode === 'fuzzy' ? lastSeen : now(),
       );
     },
 
-    /** How these people appear to those who are here. `isOld`: they have changed no list, so nobody asks who is a friend. */
+    /**
+     * How these people appear to people who are connected. `isOld`: their lists have not changed, so nobody has to look up who is a friend.
+     */
     viewersOf: (dids: readonly Did[], isOld: boolean) =>
       query<Row>(isOld ? ask.oldViewers : ask.viewers, JSON.stringify(dids)),
 
-    /** Whom these people see: friends, who allow each other, and those who show themselves to all whom they allow. */
+    /** Whom these people see: friends who allow each other, and people with the mode "fuzzy" who allow them. */
     async seenBy(dids: readonly Did[]) {
       const list = JSON.stringify(dids);
       return { fuzzy: await query<Row>(ask.fuzzy, list), friends: await query<Row>(ask.friends, list) };
     },
 
-    /** Of those who show themselves only roughly it says too early a time: an hour after the right one, their friends would know it. */
+    /**
+     * Stores when these people were last online. For the mode "fuzzy", the time is too early by a random amount. Otherwise their friends
+     * would learn the exact time an hour later.
+     */
     noteSeen: (dids: readonly Did[], at = now()) =>
       query(
         `UPDATE presence SET last_seen = CASE mode WHEN 'fuzzy' THEN CAST(? AS BIGINT) ELSE CAST(? AS BIGINT) END
@@ -189,7 +197,10 @@ export function createLists({
         JSON.stringify(dids),
       ),
 
-    /** Writes who is here, each with whether they have said how they want to be seen, and who is not. Answers who was not here before. */
+    /**
+     * Stores who is connected here, and who is not any more. `isShown`: this person has said how they want to be seen. Returns everybody
+     * for whom this is new.
+     */
     async enroll(here: readonly (readonly [did: Did, isShown: boolean])[], absent: readonly Did[]): Promise<Did[]> {
       const news: Did[] = [];
       for (const shown of [false, true]) {

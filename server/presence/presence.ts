@@ -1,10 +1,11 @@
 /**
- * Who may see whom. A person is visible only to those they allow: as "mutual" to those who allow them back, exactly;
- * as "fuzzy" to all of them, but only by a rounded time, never as online; as "hidden" to nobody.
+ * Decides who may see whether a person is online. Only people whom that person allows see anything. In the mode "mutual", they see it
+ * exactly, if they allow the person in return. In the mode "fuzzy", they see a rounded time, and never that the person is online. In the
+ * mode "hidden", nobody sees anything.
  *
- * What each person here sees is kept in memory (`sights`), so that an answer costs no look into the database (`lists`). Who came, went or
- * changed a list is collected for a moment; then each gateway asks once how all of them appear to its own people. They tell each other only
- * who it was.
+ * What each connected person sees of others is kept in memory (`sights`), so an answer needs no database query (`lists`). People who come,
+ * go or change a list are collected for a moment. Then each gateway asks the database once how all of them appear to the people who are
+ * connected there. Gateways only tell each other the DIDs.
  */
 import { getHeapStatistics } from 'node:v8';
 import { createQueues } from '../../src/foundation/queues';
@@ -25,38 +26,40 @@ import { createArrivals } from './arrivals';
 import { createLists } from './lists';
 import { createSights, type Person, type Told } from './sights';
 
-/** So many are as much work as another frame. */
+/** For the rate limit, this many changed entries, people who are told, or sent entries count as much as another frame. */
 const CHANGES_AS_A_FRAME = 50;
 const TOLD_AS_A_FRAME = 10;
 const ENTRIES_AS_A_FRAME = 200;
-/** People in one question to the database, and about how many answers may come of it: each may have thousands of friends. */
+/** People in one database query, and about how many rows it may return, because each person may have thousands of friends. */
 const ASKED_AT_ONCE = 50;
 const ANSWERS_AT_ONCE = 10_000;
-/** All that people here see of others takes at most a quarter of the memory. */
+/** What people see of each other may take a quarter of the memory. */
 const SIGHT_BYTES = 150;
 const MOST_SIGHTS = getHeapStatistics().heap_size_limit / 4 / SIGHT_BYTES;
-/** People in one round. */
+/** People whose changes are handled in one round. */
 const CHANGED_AT_ONCE = 25;
-/** What other gateways say is collected for so long. */
+/** News from other gateways is collected for this long. */
 const HEARD_MS = 100;
-/** After the database was away, the others first say anew who is there. */
+/** After the database was away, the other gateways get this time to store who is connected there. */
 const SETTLING_MS = 1_000;
 const NOTE_MS = 900_000;
 const NOTED_AT_ONCE = 200;
-/** When everybody comes back at once, lists leave the database time for mail. */
+/**
+ * The most lists that are written at the same time. Few, because the database needs time for messages when everybody reconnects at once.
+ */
 const LISTS_AT_ONCE = 3;
 const MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfies PresenceMode[];
 
-/** What the next round has to know of a person. */
+/** What the next round has to know about a person. */
 type Change = {
-  /** They came, went or changed a list: here, or on another gateway. */
+  /** The person came, went or changed a list: at this gateway (`isOurs`), or at another one (`isHeard`). */
   isOurs: boolean;
   isHeard: boolean;
-  /** Somebody may have lost sight of them. */
+  /** Some people may not see this person any more. */
   isNarrower: boolean;
-  /** Nobody has them in sight any more as being here. */
+  /** The last connection that showed this person as online has ended. */
   hasLeft: boolean;
-  /** They are here and look around anew. */
+  /** The person is connected here, and the gateway has to look up again whom they see. */
   looks: boolean;
 };
 const nothing: Change = { isOurs: false, isHeard: false, isNarrower: false, hasLeft: false, looks: false };
@@ -86,11 +89,11 @@ export function createPresence(deps: Deps) {
   const { people, enter } = sights;
   const arrivals = createArrivals(deps);
   const inTurnOf = createQueues();
-  /** What is asked about thousands who come or go at once leaves the others time. */
+  /** Queries about thousands of people who come or go at once are divided, so that other requests have their turns. */
   const nextPiece = createRounds();
   let askedAtOnce = ASKED_AT_ONCE;
 
-  /** `ask` answers how many answers there were. */
+  /** `ask` returns the number of rows. */
   async function askAbout(dids: readonly Did[], ask: (piece: Did[]) => Promise<number>) {
     const rest = [...dids];
     while (rest.length) {
@@ -101,7 +104,7 @@ export function createPresence(deps: Deps) {
     }
   }
   const changes = new Map<Did, Change>();
-  /** Networks take turns: whoever comes waits for their first list, and a crowd may come and go without end. */
+  /** Networks take turns, because everybody who connects waits for their first list, and a crowd may come and go without end. */
   const changed = createLanes<Did>();
 
   function note(did: Did, what: Partial<Change>) {
@@ -125,14 +128,14 @@ export function createPresence(deps: Deps) {
   }
 
   async function goRound(): Promise<Told> {
-    // With all who come or go in this moment.
+    // Waits for others who come or go in the same round of the event loop.
     await new Promise(setImmediate);
     nextRound = undefined;
     const current = takeChanges();
     try {
       return await catchUp(current);
     } catch (error) {
-      // Next time, then.
+      // These changes are handled in the next round.
       for (const [did, change] of current) note(did, change);
       throw error;
     }
@@ -158,7 +161,7 @@ export function createPresence(deps: Deps) {
         const person = people.get(did);
         const { isOurs, isNarrower } = current.get(did)!;
         if (!isOurs || !person?.shown.size || person.mode === 'fuzzy') continue;
-        // They see each other, so that is answered as well.
+        // Friends see each other, so how this person appears to them is known as well.
         isSeenByFriends.add(did);
         sights.showTo(friends, did, told);
         if (isNarrower) sights.hide(did, friends, told);
@@ -196,7 +199,7 @@ export function createPresence(deps: Deps) {
     }
     return nextRound;
   }
-  /** Resolves when what has changed about this person counts, or all that has. */
+  /** Resolves when all changes of this person have taken effect, or those of everybody if no DID is given. */
   async function settled(did?: Did): Promise<Told> {
     for (;;) {
       const told = await settledOnce();
@@ -228,7 +231,7 @@ export function createPresence(deps: Deps) {
     const changes = [visible, others].reduce((sum, { gone, added }) => sum + gone.length + added.length, 0);
     connection.spend(changes / CHANGES_AS_A_FRAME + (allowed.size + friends.size) / ENTRIES_AS_A_FRAME);
     await lists.write(did, mode, change);
-    // They may have left meanwhile.
+    // The person may have disconnected meanwhile.
     const isHere = sockets().named(connection.name) !== undefined;
     const isLate = mode === 'fuzzy' && !people.get(did)?.shown.size && arrivals.add(connection, change.lastSeen);
     if (!isHere) arrivals.left(connection);
@@ -251,7 +254,10 @@ export function createPresence(deps: Deps) {
 
   const lines = createLanes<() => void>();
   let places = LISTS_AT_ONCE;
-  /** Networks take turns: thousands of accounts may have long lists, and whoever comes waits for an answer until theirs is written. */
+  /**
+   * Limits how many lists are written at the same time. Networks take turns, because thousands of accounts may have long lists, and
+   * everybody who connects has to wait for their own.
+   */
   async function inPlace(did: Did, work: () => Promise<void>) {
     if (places) places--;
     else await new Promise<void>((resolve) => lines.add(sources.surroundingsOf(did), resolve));
@@ -275,7 +281,7 @@ export function createPresence(deps: Deps) {
     };
     const allowed = read(mode === 'hidden' ? [] : allow, new Set());
     const others = read(friends, allowed);
-    // One of each person at a time, so that nobody waits for somebody who changes theirs without end.
+    // The lists of one person are written one after the other, so that a person who changes theirs without end holds up nobody.
     const written = inTurnOf(did, () => inPlace(did, () => write(connection, mode as PresenceMode, allowed, others)));
     const count = async () => void connection.spend(((await settled(did)).get(did) ?? 0) / TOLD_AS_A_FRAME);
     follow(enter(did), written.then(count));
@@ -311,7 +317,7 @@ export function createPresence(deps: Deps) {
     isCollecting = true;
     for (const entry of text.split(' ')) {
       const did = entry.replace(/^-/, '') as Did;
-      // On another device they may have changed whom they see here, too.
+      // On another device, this person may also have changed whom they see here.
       note(did, { isHeard: true, isNarrower: did !== entry, looks: people.get(did)?.sees !== undefined });
     }
   });
@@ -336,7 +342,7 @@ export function createPresence(deps: Deps) {
     }
   });
 
-  // A gateway that is killed still knows roughly when people were last here.
+  // Stores regularly that people are online, so that this is roughly known after a crash.
   chores.every(1_000, async () => {
     const before = now() - NOTE_MS;
     const staying = [...people.values()]
@@ -355,7 +361,7 @@ export function createPresence(deps: Deps) {
     if (changes.size) settleLater();
   });
 
-  // Thousands of accounts that all are friends would fill the memory with whom they see.
+  // If thousands of accounts are all friends, their lists would fill the memory. So the network that uses the most is disconnected.
   chores.every(1_000, () =>
     cutHeaviest([...people.values()], MOST_SIGHTS, {
       amountOf: ({ sees }) => sees?.size ?? 0,

@@ -1,6 +1,6 @@
 /**
- * A host with bad luck: gateways are killed, machines have wrong clocks, the database is full, cannot be written, or is brought back from
- * an older copy. One gateway on its own files or, where the tests run with PostgreSQL, two on one database.
+ * Starts gateways that can suffer everything that happens to a host: crashes, wrong clocks, a full or read-only database, and the return to
+ * an older copy of the data. It is one gateway with its own files or, if the tests run with PostgreSQL, two with one database.
  */
 import { once } from 'node:events';
 import { createServer, connect as openSocket, type Socket } from 'node:net';
@@ -12,7 +12,7 @@ import { asIfKilled, temporaryFolder } from './runGateway';
 
 export type Trouble = 'full' | 'read-only';
 
-/** The way of one machine to its database, which can be cut. */
+/** A proxy between one gateway and its database, whose connections can be cut. */
 async function openLine(url: string) {
   const { hostname, port } = new URL(url);
   const sockets = new Set<Socket>();
@@ -55,7 +55,7 @@ async function openLine(url: string) {
 }
 type Line = Awaited<ReturnType<typeof openLine>>;
 
-/** What PostgreSQL can suffer. */
+/** Causes the failures of a PostgreSQL database. */
 async function openTroubles(databaseUrl: string) {
   const name = databaseUrl.split('/').at(-1)!;
   const client = new pg.Client(inject('postgresUrl'));
@@ -71,7 +71,7 @@ async function openTroubles(databaseUrl: string) {
       'SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = $1 AND pid <> pg_backend_pid()',
       [name],
     );
-  /** Nobody is connected meanwhile. */
+  /** Keeps everybody disconnected while `work` runs. */
   async function alone(lines: readonly Line[], work: () => Promise<unknown>) {
     for (const line of lines) line.cut();
     await endAll();
@@ -125,7 +125,7 @@ export async function startFragileHost(options: GatewayOptions) {
   const gateways: Gateway[] = [];
   const lines: Line[] = [];
   const clocks: { wrongByMs: number }[] = [];
-  /** The names by which the gateways know each other, and who has ever had one. */
+  /** The names by which the gateways know each other now, and all names that there have ever been. */
   const names: string[] = [];
   const named = new Set<string>();
   let dataDir = temporaryFolder();
@@ -160,7 +160,7 @@ export async function startFragileHost(options: GatewayOptions) {
   return {
     gateways,
     isShared: databaseUrl !== undefined,
-    /** Another one takes its place, on a machine whose clock is wrong until somebody sets it. */
+    /** Kills a gateway and starts another one in its place, whose clock is wrong until `setClock` corrects it. */
     async kill(i: number, wrongByMs?: number) {
       const killed = gateways[i]!;
       lines[i]?.close();
@@ -170,8 +170,8 @@ export async function startFragileHost(options: GatewayOptions) {
       await start(i, wrongByMs);
     },
     /**
-     * Copies what the gateways keep, and returns a function that puts the copy in its place. Gateways that share a database go on as if
-     * nothing had happened; one with files of its own is started again at the same address.
+     * Copies everything that the gateways have stored, and returns a function that goes back to this copy. Gateways with a shared database
+     * keep running meanwhile. A single gateway is started again at the same address.
      */
     async backUp(): Promise<() => Promise<void>> {
       if (troubles) return troubles.backUp(lines);
@@ -186,7 +186,7 @@ export async function startFragileHost(options: GatewayOptions) {
     setClock(i: number, wrongByMs: number) {
       clocks[i]!.wrongByMs = wrongByMs;
     },
-    /** What others find out within seconds. */
+    /** Removes killed gateways from the database at once. The others would do so after some seconds. */
     async forgetKilled() {
       if (databaseUrl)
         await gateways[0]!.store.query(
@@ -202,7 +202,7 @@ export async function startFragileHost(options: GatewayOptions) {
       await meanwhile();
       await set(trouble === 'full' ? 'max_page_count = 1000000' : 'query_only = 0');
     },
-    /** Moves the clocks of all of them, as time does. */
+    /** Moves the clocks of all gateways ahead. */
     async pass(ms: number) {
       for (const gateway of gateways) await gateway.advance(ms);
     },

@@ -1,6 +1,6 @@
 /**
- * Files mail by all the rules: for boxes that fill up, and for what may have come before. The rows of all recipients are locked first, and the
- * rules then run as on a gateway that stands alone.
+ * Stores envelopes by all the rules: for mailboxes that are nearly full, and for envelopes that may have come before. The rows of all
+ * recipients are locked first, and then the same rules run as on a single gateway.
  */
 import type { Did } from '../../../src/foundation/records';
 import type { Allowances } from '../../allowances';
@@ -18,24 +18,30 @@ import { GIVE_BACK, type Gone, listOf, noteRoom, ROOM_PER_READER } from './state
 
 export type Filing = {
   letter: Letter;
-  /** A letter is known again by this when the answer of the database got lost: readers may be shown an earlier time. */
+  /**
+   * When the envelope came. If the answer of the database was lost, the stored envelope is recognised by this. Readers may be shown an
+   * earlier time.
+   */
   cameAt: number;
-  /** What its envelope takes on the disk. */
+  /** The size of the envelope on the disk in bytes. */
   size: number;
   sender: Did;
-  /** The number of its network in the table `accepted`. */
+  /** The number of the sender's network in the table `accepted`. */
   source: number;
   recipients: readonly Did[];
-  /** Where this is a part of a letter: those of all its parts. */
+  /** If this is a part of a divided envelope: the recipients of all its parts. */
   readers?: readonly Did[];
   quiet: boolean;
-  /** It may have been filed a moment ago, when the answer got lost. */
+  /** The envelope may already be stored, because the last answer of the database was lost. */
   isAgain?: boolean;
 };
 export type Outcome = {
-  /** What became of each letter, in their order. */
+  /** What became of each envelope, in their order. */
   results: [Did, Filed][][];
-  /** Who has mail, up to which number, and the gateways where they are. `isToRead`: here, too, nobody brings it to them. */
+  /**
+   * People with new envelopes: the number of the last one, and the gateways where they are connected. `isToRead`: this gateway, too, has to
+   * read them from the database, because it does not deliver them itself.
+   */
   news: Map<Did, { n: number; places: string; isToRead?: boolean }>;
 };
 
@@ -48,16 +54,16 @@ export type FilingDeps = {
   sockets(): Pick<Sockets, 'isOnline'>;
   clock: Pick<Clock, 'now' | 'earliest' | 'mailTime'>;
   report(event: string, error: unknown): void;
-  /** There is mail for somebody who may be here, up to this number. */
+  /** There are new envelopes, up to this number, for a person who may be connected here. */
   onNews(recipient: Did, n: number): void;
-  /** These have given way. */
+  /** These envelopes were removed to make room for others. */
   onGone(gone: readonly Gone[]): void;
 };
 
 const MOST_SEARCHES = 10_000;
 
 type Person = Box & { did: Did; last: number; places: string; running: string };
-/** A letter in the mailbox of one person, before it is written. */
+/** An envelope for one person, before it is written. */
 type Entry = {
   filing: Filing;
   acceptedAt: number;
@@ -72,7 +78,7 @@ type Deps = FilingDeps & { nextLetterId(): number };
 
 export function createCarefulFiling(deps: Deps) {
   const { postgres, siblings, settings, disk, allowances, sockets, clock, nextLetterId } = deps;
-  /** When full mailboxes were last searched for expired letters: meanwhile everybody who writes to their owners waits. */
+  /** When full mailboxes were last searched for expired envelopes. Everybody who writes to their owners waits during a search. */
   const searches = new Map<Did, number>();
 
   async function fileIn(query: Query, batch: readonly Filing[], isAgain: boolean) {
@@ -90,7 +96,7 @@ export function createCarefulFiling(deps: Deps) {
     const facts = createFacts(query);
     for (;;) {
       const draft = decide(batch, marks, people, known, facts, isAgain);
-      // The rules asked for something that nobody had looked up yet.
+      // The rules needed something that was not looked up yet, so they run again.
       if (await facts.lookUp()) continue;
       await write(query, draft, people);
       return { ...draft, people };
@@ -113,7 +119,7 @@ export function createCarefulFiling(deps: Deps) {
     return look();
   }
 
-  /** What the rules make of a batch, without a word to the database: they may run again. */
+  /** Applies the rules to a batch. Asks the database nothing, because it may run several times. */
   function decide(
     batch: readonly Filing[],
     marks: Map<Did, string>[],
@@ -171,13 +177,13 @@ export function createCarefulFiling(deps: Deps) {
         const takenAt = known.get(mark) ?? entries.get(mark)?.acceptedAt;
         const place = placeOf(people.get(recipient)!);
         const isThere = place !== 'away';
-        // Filed just before the connection to the database was lost, it is no repeat.
+        // This envelope was not sent again: it was stored just before the connection to the database was lost.
         if (isAgain && takenAt === cameAt && !entries.has(mark)) {
           found.add(recipient);
           return [recipient, { stored: true, dropped: 0, place: isThere ? 'elsewhere' : 'away', n: 0 }];
         }
         if (takenAt !== undefined) {
-          // Whoever filed it may have ended before anybody heard of it.
+          // The gateway that stored it may have ended before it told anybody, so the recipient's apps have to look for it.
           found.add(recipient);
           return [recipient, { takenAt }];
         }
@@ -226,7 +232,7 @@ export function createCarefulFiling(deps: Deps) {
     }
     const changed = [...new Set([...last.keys(), ...removed.keys()])];
     if (!changed.length) return;
-    /** An envelope for several people lies beside their mail. */
+    /** An envelope for several people is stored once, in a table of its own. */
     const shared = new Map<Filing, number>();
     for (const { filing } of entries)
       if (filing.recipients.length > 1 && !shared.has(filing)) shared.set(filing, nextLetterId());
@@ -289,7 +295,7 @@ export function createCarefulFiling(deps: Deps) {
   }
 
   return {
-    /** `isAgain`: some of it may have been filed a moment ago, when the answer got lost. */
+    /** `isAgain`: some of these envelopes may already be stored, because the last answer of the database was lost. */
     async file(batch: readonly Filing[], isAgain: boolean): Promise<Outcome> {
       let tries = 0;
       const draft = await postgres.inTime.transaction((query) => fileIn(query, batch, isAgain || ++tries > 1));

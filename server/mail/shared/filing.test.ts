@@ -5,7 +5,7 @@ import type { Filing } from './carefulFiling';
 import { createFiling } from './filing';
 import { createFriendsFirst } from './waitingLetters';
 
-/** `ask` answers what is asked of the database, by the people for whom letters are written. */
+/** `answer` returns what the database answers when envelopes are written for these people, and `other` answers all other queries. */
 function start(
   answer: (people: string[]) => unknown,
   other: (sql: string) => unknown = () => [],
@@ -38,9 +38,9 @@ const letterTo = (recipient: Did, envelope = '{}'): Filing => ({
 });
 const filedFor = (people: string[]) => people.map((did) => ({ did, last: 1, places: '', is_elsewhere: false }));
 
-test('one letter that takes the database too long keeps back no other, and is refused only while others are filed', async () => {
+test('an envelope that is too slow to store does not hold up others, and is refused only if the database is not slow in general', async () => {
   const tooLong = Object.assign(new Error('canceling statement due to statement timeout'), { code: '57014' });
-  /** Answers for all people at once. */
+  /** The database is too slow for everything. */
   let isBusy = true;
   const asked: string[] = [];
   const file = await start(
@@ -60,7 +60,7 @@ test('one letter that takes the database too long keeps back no other, and is re
   expect(asked).toEqual(['ann bob eve', 'ann', 'bob', 'bob', 'eve']);
 });
 
-test('where long letters take the database long, it has as much time for the short ones between them', async () => {
+test('after large envelopes that took the database long, small ones have as much time before the next large ones', async () => {
   let endedAt = 0;
   let pause = 0;
   const others: Promise<unknown>[] = [];
@@ -77,7 +77,7 @@ test('where long letters take the database long, it has as much time for the sho
   expect(pause).toBeGreaterThan(100);
 });
 
-test('nobody waits for a large letter or a full mailbox but whoever writes to the same person', async () => {
+test('a large envelope or a full mailbox delays only senders who write to the same person', async () => {
   const asked: string[] = [];
   const heard: Did[] = [];
   const never = new Promise(() => {});
@@ -97,12 +97,12 @@ test('nobody waits for a large letter or a full mailbox but whoever writes to th
   for (const did of ['cal', 'full', 'eve']) send(did);
   await expect.poll(() => done).toEqual(['eve']);
   expect(asked).toEqual(['cal', 'full', 'eve']);
-  // Others in a group hear of it at once.
+  // The other members of a group get the message at once.
   void file({ ...letterTo('full'), recipients: ['full', 'dan'] });
   await expect.poll(() => heard).toEqual(['dan']);
 });
 
-test('nobody waits for the flood of somebody else, nor a friend for strangers, however many they are', async () => {
+test('nobody waits for the flood of another sender, and friends do not wait for thousands of strangers', async () => {
   const asked: string[][] = [];
   const file = await start((people) => {
     asked.push(people);
@@ -123,11 +123,11 @@ test('nobody waits for the flood of somebody else, nor a friend for strangers, h
   for (let i = 0; i < 2; i++) add('ann');
   expect(await takeNext(3)).toEqual(['ann', 'ann', undefined]);
   add('ann');
-  // Nor does anybody wait for friends.
+  // Strangers do not have to wait for friends either.
   expect((await takeNext(5_000)).filter(Boolean)).toHaveLength(5_000 - 500);
 });
 
-test('a letter to a group overtakes none that its sender wrote to one of the members before, friend or not', async () => {
+test('a message to a group does not overtake an earlier envelope of its sender to one of the members', async () => {
   type Named = Filing & { name: string };
   const waiting = createFriendsFirst<Named>((async () => [{ pair: 'ann bob' }]) as never, (letter, readers) =>
     readers.map((recipients) => ({ ...letter, recipients })),

@@ -1,7 +1,7 @@
 /**
- * What came in the last milliseconds is filed together. Nearly always that is one statement: whoever has little waiting has room for more, and
- * what is new is no repeat. The rest is for `carefulFiling`, which takes its time: it stands in a line of its own, so that nobody else waits for
- * the flood into one full mailbox.
+ * Stores all envelopes of the last milliseconds together. Nearly always this takes one statement, because a mailbox with few envelopes has
+ * room for more, and a new envelope is no duplicate. All others go to `carefulFiling`, which is slower. It has a queue of its own, so that
+ * nobody else waits for a flood into one full mailbox.
  */
 import type { Did } from '../../../src/foundation/records';
 import { isAway, tookTooLong } from '../../store/postgres/postgresStore';
@@ -13,7 +13,7 @@ import { createFriendsFirst, createWaitingLetters, type WaitingLetters } from '.
 
 type Results = Outcome['results'][number];
 type Waiting = Filing & { resolve(results: Results | Promise<Results>): void; reject(error: unknown): void };
-/** One letter as several, each for some of its readers. */
+/** Divides an envelope into several, each for some of its recipients. */
 function divide(filing: Waiting, readers: Did[][]): Waiting[] {
   const parts: Waiting[] = [];
   const filed = readers.map(
@@ -26,32 +26,34 @@ function divide(filing: Waiting, readers: Did[][]): Waiting[] {
   return parts;
 }
 type Work = (batch: readonly Filing[]) => Promise<{ results: (Results | Promise<Results>)[]; news: Outcome['news'] }>;
-/** Deliveries that are filed at once: more would let the others wait. */
+/** Deliveries that are stored at once. With more, the others would wait too long. */
 const MOST_AT_ONCE = 3_000;
-/** Fewer are filed at once by the rules, which take longer. */
+/** `carefulFiling` stores fewer deliveries at once, because it is slower. */
 const MOST_BY_RULES = 500;
 const MOST_SIZE_AT_ONCE = 2 * 1024 * 1024;
-/** The database takes as long for one of these as for hundreds of texts, so that they leave by themselves. */
+/**
+ * Envelopes from this size on have a queue of their own, because the database takes as long for one of them as for hundreds of short
+ * messages.
+ */
 const LARGE_BYTES = 16_384;
 const LONG_MS = 20;
 const MOST_REST_MS = 1_000;
-/** While more is waiting than is filed at once, letters to so many leave by themselves, too. */
+/** While more is waiting than can be stored at once, envelopes to more recipients than this also go into the queue for large ones. */
 const MANY_RECIPIENTS = 50;
 /**
- * For people who are connected, a box counts as nearly empty up to this share: they read on, and name what they have
- * saved now and then.
+ * For connected people, a mailbox counts as nearly empty up to this share, because their apps keep reading and confirm only now and then.
  */
 const SHARE_OF_READERS = 0.2;
 const ALREADY_THERE = '23505';
-/** Whose box was full a moment ago is taken for full. */
+/** A mailbox that was full is treated as full for this long. */
 const STRICT_MS = 5_000;
 const MOST_STRICT = 10_000;
 
 type Piece = { from: number; length: number };
-/** `place` counts the letters that one person gets at once. */
+/** `place` numbers the envelopes that one person gets in this batch. */
 type Row = { filing: Filing; recipient: Did; place: number; id: number; text: Piece; wake: Piece };
 
-/** Whose box is not nearly empty is passed over, and not in the answer. */
+/** Stores a batch of envelopes. People whose mailbox is not nearly empty are skipped, and missing in the answer. */
 const FILE = `
   WITH others AS MATERIALIZED (
     SELECT string_agg(name, '|') AS names FROM gateways WHERE name <> ?
@@ -105,13 +107,16 @@ const FILE = `
 export async function createFiling(deps: FilingDeps) {
   const { postgres, siblings, settings, disk, allowances, sockets, report, onNews } = deps;
   const { own } = siblings;
-  // Each gateway numbers the envelopes for several people from a place of its own.
+  // Each gateway has its own range of numbers for envelopes to several people.
   const [block] = await postgres.query<{ n: number }>("SELECT nextval('letter_blocks') AS n");
   let lastLetter = block!.n * 2 ** 32;
   const nextLetterId = () => ++lastLetter;
   const careful = createCarefulFiling({ ...deps, nextLetterId });
 
-  /** What comes while others are being filed goes together behind them. `rest` comes between, and hears how long the last ones took. */
+  /**
+   * A queue whose envelopes are stored in batches, one batch at a time. `rest` runs between two batches, and gets the duration of the last
+   * one.
+   */
   function createLine(
     waiting: WaitingLetters<Waiting>,
     most: number,
@@ -151,9 +156,9 @@ export async function createFiling(deps: FilingDeps) {
         batch.forEach((filing, i) => void filing.resolve(results[i]!));
       } catch (error) {
         const again = batch.map((filing) => ({ ...filing, isAgain: true }));
-        // Nobody is refused because of that.
+        // The database could not be reached. Nobody is refused because of that.
         if (isAway(error) && !tookTooLong(error)) return fileAll(again);
-        // One of them may be what the database cannot take.
+        // One of these envelopes may be the cause, so each is tried alone.
         if (batch.length > 1) for (const filing of again) await fileAll([filing]);
         else if (tookTooLong(error) && (await isBusy())) return fileAll(again);
         else batch[0]!.reject(error);
@@ -167,7 +172,7 @@ export async function createFiling(deps: FilingDeps) {
       });
   }
 
-  /** Whether it takes the database as long to write anything else. */
+  /** Whether the database is too slow for all writes, and not just for one envelope. */
   async function isBusy(): Promise<boolean> {
     try {
       await postgres.inTime.query('UPDATE gateways SET name = name WHERE name = ?', own);
@@ -183,7 +188,10 @@ export async function createFiling(deps: FilingDeps) {
       batch.some(({ isAgain }) => isAgain),
     ),
   );
-  /** Whose letters the rules have in hand, and had lately: what comes behind them has to stay there. */
+  /**
+   * People whose envelopes are with `carefulFiling`, or were a moment ago. Later envelopes for them go there as well, so that they keep
+   * their order.
+   */
   const strict = new Map<Did, { letters: number; until: number }>();
   const isStrict = (did: Did) => {
     const found = strict.get(did);
@@ -203,7 +211,7 @@ export async function createFiling(deps: FilingDeps) {
       return results;
     } finally {
       for (const did of recipients) strict.get(did)!.letters--;
-      // Otherwise it is the sender who may leave no more.
+      // If the sender has no room left, that was the reason, and the mailboxes need not be full.
       if (allowances.hasRoom(sender, size))
         for (const [did, one] of results)
           if ('stored' in one && (one.dropped || !one.stored)) strict.get(did)!.until = performance.now() + STRICT_MS;
@@ -225,7 +233,7 @@ export async function createFiling(deps: FilingDeps) {
     const all = batch.map((filing, i): Results | Promise<Results> => {
       const filed = results[i]!;
       if (filed.length === filing.recipients.length) return filed;
-      // Nobody in a group waits for the full mailbox of one member.
+      // The other members of a group do not wait for the full mailbox of one.
       for (const [did] of filed) news.get(did)!.isToRead = true;
       const isFiled = new Set(filed.map(([did]) => did));
       const recipients = filing.recipients.filter((did) => !isFiled.has(did));
@@ -238,7 +246,7 @@ export async function createFiling(deps: FilingDeps) {
     return { results: all, news };
   };
 
-  /** Each letter with those of its readers who surely have room for all that has come for them. */
+  /** Returns each envelope with only those recipients whose mailbox surely has room for everything in this batch. */
   function chooseQuick(batch: readonly Filing[]): Filing[] {
     const most = mostInBox();
     const sums = new Map<Did, { count: number; bytes: number }>();
@@ -266,7 +274,7 @@ export async function createFiling(deps: FilingDeps) {
     bytes: Math.floor(settings.mailboxBytes * STRANGE_SHARE),
   });
 
-  /** It is all filed or, for those whose box is not nearly empty, nothing. */
+  /** Stores all envelopes of a person or, if their mailbox is not nearly empty, none. */
   async function fileQuickly(batch: readonly Filing[]): Promise<Outcome> {
     const most = mostInBox();
     const mostThere = Math.floor(settings.mailboxCount * SHARE_OF_READERS);
@@ -355,7 +363,7 @@ export async function createFiling(deps: FilingDeps) {
     return { results, news: new Map(rows.map(({ did, last, places }) => [did, { n: last, places }])) };
   }
 
-  /** Each gateway hears who has mail there. */
+  /** Tells the other gateways which of the people who are connected there have new envelopes. */
   function tellOthers(news: Outcome['news']) {
     const words = new Map<string, (string | number)[]>();
     for (const [did, { n, places, isToRead }] of news) {
@@ -370,9 +378,12 @@ export async function createFiling(deps: FilingDeps) {
     for (const [gateway, text] of words) siblings.tell('mail', text.join(' '), gateway);
   }
 
-  /** Whether anybody wrote a short letter since the last long one. */
+  /** Whether a small envelope came since the last batch of large ones. */
   let hasOthers = false;
-  /** The database writes it all to one disk: where that takes long, the short ones have it to themselves for as long. */
+  /**
+   * The database writes everything to one disk. If a batch of large envelopes took long, the next one waits as long, so that small ones
+   * have the disk to themselves.
+   */
   function leaveTime(ms: number) {
     const isNeeded = hasOthers && ms > LONG_MS;
     hasOthers = false;
@@ -380,7 +391,7 @@ export async function createFiling(deps: FilingDeps) {
   }
   const small = createLine(createWaitingLetters(), MOST_AT_ONCE, fileQuick);
   const large = createLine(createWaitingLetters(), MOST_AT_ONCE, fileQuick, leaveTime);
-  /** Where letters for somebody are waiting: no other one may overtake them. */
+  /** The queue in which envelopes for each person are waiting. Later ones join it, so that none overtakes another. */
   const places = new Map<Did, { line: typeof small; letters: number }>();
   let underWay = 0;
 

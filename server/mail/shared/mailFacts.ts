@@ -3,7 +3,7 @@ import type { Query, Value } from '../../store/store';
 import { FILE_PIECE_BYTES, type MailFacts, MOST_GIVING_WAY } from '../mailboxRoom';
 import { listOf } from './statements';
 
-/** In the order in which they may give way, see `MailFacts`. */
+/** Envelopes that may be removed from full mailboxes, in the order that `MailFacts` describes. */
 const GIVING_WAY = `
   SELECT recipient, letter, size, quiet, strange FROM (
     SELECT recipient, n AS letter, size, quiet, strange, row_number() OVER (
@@ -15,7 +15,10 @@ const OUTDATED = `
   SELECT recipient, n AS letter, size, quiet, strange FROM mail
   WHERE recipient = ANY (CAST(? AS text[])) AND expires_at <= ? ORDER BY recipient, n`;
 
-/** Those of the pairs of a sender and a recipient, with a blank between them, of whom the recipient says so. */
+/**
+ * Returns those pairs in which the recipient has the sender as a friend. A pair is the DID of the sender, a space, and the DID of the
+ * recipient.
+ */
 export async function friendsAmong(query: Query, pairs: readonly string[]): Promise<Set<string>> {
   const rows = await query<{ pair: string }>(
     `SELECT friend || ' ' || did AS pair FROM unnest(CAST(? AS text[]), CAST(? AS text[])) AS pair (sender, recipient)
@@ -26,17 +29,20 @@ export async function friendsAmong(query: Query, pairs: readonly string[]): Prom
   return new Set(rows.map(({ pair }) => pair));
 }
 
-/** What the rules ask for, looked up together. Until then the answer is no, and what follows from it does not count. */
+/**
+ * Collects the questions of the mailbox rules, so that `lookUp` can answer them with few queries. Until then each answer is "no", and the
+ * result of the rules does not count.
+ */
 export function createFacts(query: Query) {
   type Row = { letter: number; size: number; quiet: number; strange: number };
   const boxes = new Map<Did, Row[] | undefined>();
   /**
-   * Outdated mail is asked for by itself, since a full mailbox is looked through again and again, and nearly always
-   * there is none.
+   * Expired envelopes have a query of their own, because a full mailbox is searched for them again and again, and there are nearly always
+   * none.
    */
   const outdated = new Map<Did, Row[] | undefined>();
   let outdatedAt = 0;
-  /** The rows of one person: hundreds may have to go from a mailbox of thousands, for each of its writers. */
+  /** The rows of each person by number, because hundreds may be removed from a mailbox of thousands for each sender. */
   const byNumber = new Map<Did, Map<number, Row>>();
   const friends = new Map<string, boolean | undefined>();
   const known = new Map<Did, boolean | undefined>();

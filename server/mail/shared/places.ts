@@ -1,4 +1,7 @@
-/** Tells the database on which gateways people are: whoever files mail for them names them there. */
+/**
+ * Tells the database at which gateways people are connected. A gateway that stores envelopes for them reads it there, and tells those
+ * gateways.
+ */
 import type { Did } from '../../../src/foundation/records';
 import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
@@ -9,12 +12,12 @@ type Deps = {
   own: string;
   sockets(): Pick<Sockets, 'isOnline' | 'dids'>;
   report(event: string, error: unknown): void;
-  /** The database knows now that these are here. */
+  /** The database now lists these people as connected here. */
   onPlaced(dids: readonly Did[]): void;
 };
 
 export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps) {
-  /** Those of whom the database knows that they are here, and those of whom that may have changed. */
+  /** `placed`: people whom the database lists as connected here. `moving`: people for whom this may have changed. */
   const placed = new Set<Did>();
   let moving = new Set<Did>();
 
@@ -32,7 +35,7 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
     (error) => report('the database could not hear who is here', error),
   );
 
-  /** The database may name people here who have left, or have lost others. */
+  /** The database may list people who have left, or may lack others. */
   let isUnsure = false;
   async function place(dids: readonly Did[]) {
     if (isUnsure) {
@@ -47,7 +50,7 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
         isUnsure = true;
         throw error;
       }
-      // Also those who were named there while this had to wait.
+      // Also forgets people who were added while the query was running.
       placed.clear();
       dids = [...sockets().dids()].sort();
     }
@@ -66,7 +69,7 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
       onPlaced(come);
     }
     if (!gone.length) return;
-    // Before the database knows: whoever comes back meanwhile has to be named there again.
+    // This comes before the query, so that people who reconnect meanwhile are listed again.
     for (const did of gone) placed.delete(did);
     try {
       await postgres.query(
@@ -89,9 +92,9 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
 
   return {
     has: (did: Did) => placed.has(did),
-    /** This person has come or left. */
+    /** This person has connected or disconnected. */
     move,
-    /** A crash of the database may have lost where they are. */
+    /** Lists everybody again, because the database may have lost some of this in a crash. */
     placeAnew() {
       placed.clear();
       isUnsure = true;

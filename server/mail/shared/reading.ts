@@ -1,4 +1,4 @@
-/** Fetches mail for people who are here, for all of them together. */
+/** Reads waiting envelopes from the database, with one query for many connected people. */
 import type { Did } from '../../../src/foundation/records';
 import { createLanes } from '../../lanes';
 import { MOST_SENT_NOW, type Sockets } from '../../sockets';
@@ -19,14 +19,14 @@ type Row = Omit<Letter, 'n' | 'wake'> & {
 
 const bytesOf = ({ mostBytes = PAGE_BYTES }: Reading) => Math.min(mostBytes, PAGE_BYTES);
 
-/** Each may have a whole page waiting, which all lie in memory together. */
+/** People whose envelopes are read at once. Each may have a whole page waiting, and all these pages are in memory together. */
 const READERS_AT_ONCE = 60;
-/** Whether there is anything for them costs next to nothing, and mostly there is not. */
+/** People for whom the gateway looks up at once whether anything is waiting. This is cheap, and mostly nothing is. */
 export const LOOKED_UP_AT_ONCE = 2_000;
 
 type Deps = {
   postgres: Postgres;
-  /** Before that, what comes at the same moment would be missed. */
+  /** Whether the database lists this person as connected here. Before that, an envelope that comes at the same moment would be missed. */
   isPlaced(did: Did): boolean;
   sockets(): Pick<Sockets, 'isOnline'>;
   sources: Pick<Sources, 'surroundingsOf'>;
@@ -36,11 +36,13 @@ type Deps = {
 
 export function createReading({ postgres, isPlaced, isSettled, sockets, sources, report }: Deps) {
   const unplaced = new Map<Did, Reading[]>();
-  /** In turns by network, so that nobody waits for the hundreds of another one. */
+  /** People who have just asked for their envelopes. Networks take turns, so that nobody waits for hundreds of people in another one. */
   const newcomers = createLanes<Reading>();
-  /** For them there is something. */
+  /** People for whom envelopes are waiting. */
   const expectant = createLanes<Reading>();
-  /** Fewer while their pages are long: whoever comes meanwhile waits for all of them. */
+  /**
+   * How many people are read at once. Fewer while their pages are long, because people who connect meanwhile have to wait for all of them.
+   */
   let most = READERS_AT_ONCE;
   let current: Promise<void> = Promise.resolve();
 
@@ -84,7 +86,10 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
     }
   }
 
-  /** When everybody comes back at once, whoever has mail does not wait until all others have been told that they have none. */
+  /**
+   * Answers everybody for whom nothing is waiting. So when everybody reconnects at once, people with messages are not held up by those
+   * without.
+   */
   async function lookUp(all: readonly Reading[]) {
     const rows = await postgres.query<{ reader: number; last: number; has_news: boolean }>(
       `SELECT reader, last, last > after AND ${isThere('FROM mail WHERE recipient = asked.did AND n > after')} AS has_news
@@ -135,7 +140,7 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       one.rows++;
       one.bytes += size;
       if (isSettled(all[reader - 1]!.did, n, key)) continue;
-      // Written out, since there are many.
+      // The fields are written out, because copying by `...` is slow for so many rows.
       one.page.push({ n, key, acceptedAt, expiresAt, envelope, wake: wake ? JSON.parse(wake) : undefined });
     }
     const usual = found.reduce((sum, { bytes }) => sum + bytes, 1) / all.length;
@@ -157,7 +162,7 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       add(newcomers, [reading]);
       void readSoon();
     },
-    /** The database knows now that these are here. */
+    /** The database now lists these people as connected here, so their envelopes can be read. */
     readFor(dids: readonly Did[]) {
       for (const did of dids) {
         add(newcomers, unplaced.get(did) ?? []);
@@ -165,11 +170,11 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       }
       void readSoon();
     },
-    /** Whoever has left before the database knew of them waits for nothing any more. */
+    /** Drops the requests of a person who has disconnected before the database listed them. */
     forget(did: Did) {
       if (!sockets().isOnline(did)) unplaced.delete(did);
     },
-    /** Resolves when nothing is being read that was asked for before. */
+    /** Resolves when the query that is running now has ended. */
     done: () => current.catch(() => {}),
   };
 }

@@ -1,4 +1,7 @@
-/** Removes what has been read or is too old. It may come once more after a crash, so it can wait for others. */
+/**
+ * Removes envelopes that were read or have expired, many at once. This is not urgent: if a crash prevents it, the envelope is sent again,
+ * and the app drops it.
+ */
 import type { Did } from '../../../src/foundation/records';
 import type { Allowances } from '../../allowances';
 import type { Chores } from '../../chores';
@@ -10,7 +13,10 @@ import { createLoop, GIVE_BACK, type Gone, LAZILY, listOf } from './statements';
 const PAUSE_MS = 50;
 const SWEEP_MS = 10_000;
 const PEOPLE_AT_ONCE = 5_000;
-/** The place of so many letters is offered to new ones. The database itself does so once a minute, and would have to grow meanwhile. */
+/**
+ * After this many removals, their room is made available for new envelopes. The database itself does so only once a minute, and would grow
+ * meanwhile.
+ */
 const FREE_AFTER = 2_000;
 
 type Deps = {
@@ -19,16 +25,16 @@ type Deps = {
   chores: Chores;
   clock: Pick<Clock, 'earliest'>;
   report(event: string, error: unknown): void;
-  /** What is being read now may still hold what has just been removed. */
+  /** Resolves when no query is running any more that may return removed envelopes. */
   readingDone(): Promise<unknown>;
 };
-/** With its key: after a failover another letter may bear its number. */
+/** The key is needed because another envelope may have the same number after a failover of the database. */
 type Settled = readonly [n: number, key: string];
 
 export function createSettling({ postgres, allowances, chores, clock, report, readingDone }: Deps) {
   const { query } = postgres;
   let waiting = new Map<Did, Map<number, string>>();
-  /** With those that are just being removed. */
+  /** Like `waiting`, but also with the envelopes that are being removed now. */
   const settled = new Map<Did, Map<number, string>>();
 
   function settle(recipient: Did, letters: readonly Settled[]) {
@@ -91,7 +97,7 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
   async function giveBack(gone: readonly Gone[]) {
     for (const { sender, bytes } of gone) allowances.use(sender, -bytes, true);
     const shared = [...new Set(gone.flatMap(({ letters }) => letters ?? []))];
-    // Whoever removes the last reader sees that there is no other.
+    // If this was the last reader of an envelope to several people, the envelope itself can go.
     if (shared.length) await clearLetters('id = ANY (CAST(? AS bigint[]))', listOf(shared));
   }
 
@@ -115,7 +121,7 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
   }
 
   let lookedUpTo = 0;
-  // Whoever removed the last reader of a letter may have ended before it went.
+  // Deletes envelopes without readers. They are left behind if a gateway ends after it has removed the last reader.
   chores.every(10_000, async () => {
     const [part] = await query<{ last: number | null }>(
       'SELECT max(id) AS last FROM (SELECT id FROM letters WHERE id > ? ORDER BY id LIMIT 1000) AS part',
@@ -125,7 +131,10 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
     lookedUpTo = part!.last ?? 0;
   });
   let lookedAtPeopleUpTo = '';
-  /** Removes people who were only written to, under DIDs that perhaps nobody has, and answers how many they were. */
+  /**
+   * Removes people who have never connected and for whom nothing is waiting, because many of these DIDs belong to nobody. Returns how many
+   * they were.
+   */
   async function sweepPeople(): Promise<number> {
     const [part] = await query<{ last: Did | null }>(
       `SELECT max(did) AS last FROM (SELECT did FROM people WHERE did > ? ORDER BY did LIMIT ${PEOPLE_AT_ONCE}) AS part`,
@@ -143,13 +152,13 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
     );
     return gone.length;
   }
-  // Somebody who writes to invented DIDs leaves thousands of them in a second.
+  // Somebody who writes to invented DIDs creates thousands of them in a second.
   chores.every(SWEEP_MS, async () => {
     while ((await sweepPeople()) > PEOPLE_AT_ONCE / 10);
   });
   chores.every(600_000, () => query('DELETE FROM accepted WHERE at <= ?', clock.earliest() - DAY_MS));
   let swept = { recipient: '', n: 0 };
-  // Round and round in small helpings. Whoever reads a letter that is too old passes it over.
+  // Looks for expired envelopes in small steps, over and over. Until one is removed, `delivery` skips it.
   chores.every(SWEEP_MS, async () => {
     const rows = await query<{ recipient: Did; n: number; key: string; expires_at: number }>(
       'SELECT recipient, n, key, expires_at FROM mail WHERE (recipient, n) > (?, ?) ORDER BY recipient, n LIMIT 5000',

@@ -1,7 +1,7 @@
 /**
- * What waits for people whom several gateways serve. Whoever files mail locks the rows of its recipients in the table `people`: so letters
- * are numbered in the order in which they can be read, their room is counted in one place, and nobody who logs in at that moment
- * is passed over.
+ * The mailboxes of several gateways with one PostgreSQL database. Storing an envelope locks the rows of its recipients in the table
+ * `people`. So envelopes are numbered in the order in which they can be read, their room is counted in one place, and nobody who logs in at
+ * that moment misses one.
  */
 import type { Did } from '../../../src/foundation/records';
 import type { Chores } from '../../chores';
@@ -48,7 +48,7 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
   });
   const file = await createFiling({ ...deps, onNews: (recipient, n) => onNews(recipient, n), onGone: giveBack });
   const startReading = () => createReading({ ...deps, isPlaced: places.has, isSettled });
-  /** Friends' texts do not wait for long pages of the others. */
+  /** Messages of friends are read separately, so that they do not wait for long pages of others. */
   const [reading, readingOfFriends] = [startReading(), startReading()];
   const readings = [reading, readingOfFriends];
   const { claimWake, woken } = createWakes({ ...deps, own });
@@ -57,7 +57,7 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
     const words = text.split(' ');
     for (let i = 0; i < words.length; i += 2) onNews(words[i]!, Number(words[i + 1]));
   });
-  /** Whoever has ended may have filed mail without a word. Only those wait for it who have missed something. */
+  /** A gateway that has ended may have stored envelopes without telling the others. Only people who missed one read their mailbox again. */
   const lookForMissed = createLoop(
     () =>
       inPieces([...sockets().dids()], LOOKED_UP_AT_ONCE, async (dids) => {
@@ -119,10 +119,10 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       const unread = new Set(rows.flatMap(({ place, key }) => (isSettled(...letters[place - 1]!, key) ? [] : place)));
       return letters.map((_, i) => unread.has(i + 1));
     },
-    // The gateways that are left see to it.
+    // The remaining gateways wake these people.
     toWake: () => [],
     readsInPieces: true,
-    // Others file mail, too, and the letters to one person are numbered without a gap.
+    // Other gateways store envelopes, too. The numbers of one person have no gaps, so only the next number is surely the next envelope.
     isNext: (sent, n) => n === sent + 1,
     onNews(run) {
       onNews = run;

@@ -1,4 +1,4 @@
-/** The order in which letters are filed that came while others were. Those of one sender stay in theirs. */
+/** Queues of envelopes that wait to be stored. Envelopes of one sender keep their order. */
 import type { Did } from '../../../src/foundation/records';
 import { createLanes } from '../../lanes';
 import type { Query } from '../../store/store';
@@ -7,24 +7,26 @@ import { friendsAmong } from './mailFacts';
 type Waiting = { sender: Did; recipients: readonly Did[] };
 export type WaitingLetters<T extends Waiting> = {
   add(letter: T): void;
-  /** Before the next ones are taken. */
+  /** Runs before the next envelopes are taken. */
   arrange?(): Promise<void>;
   take(): T | undefined;
 };
 
-/** Senders take turns: nobody waits for the flood of another one. */
+/** Senders take turns, so that nobody waits for the flood of another one. */
 export function createWaitingLetters<T extends Waiting>(): WaitingLetters<T> {
   const { add, take } = createLanes<T>();
   return { add: (letter) => add(letter.sender, letter), take };
 }
 
-/** Deliveries whose sender is looked up at once. */
+/** Deliveries for which the gateway looks up at once whether the sender is a friend. */
 const MOST_ASKED = 3_000;
 
 /**
- * Accounts cost nothing, so all strangers together have every other turn: no friend waits for them, however many they are. Nor are letters
- * of both filed together, since it is the strangers who take long. `divide` makes one letter several, each for some of its readers: what
- * is for a group must not overtake what a stranger in it was sent before.
+ * Friends and strangers take turns. Accounts cost nothing, so otherwise friends could wait for any number of strangers. The two are never
+ * stored together, because envelopes of strangers take longer.
+ *
+ * `divide` makes several envelopes of one, each for some of its recipients. This is needed if its sender is a friend of only some of them:
+ * the others must not get it before an earlier envelope that still waits among those of strangers.
  */
 export function createFriendsFirst<T extends Waiting>(
   query: Query,

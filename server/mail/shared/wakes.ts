@@ -1,4 +1,4 @@
-/** Each letter that wakes its reader does so once, whichever gateway had it in hand. */
+/** Makes sure that an envelope wakes its reader only once, although several gateways could do it. */
 import type { Did } from '../../../src/foundation/records';
 import type { Chores } from '../../chores';
 import type { Clock } from '../../clock';
@@ -7,13 +7,13 @@ import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Wake } from '../mailbox';
 import { createLoop, LAZILY, listOf } from './statements';
 
-/** Before that, the gateway where the reader is sees to it. */
+/** Until an envelope is this old, only the gateway where its reader is connected wakes them. */
 const UNSEEN_MS = 20_000;
 const SWEEP_MS = 5_000;
 const MOST_AT_ONCE = 500;
-/** Whoever takes longer to wake somebody has ended. */
+/** A gateway that takes longer to wake somebody has ended. */
 const WAKING_MS = 60_000;
-/** What is far from now in either direction: a clock that was ahead has noted some, and was set right since. */
+/** SQL for a time that is far from now in either direction. It can be in the future if a clock was ahead and has been corrected since. */
 const isLongAgo = (column: string) => `(${column} <= ? OR ${column} > ?)`;
 const around = (time: number, ms: number) => [time - ms, time + ms] as const;
 const NOBODY_DOES = `(waking_since IS NULL OR ${isLongAgo('waking_since')})`;
@@ -33,8 +33,9 @@ type Deps = {
 
 export function createWakes({ postgres, own, chores, clock, sockets, absent, report }: Deps) {
   const { now } = clock;
-  // The gateway that was about to wake somebody has ended, or the reader left at that moment. A gateway that had begun knew that the reader
-  // takes nothing, so these are woken even while they are connected: the gateway where they are asks only once.
+  // Wakes people whom no gateway wakes any more, because it ended before it did so, or because they disconnected at that moment. If a
+  // gateway had already begun, they are woken even while they are connected: their app was not responding, and the gateway where they are
+  // connected asks only once.
   chores.every(SWEEP_MS, async () => {
     const rows = await postgres.query<{ recipient: Did; n: number; wake: string }>(
       `WITH unseen AS (
@@ -69,7 +70,7 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
     (error) => report('the database could not hear who was woken', error),
   );
 
-  /** False when somebody else sees to it, or the letter has been read. */
+  /** Returns false if another gateway wakes the reader, or if the envelope has been read. */
   async function claimWake(recipient: Did, n: number): Promise<boolean> {
     const rows = await postgres.query(
       `UPDATE mail SET waking_since = ?
@@ -78,14 +79,14 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
       recipient,
       n,
       ...around(now(), WAKING_MS),
-      // Who is here and does not take it may be elsewhere, too.
+      // A person whose app here does not respond is woken even if they are also connected elsewhere.
       Number(sockets().isOnline(recipient)),
       own,
     );
     return rows.length > 0;
   }
 
-  /** Nobody has to see to it any more. */
+  /** Notes that nobody has to be woken for this envelope any more. */
   function woken(recipient: Did, n: number) {
     done.push({ recipient, n });
     void noteSoon();

@@ -1,4 +1,7 @@
-/** Files in pieces: none is ever in memory as a whole, and one that was never finished is nobody's. */
+/**
+ * Stores files in PostgreSQL. They are divided into pieces, so that none is in memory as a whole, and a file gets its name only when it is
+ * complete.
+ */
 import { randomBytes } from 'node:crypto';
 import { setImmediate as nextRound } from 'node:timers/promises';
 import type { Clock } from '../../clock';
@@ -7,21 +10,20 @@ import type { Files } from '../files';
 import { one, type Store } from '../store';
 import { LAZILY } from './postgresStore';
 
-/** The largest upload is one. */
+/** The largest upload fits into one piece. */
 export const PIECE_BYTES = 1024 * 1024;
-/** What somebody who takes nothing holds in memory. A piece has several of them. */
+/** How much of a piece is read at once. This much stays in memory while its reader is slow. */
 const READ_BYTES = 256 * 1024;
-/** Each takes one of the few connections to the database, on which all mail travels, too. */
+/** Each read takes one of the few database connections, which messages need, too. */
 const MOST_READ_AT_ONCE = 2;
 /**
- * The event loop has so many rounds before the next part is read: each accepts one new connection, and a part takes
- * long to unpack.
+ * So many rounds of the event loop pass between two reads. Each round accepts one new connection, and decoding what was read takes long.
  */
 const FREE_ROUNDS = 10;
-/** No request lasts so long. */
+/** A file that was begun longer ago than this will never be finished, because no request takes so long. */
 const UNFINISHED_MS = 3_600_000;
 
-/** The same bytes, cut anew. */
+/** Cuts the same bytes into pieces of equal size. */
 export async function* inPieces(chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>): AsyncGenerator<Buffer> {
   let waiting: Uint8Array[] = [];
   let size = 0;
@@ -49,7 +51,7 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
     if (reading < MOST_READ_AT_ONCE) reading++;
     else await new Promise<void>((resolve) => waiting.add(reader, resolve));
     try {
-      // In its own form bytes cost the driver twice the time.
+      // Base64, because the driver takes twice as long for binary data.
       return await one(
         query<{ text: string }>(
           `SELECT encode(substring(bytes FROM CAST(? AS INTEGER) FOR ${READ_BYTES}), 'base64') AS text
@@ -80,12 +82,12 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
   }
 
   return {
-    /** What a process that ended left half written. */
+    /** Deletes files that were not finished because their gateway ended. */
     sweep: () => query('DELETE FROM contents WHERE name IS NULL AND begun_at < ?', clock.earliest() - UNFINISHED_MS),
     async write(chunks, place) {
       const id = randomBytes(12).toString('hex');
       let isKept = false;
-      // All of it is on disk once it has its name.
+      // These statements do not wait for the disk. The one that gives the file its name waits for all of them.
       await query(
         `INSERT INTO contents (id, begun_at) SELECT ?, CAST(? AS BIGINT) FROM ${LAZILY} ON CONFLICT DO NOTHING`,
         id,
@@ -133,7 +135,7 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
     },
     remove: (name) => query('DELETE FROM contents WHERE name = ?', name),
     async list(folder) {
-      // "0" comes next after "/".
+      // "0" is the character after "/", so this finds all names in the folder.
       const found = await query<{ name: string }>(
         'SELECT name FROM contents WHERE name >= ? AND name < ? ORDER BY name',
         `${folder}/`,

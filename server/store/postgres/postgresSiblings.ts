@@ -1,4 +1,7 @@
-/** Gateways on one PostgreSQL hear of each other by its notifications, which come when what they are about can be read. */
+/**
+ * Gateways with one PostgreSQL database talk to each other by its notifications. These arrive when the changes that they are about can be
+ * read.
+ */
 import { randomBytes } from 'node:crypto';
 import pg from 'pg';
 import type { Chores } from '../../chores';
@@ -9,7 +12,7 @@ import { LAZILY } from './postgresStore';
 type Word = [topic: string, text: string];
 type Deps = {
   url: string;
-  /** Names the builds of the page that this gateway has, in a few letters. */
+  /** Names the builds of the page that this gateway has, as a short text. */
   builds: string;
   query: Query;
   chores: Chores;
@@ -18,20 +21,23 @@ type Deps = {
 };
 
 const TO_ALL = 'halvex';
-/** A notification takes less than 8,000 bytes. */
+/** PostgreSQL refuses notifications of 8,000 bytes or more. */
 const MOST_AT_ONCE = 7_500;
 const SEEN_EVERY_MS = 2_000;
-/** Whoever has not been seen for so long has ended. */
+/** A gateway that has not been seen for this long has ended. */
 const GONE_MS = 8_000;
 const RECONNECT_MS = 250;
 const FAREWELL_MS = 2_000;
-/** A line that is silent for longer is dead. */
+/** A connection that does not answer for this long is broken. */
 const ANSWER_MS = 5_000;
-/** How a piece stands to what it belongs to. An announcement is one alone, and heard by the one who made it, too. */
+/**
+ * The kinds of notifications: a part with more to follow, the last part, and an announcement. An announcement is never divided, and its
+ * sender gets it, too.
+ */
 const [MORE, LAST, ANNOUNCED] = ['0', '1', '2'];
 
 const SEEN_NOW = 'CAST(extract(epoch FROM clock_timestamp()) * 1000 AS BIGINT)';
-/** One byte for each character, so that they can be cut anywhere. */
+/** JSON with only ASCII characters, so that it can be divided anywhere. */
 const plain = (value: unknown) =>
   JSON.stringify(value).replace(/[\u007f-\uffff]/g, (char) => `\\u${char.charCodeAt(0).toString(16).padStart(4, '0')}`);
 
@@ -53,7 +59,8 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     try {
       words = JSON.parse(text);
     } catch {
-      // The line or its sender was away when it began. The error would quote it.
+      // The first part was missed, because this gateway or the sender was disconnected. The error itself is not reported, because it would
+      // quote the text.
       report('a part of what another gateway said is missing', 'all is read anew');
       return lookAnew();
     }
@@ -85,7 +92,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
       for (const [channel, words] of unsaid) {
         const text = plain(words);
         for (let at = 0; at < text.length; at += MOST_AT_ONCE)
-          // Numbered, since the database says what is said twice only once.
+          // Each one has a number, because PostgreSQL sends identical notifications only once.
           payloads.push([
             channel,
             `${own} ${++sayings} ${at + MOST_AT_ONCE < text.length ? MORE : LAST} ${text.slice(at, at + MOST_AT_ONCE)}`,
@@ -93,7 +100,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
       }
       unsaid = new Map();
       await query(
-        // Commits that notify wait for one another, so they must not wait for the disk, too.
+        // Transactions with notifications wait for one another, so they must not wait for the disk as well.
         `SELECT pg_notify(CAST(value AS json) ->> 0, CAST(value AS json) ->> 1)
          FROM ${LAZILY}, json_each(?)`,
         JSON.stringify(payloads),
@@ -102,7 +109,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     isTelling = false;
   }
 
-  /** Until then no word was missed. */
+  /** Until this time, no notification was missed. */
   let heardUntil = now();
   const lookAnew = () => {
     for (const look of gaps) look(heardUntil);
@@ -146,7 +153,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     }
   }
 
-  /** A line can die without a word. */
+  /** Asks a question on the connection for notifications, because it can break without an error. */
   async function checkLine() {
     const [askedAt, asked] = [now(), client];
     if (!asked) return;
@@ -170,13 +177,13 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     if (!seen.length) {
       await query(`INSERT INTO gateways VALUES (?, ${SEEN_NOW})`, own);
       if (isKnown) {
-        // The others took this one for gone.
+        // The other gateways assumed that this one had ended.
         siblings.tell('gone', own);
         lookAnew();
       }
       isKnown = true;
     }
-    // While the database was away nobody could be seen: all of them get their time again.
+    // While the database was away, no gateway could report. So all of them get the full time again.
     const wasAway = performance.now() - seenAt > 2 * SEEN_EVERY_MS;
     seenAt = performance.now();
     if (wasAway) judgesFrom = seenAt + GONE_MS;
@@ -190,7 +197,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     }
   }
   const end = (name: string) => {
-    // `beSeen` finds out by itself.
+    // If this gateway itself was removed, `beSeen` notices it.
     if (name === own) return;
     unfinished.delete(name);
     for (const run of ends) run(name);
@@ -228,7 +235,9 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
 
   return {
     ...siblings,
-    /** The others need not wait to find out; without the database they do. */
+    /**
+     * Tells the other gateways that this one ends, so that they need not wait to find out. Gives up soon if the database does not answer.
+     */
     async leave() {
       const farewell = async () => {
         await query('DELETE FROM gateways WHERE name = ?', own);

@@ -1,6 +1,6 @@
 /**
- * One PostgreSQL for several gateways. What it has answered is on disk. While it cannot be reached, everybody waits: nothing is
- * refused, nobody is told that it has their mail, and apps send again.
+ * The PostgreSQL database of several gateways. When it has answered, the data is on disk. While it cannot be reached, everybody waits:
+ * nothing is refused or confirmed, and apps send again.
  */
 import pg from 'pg';
 import { createQueues } from '../../../src/foundation/queues';
@@ -9,14 +9,11 @@ import { plain, type Query, type Store } from '../store';
 import { schema } from './schema';
 
 export type Postgres = Store & {
-  /**
-   * Statements that hold together. Where two get in each other's way, or after a lost connection, `work` runs again from its
-   * beginning.
-   */
+  /** Runs several statements in one transaction. After a deadlock or a lost connection, `work` runs again from its beginning. */
   transaction<T>(work: (query: Query) => Promise<T>): Promise<T>;
-  /** The same without a second try of what took too long: whoever asks so tries something smaller. */
+  /** The same functions for callers that try something smaller when a statement took too long: it is not tried again. */
   inTime: { query: Query; transaction: Postgres['transaction'] };
-  /** How much its clock is ahead of this machine's: what the gateways date has to agree. */
+  /** How far the clock of the database is ahead of this machine's. Gateways use it, so that their dates agree. */
   clockAheadMs(machineNow: () => number): Promise<number>;
   close(): Promise<void>;
 };
@@ -25,18 +22,18 @@ type Deps = { url: string; report(event: string, error: unknown): void };
 
 const MOST_CONNECTIONS = 8;
 const PAUSE_MS = 250;
-/** Whoever has had an answer so lately need not wait for the others. */
+/** If any query was answered this recently, a failed one is simply tried again. Otherwise it waits until the database is back. */
 const LATELY_MS = 1_000;
-/** Somebody asks each second. */
+/** There is a query every second, so a longer time without an answer means that the database was away. */
 const LONG_MS = 5_000;
-/** Longer than a restart takes, also on a slow machine. After that whoever asked has given up. */
+/** A query that still has no answer fails after this time. A restart of the database is faster, also on a slow machine. */
 const PATIENCE_MS = 60_000;
 const SILENCE_MS = 20_000;
-/** New tables are made from all that lies there, and other gateways that start wait for that. */
+/** New tables may be filled from everything that is stored, and other gateways that start have to wait for that. */
 const REBUILDING_MS = 3_600_000;
-/** Between two statements of a transaction, whose locks may hold up everybody. Whoever was busy for longer begins it anew. */
+/** A transaction without a new statement for this long is ended, because its locks may hold up everybody. It then begins again. */
 const HESITATION_MS = 3_000;
-/** What is under way when everything ends may take so long. */
+/** When the gateway ends, running queries get this time to finish. */
 const FAREWELL_MS = 3_000;
 const DEADLOCK = '40P01';
 const CANCELED = '57014';
@@ -50,25 +47,25 @@ const types = {
       : pg.types.getTypeParser(type, format)) as typeof pg.types.getTypeParser,
 };
 
-/** Whether the database or the way to it failed, and not what was asked. */
+/** Whether the database could not be reached, and not the query was wrong. */
 export function isAway(error: unknown): boolean {
   const { code = '', message = '' } = error as { code?: string; message?: string };
-  // Shutting down or starting; it may not write, as after a failover; its disk is full or no connection left; a broken connection; a name
-  // server without an answer, which is EAI_AGAIN. Node's own errors begin with "ERR_" and are none.
+  // These codes mean: it is starting or shutting down; it is read-only, as after a failover; its disk is full or no connection is free; the
+  // connection is broken; a name server did not answer (EAI_AGAIN). Errors of Node itself begin with "ERR_" and do not count.
   return (
     /^(57P0|53|25|08|(E|EAI_)[A-Z]+$)/.test(code) ||
     /^(Connection terminated|timeout exceeded|Query read timeout|Client (has encountered|was closed))/.test(message)
   );
 }
 
-/** Whether a statement took too long. The database may be busy, or it is too much for it. */
+/** Whether a statement took too long: the database may be busy, or the statement is too much for it. */
 export const tookTooLong = (error: unknown): boolean =>
   (error as { code?: string }).code === CANCELED || /^Query read timeout/.test((error as Error).message);
 
-/** A newer gateway has added a column to a table: what was prepared before has to be prepared anew. */
+/** A newer gateway has added a column to a table, so statements have to be prepared again. */
 const isOutdated = (error: unknown): boolean => (error as { routine?: string }).routine === 'RevalidateCachedQuery';
 
-/** Our own SQL (see `Store`) as this database reads it. */
+/** Translates the SQL that `Store` takes into that of PostgreSQL. */
 export function translate(sql: string): string {
   let n = 0;
   return sql
@@ -77,22 +74,22 @@ export function translate(sql: string): string {
 }
 
 /**
- * All that is asked here all day is looked up by its key. The planner would now and then read a whole table instead, since it knows
- * neither how long our lists are nor how quickly mail comes and goes.
+ * Makes PostgreSQL use indexes, because all frequent queries look up rows by a key. By itself it would sometimes read a whole table, since
+ * it knows neither how long our lists are nor how quickly envelopes come and go.
  */
 const PLANS = [
   'plan_cache_mode=force_generic_plan',
   'enable_seqscan=off',
   'enable_hashjoin=off',
   'enable_mergejoin=off',
-  // What is written as a CROSS JOIN keeps its order, as in SQLite.
+  // Tables in a CROSS JOIN are read in the written order, as in SQLite.
   'join_collapse_limit=1',
   'max_parallel_workers_per_gather=0',
   'jit=off',
 ];
 /**
- * Either side may lose its power or its network without a word: the other one must not wait for it, nor keep its locks. The database
- * gives up first, or what it still works on would hold up the next try.
+ * The gateway or the database may lose its power or network without notice. Then the other side must not wait for it, nor keep its locks.
+ * The database gives up first, because a statement that is still running would block the next attempt.
  */
 const ENDS = [
   `statement_timeout=${SILENCE_MS - 2_000}`,
@@ -102,7 +99,7 @@ const ENDS = [
   'tcp_keepalives_count=3',
 ];
 
-/** Beside the tables of a statement: nobody waits until it is on disk. What a crash of the database loses of it does no harm. */
+/** SQL to add after the tables of a statement, so that it does not wait for the disk. Only for changes that may be lost in a crash. */
 export const LAZILY = "(SELECT set_config('synchronous_commit', 'off', true)) AS lazily";
 
 function openPool(url: string): pg.Pool {
@@ -115,8 +112,8 @@ function openPool(url: string): pg.Pool {
     query_timeout: SILENCE_MS,
     options: [...PLANS, ...ENDS].map((setting) => `-c ${setting}`).join(' '),
   });
-  // A connection that breaks while nobody uses it: the next one is new. Without a listener it would end the process, also in the moment
-  // in which it is handed over. Whoever uses it hears of it by the query at hand.
+  // A connection may break at any time, and without a listener the error would end the process. The pool replaces unused connections, and
+  // queries on a broken one fail by themselves.
   pool.on('error', () => {});
   pool.on('connect', (client) => void client.on('error', () => {}));
   return pool;
@@ -142,7 +139,10 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   let answeredAt = performance.now();
   let returnedAt = Number.NEGATIVE_INFINITY;
   let back: Promise<void> | undefined;
-  /** One finds out for all: thousands may wait, and each of their attempts would ask the name server, too. */
+  /**
+   * Waits until the database can be reached again. Only one caller tries it for all, because thousands may be waiting, and each attempt
+   * would also ask the name server.
+   */
   async function findBack() {
     let isBack = false;
     while (!isBack && !isClosed) {
@@ -172,7 +172,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     const startedAt = performance.now();
     const leftMs = () => startedAt + PATIENCE_MS - performance.now();
     for (;;) {
-      // Whoever still asks when all is over gets no answer, so that nothing goes on from it.
+      // After the gateway has ended, queries never resolve, so that no code goes on.
       if (isClosed) return new Promise(() => {});
       try {
         const answer = await run();
@@ -213,13 +213,13 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
 
   const lanes = createLanes<() => void>();
   let connected = 0;
-  /** Whatever is asked has turns by its kind, so that a flood of one question holds up no other. */
+  /** Different kinds of queries take turns, so that a flood of one kind does not delay the others. */
   async function inLane<T>(kind: string, work: () => Promise<T>): Promise<T> {
     const askedAt = performance.now();
     if (connected < MOST_CONNECTIONS) connected++;
     else await new Promise<void>((resolve) => lanes.add(kind, resolve));
     try {
-      // While the database is silent, clients come back again and again and ask anew.
+      // While the database does not answer, clients reconnect and ask again, so queries that are too old are dropped.
       if (performance.now() - askedAt > PATIENCE_MS) throw new Error('timeout exceeded before the database had time');
       return await work();
     } finally {
@@ -252,7 +252,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   }
 
   const inTurnOf = createQueues();
-  /** Those of this process wait for each other here: in the database each of them would hold a connection. */
+  /** Callers in this process wait for each other here, because in the database each of them would occupy a connection. */
   function alone<T>(
     names: string | readonly string[],
     work: (query: Query) => Promise<T>,
@@ -280,7 +280,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
       const [known] = await query<{ steps: number }>('SELECT steps FROM version');
       if (!known) await query('INSERT INTO version VALUES (0)');
       const steps = known?.steps ?? 0;
-      // Another gateway may be newer. Its steps only add.
+      // The database may have been updated by a newer gateway. This one can still use it, because updates only add something.
       for (const step of schema.slice(steps)) for (const sql of step.split(/;\s*\n/)) if (sql.trim()) await query(sql);
       await query('UPDATE version SET steps = ?', Math.max(steps, schema.length));
     },
@@ -310,7 +310,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
           return [before, found, machineNow()] as const;
         }),
       );
-      // Its answer was true at some moment between: only what lies outside is a difference.
+      // The database read its clock at some moment between these two, so only a time outside of them is a difference.
       return Math.min(0, row!.ms - askedAt) + Math.max(0, row!.ms - answeredAt);
     },
     async close() {

@@ -4,9 +4,11 @@ const LATE_PUSH_BYTES = storedLimits.late_pushes.bytes;
 const LEAST_FILE_BYTES = storedLimits.files.bytes;
 
 /**
- * The tables that several gateways share. A change is a new entry at the end: the table `version` counts the entries it has seen.
- * Gateways are updated one after the other, and those that still wait for it use the new tables, too, also after a restart. So a change may
- * add tables, and columns with a default, and remove nothing.
+ * The tables that several gateways share. To change them, add an entry at the end. The table `version` says how many entries the database
+ * has had.
+ *
+ * Gateways are updated one after the other, and older ones go on using the new tables, even after a restart. So an entry may add tables,
+ * and columns with a default value, but remove nothing.
  */
 export const schema: readonly string[] = [
   `

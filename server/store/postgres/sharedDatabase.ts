@@ -1,4 +1,4 @@
-/** Where several gateways keep what belongs to all of them, and hear of each other. */
+/** The database of several gateways: what they store together, and how they talk to each other. */
 import { findBuilds, writeNames } from '../../builds';
 import { createNamedDisk, unseenDisk } from '../../disk';
 import { createSharedMailbox } from '../../mail/shared/sharedMailbox';
@@ -13,7 +13,7 @@ const ADD_UP_ROOM = `
   INSERT INTO text_usage AS kept SELECT did, CAST(sum(bytes) AS BIGINT) FROM gone GROUP BY did ORDER BY did
   ON CONFLICT (did) DO UPDATE SET bytes = kept.bytes + excluded.bytes`;
 
-/** Files that were removed leave their place to others: the database stays as large, and has room all the same. */
+/** The used bytes of the database. It does not become smaller when files are deleted, so the free room that they leave is subtracted. */
 const USED = `
   SELECT pg_database_size(current_database()) - greatest(0, pg_total_relation_size('pieces') - kept) AS used
   FROM (SELECT coalesce(CAST(1.05 * sum(size) AS BIGINT), 0) AS kept FROM contents) AS files`;
@@ -42,7 +42,7 @@ export async function joinSharedDatabase({ url, ...deps }: Deps): Promise<Databa
         ? createNamedDisk({ ...deps, allowances, diskBytes: settings.databaseDiskBytes, usedBytes })
         : unseenDisk,
     openMailbox: (deps) => createSharedMailbox({ ...deps, postgres: store }),
-    // It answers once that is done.
+    // PostgreSQL answers only when the data is on disk.
     whenWritten: (run) => run(),
     close() {
       closed ??= siblings.leave().then(store.close);

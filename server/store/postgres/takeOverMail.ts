@@ -1,7 +1,7 @@
-/** Mail lies otherwise here than where a gateway stands alone: by its readers, each of whom has numbers of their own. */
+/** Converts waiting envelopes from the tables of SQLite to those of PostgreSQL, where each reader has numbers of their own. */
 import type { Database } from '../sqlite/sqlite';
 
-/** An envelope for several people lies apart. */
+/** An envelope for several people is stored in the table `letters`. */
 const mail = `
   SELECT recipient, letter AS n, key, sender, accepted_at, mail.expires_at, size, quiet, strange,
     iif(unwoken, json_set(wake, '$.sender', sender), NULL) AS wake,
@@ -25,7 +25,7 @@ function* accepted(db: Database) {
   }
 }
 
-/** The tables of the mail, and what goes into them. */
+/** The tables for envelopes, each with its rows. */
 export const mailRows = (db: Database): [table: string, rows: Iterable<unknown>][] => [
   ['letters', db.prepare(letters).iterate()],
   ['mail', db.prepare(mail).iterate()],

@@ -3,7 +3,7 @@ import { storedLimits } from '../../storedLimits';
 const LATE_PUSH_BYTES = storedLimits.late_pushes.bytes;
 const LEAST_FILE_BYTES = storedLimits.files.bytes;
 
-/** The gateway's tables. A change is a new entry at the end: the file's `user_version` counts the entries it has seen. */
+/** The tables of a single gateway. To change them, add an entry at the end. `user_version` of the file says how many entries it has had. */
 export const schema: readonly string[] = [
   `
   -- The gateway's own keys and secrets.
