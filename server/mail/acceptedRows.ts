@@ -11,11 +11,11 @@ import type { Query } from '../store/store';
 import { storedLimits } from '../storedLimits';
 
 const DAY_MS = 86_400_000;
-const LOOK_MS = 10_000;
+const FLOOD_CHECK_INTERVAL_MS = 10_000;
 /** A network that has used more than this share of the limit counts as a flood and gets a number. */
-const FLOOD = 1 / 10;
+const FLOOD_SHARE_OF_LIMIT = 1 / 10;
 
-/** `parts` says how many deliveries were accepted until which time, oldest first. */
+/** A network that floods the gateway. `parts` says how many deliveries came until which time, oldest first. */
 type Flood = { source: number; total: number; deletedUntil: number; parts: { until: number; count: number }[] };
 
 export type AcceptedRowsDeps = {
@@ -35,7 +35,7 @@ export function createAcceptedRows(
   const floods = new Map<string, Flood>();
   chores.every(DAY_MS, () => counts.clear());
 
-  chores.every(LOOK_MS, async () => {
+  chores.every(FLOOD_CHECK_INTERVAL_MS, async () => {
     for (const [network, flood] of floods) {
       const { source, parts, deletedUntil } = flood;
       let until = 0;
@@ -78,7 +78,7 @@ export function createAcceptedRows(
       }
       const count = (counts.get(network) ?? 0) + deliveries;
       counts.set(network, count);
-      if (count > most * FLOOD) {
+      if (count > most * FLOOD_SHARE_OF_LIMIT) {
         counts.delete(network);
         const parts = [{ until: clock.now(), count }];
         floods.set(network, { source: randomInt(1, 2 ** 31), total: count, deletedUntil: 0, parts });

@@ -15,8 +15,8 @@ import { memoryLimits } from '../memoryLimits';
 import { createRounds } from '../rounds';
 import { MOST_SENT_NOW, type Sockets } from '../sockets';
 import type { Sources } from '../sources';
-import { createLinePace } from './linePace';
-import { type Delivered, deliveryId, type Letter, type Mailbox } from './mailbox';
+import { createSendWindow } from './linePace';
+import { type Delivered, deliveryId, type Mailbox, type MailboxItem } from './mailbox';
 import { createWatches } from './watches';
 
 /**
@@ -30,15 +30,15 @@ type Flow = {
   /** All envelopes up to this number were sent. */
   sent: number;
   /** All envelopes of friends up to this number were sent. */
-  sentAhead: number;
+  sentOfFriends: number;
   stage: Stage;
   /** The page that is being read does not count: everything has to be read again from the beginning. */
-  isUnsure: boolean;
-  /** The mailbox has envelopes up to this number. */
-  due: number;
-  /** Callbacks that run when the page that is being read was sent. */
+  isPageStale: boolean;
+  /** The number of the newest envelope that came while the mailbox was being read. 0 if there is none. */
+  newestWhileReading: number;
+  /** Callbacks for the moment when the page that is being read from the database was sent. */
   whenRead: (() => void)[];
-  pace: ReturnType<typeof createLinePace>;
+  sendWindow: ReturnType<typeof createSendWindow>;
   /** More is waiting than the connection carries. */
   isHeldUp: boolean;
   /** Some of the waiting envelopes may be from friends. */
@@ -46,28 +46,28 @@ type Flow = {
   /** A search for envelopes of friends is about to begin. */
   isCollecting: boolean;
   /** Envelopes that were sent and are not confirmed yet: delivery ids with the numbers of the envelopes. */
-  open: Map<string, number>;
+  unconfirmed: Map<string, number>;
   /** Delivery ids that the app confirmed before they were sent again on this connection. */
-  named: Set<string>;
-  /** The size of `open` and `named` together when their memory was last counted. */
-  weighed: number;
+  confirmedEarly: Set<string>;
+  /** The size of `unconfirmed` and `confirmedEarly` together when their memory was last counted. */
+  countedIds: number;
   /** When the app last showed that it is running. */
   heardAt: number;
   /** When a ping was last answered. Browsers also answer for a page that is frozen or closing. */
   answeredAt: number;
 };
 /** While a connection is overloaded, new envelopes are collected for this long before the database is asked which are from friends. */
-const COLLECT_MS = 50;
+const FRIENDS_SEARCH_DELAY_MS = 50;
 /** Envelopes of friends may exceed the limit of a connection by this much, because strangers may have used it up. */
-const ROOM_FOR_FRIENDS = 1_000_000;
-/** Envelopes up to this size are always sent at once to people who are connected, because they cost too little to wait. */
-const SHORT_BYTES = 4_096;
-/** The gateway makes no longer delivery ids, so it ignores them. */
-const MOST_OF_AN_ID = 100;
+const EXTRA_BYTES_FOR_FRIENDS = 1_000_000;
+/** Envelopes up to this size need not wait while much is being sent to others, because they cost little. */
+const MAX_SHORT_ENVELOPE_BYTES = 4_096;
+/** The gateway never makes longer delivery ids, so it ignores them. */
+const MAX_DELIVERY_ID_LENGTH = 100;
 /** What one delivery id takes in memory. */
-const ID_BYTES = 200;
+const MEMORY_PER_DELIVERY_ID_BYTES = 200;
 /** Reactions and similar signals to a group: they may be about a message of another member whose envelopes are still waiting. */
-const mayNeedOthers = ({ envelope }: Letter) =>
+const mayReferToOthers = ({ envelope }: MailboxItem) =>
   envelope.includes('"type":"GROUP_FANOUT"') && envelope.includes('"notify":false');
 type Deps = {
   mailbox: Mailbox;
@@ -89,7 +89,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     const theirs = [...sockets().of(did)].flatMap((connection) => flows.get(connection) ?? []);
     return theirs.map((flow) => {
       const { heardAt, answeredAt } = flow;
-      return { heardAt, answeredAt, askForProof: () => askForProof(flow) };
+      return { heardAt, answeredAt, sendPing: () => sendPing(flow) };
     });
   }
 
@@ -104,41 +104,43 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     sentNow += bytes;
   }
 
-  function settle({ connection: { did }, open }: Flow, deliveries: readonly Delivered[]) {
-    for (const [id] of deliveries) open.delete(id);
+  function settle({ connection: { did }, unconfirmed }: Flow, deliveries: readonly Delivered[]) {
+    for (const [id] of deliveries) unconfirmed.delete(id);
     forget(did, deliveries);
     mailbox.settle(did, deliveries);
   }
 
-  function settleNamed(flow: Flow, ids: readonly unknown[]) {
+  function settleConfirmed(flow: Flow, ids: readonly unknown[]) {
     const deliveries: Delivered[] = [];
     for (const id of ids) {
-      if (typeof id !== 'string' || id.length > MOST_OF_AN_ID) continue;
-      const n = flow.open.get(id);
+      if (typeof id !== 'string' || id.length > MAX_DELIVERY_ID_LENGTH) continue;
+      const n = flow.unconfirmed.get(id);
       if (n !== undefined) deliveries.push([id, n]);
-      else if (flow.stage !== 'live' && flow.named.size < memoryLimits.namedEarly.most) flow.named.add(id);
+      else if (flow.stage !== 'live' && flow.confirmedEarly.size < memoryLimits.namedEarly.most)
+        flow.confirmedEarly.add(id);
     }
     settle(flow, deliveries);
   }
 
-  function send(flow: Flow, letter: Letter, n = letter.n) {
+  function send(flow: Flow, item: MailboxItem, n = item.n) {
     const { did } = flow.connection;
-    const id = deliveryId(letter, did);
+    const id = deliveryId(item, did);
     // The envelope was read from the mailbox a second time, and is already on its way.
-    if (flow.open.get(id) === n) return;
-    if (letter.expiresAt <= clock.earliest() || flow.named.delete(id)) return settle(flow, [[id, n]]);
-    if (flow.open.size >= memoryLimits.openDeliveries.most) flow.open.delete(flow.open.keys().next().value!);
-    flow.open.set(id, n);
-    const doubt = wasDoubted(letter.acceptedAt) ? ',"is_doubted":true' : '';
+    if (flow.unconfirmed.get(id) === n) return;
+    if (item.expiresAt <= clock.earliest() || flow.confirmedEarly.delete(id)) return settle(flow, [[id, n]]);
+    if (flow.unconfirmed.size >= memoryLimits.openDeliveries.most)
+      flow.unconfirmed.delete(flow.unconfirmed.keys().next().value!);
+    flow.unconfirmed.set(id, n);
+    const doubt = wasDoubted(item.acceptedAt) ? ',"is_doubted":true' : '';
     flow.connection.sendText(
-      `{"event":"INCOMING_MESSAGE","data":{"envelope":${letter.envelope},"relayed_at":${letter.acceptedAt},"delivery_id":"${id}"${doubt}}}`,
+      `{"event":"INCOMING_MESSAGE","data":{"envelope":${item.envelope},"relayed_at":${item.acceptedAt},"delivery_id":"${id}"${doubt}}}`,
     );
-    countSent(letter.envelope.length);
-    if (flow.pace.add(letter.envelope.length)) askForProof(flow);
+    countSent(item.envelope.length);
+    if (flow.sendWindow.add(item.envelope.length)) sendPing(flow);
   }
 
-  function askForProof(flow: Flow) {
-    flow.pace.askForProof(() => {
+  function sendPing(flow: Flow) {
+    flow.sendWindow.sendPing(() => {
       flow.answeredAt = elapsed();
       if (flow.stage === 'live') return;
       flow.heardAt = elapsed();
@@ -148,15 +150,15 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
 
   /** Sends the next waiting envelopes as soon as the connection can take them. */
   function sendOn(flow: Flow) {
-    const { connection, pace } = flow;
+    const { connection, sendWindow } = flow;
     if (flow.stage !== 'behind' || !flows.has(connection)) return;
-    const isFull = pace.isFull();
+    const isFull = sendWindow.isFull();
     if (isFull) {
-      askForProof(flow);
+      sendPing(flow);
       if (!flow.isHeldUp) flow.mayHaveFriends = true;
       flow.isHeldUp = true;
     }
-    const fromFriends = flow.mayHaveFriends && !pace.isFull(ROOM_FOR_FRIENDS);
+    const fromFriends = flow.mayHaveFriends && !sendWindow.isFull(EXTRA_BYTES_FOR_FRIENDS);
     if (isFull && !fromFriends) return;
     if (sentNow < MOST_SENT_NOW || mailbox.readsInPieces) return readPage(flow, fromFriends);
     flow.stage = 'waiting';
@@ -169,62 +171,62 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   }
 
   function readPage(flow: Flow, fromFriends: boolean) {
-    const { connection, pace } = flow;
+    const { connection, sendWindow } = flow;
     flow.stage = 'reading';
     if (fromFriends) flow.mayHaveFriends = false;
-    else flow.due = 0;
+    else flow.newestWhileReading = 0;
     mailbox.after(
       connection.did,
-      fromFriends ? Math.max(flow.sent, flow.sentAhead) : flow.sent,
+      fromFriends ? Math.max(flow.sent, flow.sentOfFriends) : flow.sent,
       (page, last) => {
         flow.stage = 'behind';
         if (!flows.has(connection)) return;
-        if (flow.isUnsure) {
-          flow.isUnsure = false;
-          beginAnew(flow);
+        if (flow.isPageStale) {
+          flow.isPageStale = false;
+          resetPosition(flow);
           return readPage(flow, false);
         }
         if (fromFriends) takeFriends(flow, page, last);
         else takePage(flow, page, last);
         if (flow.whenRead.length) for (const run of flow.whenRead.splice(0)) run();
       },
-      { fromFriends, mostBytes: fromFriends ? undefined : pace.room() },
+      { fromFriends, mostBytes: fromFriends ? undefined : sendWindow.room() },
     );
   }
 
-  function takePage(flow: Flow, page: Letter[], last?: number) {
+  function takePage(flow: Flow, page: MailboxItem[], last?: number) {
     const { connection } = flow;
-    for (const letter of page) {
-      flow.sent = letter.n;
-      send(flow, letter);
-      if (letter.wake) watch(connection.did, letter.n, letter.wake);
+    for (const item of page) {
+      flow.sent = item.n;
+      send(flow, item);
+      if (item.wake) watch(connection.did, item.n, item.wake);
     }
     if (last === undefined) return connection.next(() => sendOn(flow));
     flow.sent = Math.max(flow.sent, last);
     flow.stage = 'live';
     flow.isHeldUp = false;
     flow.mayHaveFriends = false;
-    flow.named.clear();
-    if (flow.due > flow.sent) fallBehind(flow);
+    flow.confirmedEarly.clear();
+    if (flow.newestWhileReading > flow.sent) fallBehind(flow);
   }
 
   /** Sends a page of envelopes from friends. These are read again together with the others later, and skipped then. */
-  function takeFriends(flow: Flow, page: Letter[], last?: number) {
+  function takeFriends(flow: Flow, page: MailboxItem[], last?: number) {
     const { connection } = flow;
-    for (const letter of page) {
-      flow.sentAhead = letter.n;
-      if (mayNeedOthers(letter)) continue;
-      send(flow, letter);
-      if (letter.wake) watch(connection.did, letter.n, letter.wake);
+    for (const item of page) {
+      flow.sentOfFriends = item.n;
+      if (mayReferToOthers(item)) continue;
+      send(flow, item);
+      if (item.wake) watch(connection.did, item.n, item.wake);
     }
     if (last === undefined) flow.mayHaveFriends = true;
-    else flow.sentAhead = Math.max(flow.sentAhead, last);
+    else flow.sentOfFriends = Math.max(flow.sentOfFriends, last);
     connection.next(() => sendOn(flow));
   }
 
   /** Notes that this envelope still has to be read from the mailbox. */
   function noteWaiting(flow: Flow, n: number) {
-    flow.due = Math.max(flow.due, n);
+    flow.newestWhileReading = Math.max(flow.newestWhileReading, n);
     if (!flow.isHeldUp) return;
     flow.mayHaveFriends = true;
     if (flow.isCollecting) return;
@@ -232,7 +234,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     setTimeout(() => {
       flow.isCollecting = false;
       sendOn(flow);
-    }, COLLECT_MS);
+    }, FRIENDS_SEARCH_DELAY_MS);
   }
 
   function fallBehind(flow: Flow) {
@@ -240,25 +242,25 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     sendOn(flow);
   }
 
-  function beginAnew(flow: Flow) {
+  function resetPosition(flow: Flow) {
     flow.sent = 0;
-    flow.sentAhead = 0;
+    flow.sentOfFriends = 0;
     flow.mayHaveFriends = flow.isHeldUp;
   }
   /**
    * Reads the mailbox from the beginning, because a crash of the database may have reset its numbers. New envelopes then have numbers that
    * were already sent.
    */
-  function readAnew(flow: Flow) {
-    if (flow.stage === 'reading') flow.isUnsure = true;
-    else beginAnew(flow);
+  function readFromBeginning(flow: Flow) {
+    if (flow.stage === 'reading') flow.isPageStale = true;
+    else resetPosition(flow);
   }
 
   mailbox.onNews((recipient, n, isUnsure) => {
     for (const connection of sockets().of(recipient)) {
       const flow = flows.get(connection);
       if (!flow) continue;
-      if (isUnsure) readAnew(flow);
+      if (isUnsure) readFromBeginning(flow);
       if (n <= flow.sent) continue;
       noteWaiting(flow, n);
       if (flow.stage === 'live') fallBehind(flow);
@@ -267,10 +269,10 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
 
   chores.every(1_000, () => {
     for (const flow of flows.values()) {
-      const ids = flow.open.size + flow.named.size;
-      if (ids === flow.weighed) continue;
-      flow.weighed = ids;
-      flow.connection.weigh(ids * ID_BYTES);
+      const ids = flow.unconfirmed.size + flow.confirmedEarly.size;
+      if (ids === flow.countedIds) continue;
+      flow.countedIds = ids;
+      flow.connection.weigh(ids * MEMORY_PER_DELIVERY_ID_BYTES);
     }
   });
 
@@ -279,18 +281,18 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       const flow: Flow = {
         connection,
         sent: 0,
-        sentAhead: 0,
+        sentOfFriends: 0,
         stage: 'behind',
-        isUnsure: false,
-        due: 0,
+        isPageStale: false,
+        newestWhileReading: 0,
         whenRead: [],
-        pace: createLinePace(connection, elapsed),
+        sendWindow: createSendWindow(connection, elapsed),
         isHeldUp: false,
         mayHaveFriends: false,
         isCollecting: false,
-        open: new Map(),
-        named: new Set(),
-        weighed: 0,
+        unconfirmed: new Map(),
+        confirmedEarly: new Set(),
+        countedIds: 0,
         heardAt: elapsed(),
         answeredAt: 0,
       };
@@ -303,7 +305,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     },
 
     /** Sends a new envelope to each connection that has received everything before it. The others will read it from the mailbox. */
-    deliver(letter: Letter, recipient: Did, n: number) {
+    deliver(item: MailboxItem, recipient: Did, n: number) {
       for (const connection of sockets().of(recipient)) {
         const flow = flows.get(connection);
         if (!flow) continue;
@@ -312,13 +314,13 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
           continue;
         }
         if (n <= flow.sent) continue;
-        const isTooMuch = sentNow >= MOST_SENT_NOW && letter.envelope.length > SHORT_BYTES;
-        if (isTooMuch || flow.pace.isFull() || !mailbox.isNext(flow.sent, n)) {
+        const isTooMuch = sentNow >= MOST_SENT_NOW && item.envelope.length > MAX_SHORT_ENVELOPE_BYTES;
+        if (isTooMuch || flow.sendWindow.isFull() || !mailbox.isNext(flow.sent, n)) {
           fallBehind(flow);
           continue;
         }
         flow.sent = n;
-        send(flow, letter, n);
+        send(flow, item, n);
       }
     },
     watch,
@@ -335,7 +337,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       const flow = flows.get(connection);
       if (!flow) return;
       flow.heardAt = elapsed();
-      if (Array.isArray(saved)) settleNamed(flow, saved);
+      if (Array.isArray(saved)) settleConfirmed(flow, saved);
     },
   };
 }

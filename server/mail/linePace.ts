@@ -6,41 +6,41 @@
 import type { Connection } from '../connection';
 import { memoryLimits } from '../memoryLimits';
 
-const { bytes: MOST_UNDER_WAY } = memoryLimits.mailUnderWay;
-const FIRST_WINDOW = 1_000_000;
+const { bytes: MAX_BYTES_UNDER_WAY } = memoryLimits.mailUnderWay;
+const INITIAL_SEND_WINDOW_BYTES = 1_000_000;
 /** A smaller window would slow down fast connections with a long delay, such as those over a satellite. */
-const LEAST_WINDOW = 128 * 1024;
+const MIN_SEND_WINDOW_BYTES = 128 * 1024;
 /** If a ping takes longer than this, less is sent at once. */
-const QUICK_MS = 250;
+const MAX_FAST_PING_MS = 250;
 
-export function createLinePace(connection: Pick<Connection, 'ping' | 'backlog'>, elapsed: () => number) {
-  let window = FIRST_WINDOW;
+export function createSendWindow(connection: Pick<Connection, 'ping' | 'backlog'>, elapsed: () => number) {
+  let window = INITIAL_SEND_WINDOW_BYTES;
   /** Bytes that were sent since the last ping that was answered. */
-  let unproven = 0;
-  let isAsking = false;
+  let unansweredBytes = 0;
+  let isPinging = false;
 
   return {
     /** Returns whether it is time for the next ping: early enough that a fast connection never has to wait for the answer. */
     add(bytes: number): boolean {
-      unproven += bytes;
-      return !isAsking && unproven > window / 2;
+      unansweredBytes += bytes;
+      return !isPinging && unansweredBytes > window / 2;
     },
     /** The number of bytes that may be sent now. At least 1, because a page always has at least one envelope. */
-    room: () => Math.max(1, window - unproven),
+    room: () => Math.max(1, window - unansweredBytes),
     /** `extra`: how many bytes may be on their way beyond the usual limit. */
-    isFull: (extra = 0) => unproven >= window + extra || connection.backlog() > MOST_UNDER_WAY,
+    isFull: (extra = 0) => unansweredBytes >= window + extra || connection.backlog() > MAX_BYTES_UNDER_WAY,
     /** Sends a ping that covers everything sent before it. There is only one at a time. */
-    askForProof(then: () => void) {
-      if (isAsking) return;
-      isAsking = true;
-      const askedAt = elapsed();
-      const proven = unproven;
+    sendPing(then: () => void) {
+      if (isPinging) return;
+      isPinging = true;
+      const sentAt = elapsed();
+      const coveredBytes = unansweredBytes;
       connection.ping(() => {
-        isAsking = false;
-        unproven -= proven;
-        if (elapsed() - askedAt > QUICK_MS) window = Math.max(window / 2, LEAST_WINDOW);
+        isPinging = false;
+        unansweredBytes -= coveredBytes;
+        if (elapsed() - sentAt > MAX_FAST_PING_MS) window = Math.max(window / 2, MIN_SEND_WINDOW_BYTES);
         // The window only grows after large transfers, because small ones do not show how fast the connection is.
-        else if (proven > window / 2) window = Math.min(2 * window, MOST_UNDER_WAY);
+        else if (coveredBytes > window / 2) window = Math.min(2 * window, MAX_BYTES_UNDER_WAY);
         then();
       });
     },

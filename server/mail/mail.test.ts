@@ -126,8 +126,8 @@ test.each([
     const dataDir = temporaryFolder();
     const first = await runGateway({ dataDir });
     const [ann, bob] = [await connectTestClient(first.origin), await connectTestClient(first.origin)];
-    const letter = testEnvelope(ann.did, bob.did, fields);
-    ann.relay(letter);
+    const envelope = testEnvelope(ann.did, bob.did, fields);
+    ann.relay(envelope);
     const { data } = await bob.next('INCOMING_MESSAGE');
     await bob.receipt([data.delivery_id!]);
     await ann.receipt();
@@ -135,11 +135,11 @@ test.each([
     const second = await runGateway({ dataDir: asIfKilled(dataDir) });
     await second.advance(3_600_000);
     const again = await connectTestClient(second.origin, { identity: ann.identity });
-    again.relay(letter);
+    again.relay(envelope);
     await again.receipt();
     // The sender needs this time to know whether readers accept an edit, and to show a message at the same place as they do.
     const taken = again.events.flatMap((one) => (one.event === 'HEARTBEAT_PONG' && one.taken) || []);
-    expect(taken).toEqual([[letter.id, expect.closeTo(data.relayed_at, -4)]]);
+    expect(taken).toEqual([[envelope.id, expect.closeTo(data.relayed_at, -4)]]);
   },
 );
 
@@ -326,16 +326,16 @@ test('a sender who has used up their storage can store nothing more until reader
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const bob = createTestIdentity();
   const copy = { quor_id: 'eve', did: eve.did, auth_token: 'token', encrypted_blob: 'x'.repeat(50_000) };
-  const letters = numbered(eve.did, bob.did, 3, { ct: 'x'.repeat(40_000) });
-  for (const envelope of letters) {
+  const envelopes = numbered(eve.did, bob.did, 3, { ct: 'x'.repeat(40_000) });
+  for (const envelope of envelopes) {
     eve.relay(envelope);
     await eve.receipt();
   }
   const tryAgain = () => {
-    eve.relay(letters[2]!);
+    eve.relay(envelopes[2]!);
     return eve.receipt();
   };
-  expect(await tryAgain()).toEqual([letters[2]!.id]);
+  expect(await tryAgain()).toEqual([envelopes[2]!.id]);
   expect((await eve.post('/quorid/vault/put', copy)).status).toBe(507);
   expect(said).toEqual([expect.stringContaining(`${eve.did.slice(0, 17)}… has filled`)]);
   ann.relay(testEnvelope(ann.did, bob.did));

@@ -14,20 +14,20 @@ import type { Sockets } from '../sockets';
 import type { Sources } from '../sources';
 import type { Sqlite } from '../store/sqlite/sqliteStore';
 import type { AcceptedRows } from './acceptedRows';
-import { createMailboxRoom, factsFrom, shareFor } from './mailboxRoom';
+import { createMailboxRoom, factsFrom, maxShareFor } from './mailboxRoom';
 import { createRepeats } from './repeats';
 
 /**
  * After a crash of the gateway, all apps have sent their messages again within this time. If it were longer, people could insert messages
  * above the answers of others.
  */
-const SENT_AGAIN_WITHIN_MS = 60_000;
+const MAX_RESEND_DELAY_MS = 60_000;
 /**
  * The time of an envelope that some of its readers received before a crash. If it is sent again soon, it has the same place in the
  * conversation for all of them.
  */
-export const timeBeside = (acceptedAt: number, takenAt: number): number =>
-  acceptedAt - takenAt < SENT_AGAIN_WITHIN_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
+export const timeWhenSentAgain = (acceptedAt: number, takenAt: number): number =>
+  acceptedAt - takenAt < MAX_RESEND_DELAY_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
 
 export type Call = { id: string; action: string; mode: 'audio' | 'video' };
 /** What the gateway needs to know to wake somebody for an envelope. */
@@ -42,7 +42,8 @@ export type Wake = {
   isRequest?: true;
 };
 
-export type Letter = {
+/** An envelope with what the gateway notes about it. In the database, envelopes are called letters. */
+export type MailboxItem = {
   /** Envelopes are numbered in the order in which they were accepted. */
   n: number;
   key: string;
@@ -64,7 +65,7 @@ export type Letter = {
 type Reader = { recipient: Did; mark: string; isToWake: boolean };
 /** An envelope that is not written to the database yet. */
 type Held = {
-  letter: Letter;
+  item: MailboxItem;
   sender: Did;
   /** The number of the sender's network, see `acceptedRows`. */
   source: number;
@@ -94,22 +95,22 @@ export type FiledNow = {
 };
 
 /** The result for a fleeting signal to a person who is away. */
-export const NOT_NEEDED: FiledNow = { stored: true, dropped: 0, place: 'away', n: 0 };
+export const RESULT_FOR_FLEETING_SIGNAL: FiledNow = { stored: true, dropped: 0, place: 'away', n: 0 };
 
 /** `mostBytes` limits the size of a page, but a single envelope may be larger. `fromFriends`: only envelopes from friends. */
 export type PageOptions = { mostBytes?: number; fromFriends?: boolean };
 
 export type Mailbox = {
-  letter(key: string, envelope: string, keepMs?: number, wake?: Wake): Letter;
+  createItem(key: string, envelope: string, keepMs?: number, wake?: Wake): MailboxItem;
   /** Stores an envelope for its recipients. Returns a promise if several gateways share the database. */
   file(
-    letter: Letter,
+    item: MailboxItem,
     sender: Did,
     recipients: Iterable<Did>,
     quiet: boolean,
   ): [Did, Filed][] | Promise<[Did, Filed][]>;
   /** Reads a page of envelopes with numbers above `n`, in their order. If `last` is given, there are no others up to that number. */
-  after(recipient: Did, n: number, take: (page: Letter[], last?: number) => void, options?: PageOptions): void;
+  after(recipient: Did, n: number, take: (page: MailboxItem[], last?: number) => void, options?: PageOptions): void;
   /** Removes envelopes that the recipient has saved, or that have expired. */
   settle(recipient: Did, deliveries: readonly Delivered[]): void;
   /** Returns whether the caller has to wake the recipient for this envelope: false if that was done, or if another gateway does it. */
@@ -117,7 +118,7 @@ export type Mailbox = {
   /** Notes that the recipient was woken for this envelope. */
   woken(recipient: Did, n: number): void;
   /** Returns for each of these envelopes whether it is still in the mailbox. */
-  areUnread(letters: readonly (readonly [recipient: Did, n: number])[]): Promise<boolean[]>;
+  areUnread(envelopes: readonly (readonly [recipient: Did, n: number])[]): Promise<boolean[]>;
   /** People who still had to be woken when this gateway ended, and whom no other gateway has woken since. */
   toWake(): { recipient: Did; n: number; wake: Wake }[];
   /** Whether it reads only a few pages at a time, however many people connect at once. */
@@ -135,37 +136,38 @@ export type Mailbox = {
 
 export const DAY_MS = 86_400_000;
 /** The size on the disk in bytes, where many characters take three. */
-export const sizeOf = ({ envelope }: Pick<Letter, 'envelope'>): number => Buffer.byteLength(envelope);
-/** Waiting envelopes are sent in pages. Each page costs the reader a round trip, but envelopes may be large. */
-export const PAGE = 200;
-export const PAGE_BYTES = 1_000_000;
+export const sizeOf = ({ envelope }: Pick<MailboxItem, 'envelope'>): number => Buffer.byteLength(envelope);
+/** Waiting envelopes are sent in pages: small pages cost the reader many round trips, and large ones need much memory. */
+export const MAX_ENVELOPES_PER_PAGE = 200;
+export const MAX_PAGE_BYTES = 1_000_000;
 /** What an envelope takes on the disk for each reader, in addition to its own size. */
 const ROOM_PER_READER = 200;
 /** Storing an envelope for one more reader takes as long as writing this many bytes. */
-const READER_AS_BYTES = 1_000;
-const MOST_BOXES = 50_000;
+const WRITING_COST_PER_READER_BYTES = 1_000;
+const MAX_COUNTED_MAILBOXES = 50_000;
 
 /**
  * The id by which the recipient's app knows an envelope. It is made from the sender, the envelope and the recipient. So an envelope that is
  * sent again after a crash keeps its id, even if the gateway has no trace of the first one. `join` instead of `+`, because an added string
  * would keep its parts in memory, and take longer to hash.
  */
-export const deliveryId = (letter: { key: string }, recipient: Did) => [letter.key, recipient.slice(-END)].join('');
-const END = 16;
-export const keyOf = (deliveryId: string) => deliveryId.slice(0, -END);
+export const deliveryId = (item: { key: string }, recipient: Did) =>
+  [item.key, recipient.slice(-DID_ENDING_LENGTH)].join('');
+const DID_ENDING_LENGTH = 16;
+export const keyOf = (deliveryId: string) => deliveryId.slice(0, -DID_ENDING_LENGTH);
 
 /**
  * The fingerprint by which the gateway recognises an envelope that is sent again. It contains the whole DID of the recipient: anybody can
  * create a DID with the same end, and must not take the place of the real recipient in an envelope to both.
  */
-export const markOf = (letter: { key: string }, recipient: Did): string =>
-  fingerprint([letter.key, recipient.slice(-2 * END)].join(''));
+export const fingerprintOf = (item: { key: string }, recipient: Did): string =>
+  fingerprint([item.key, recipient.slice(-2 * DID_ENDING_LENGTH)].join(''));
 
 /**
  * Ids of our own apps are random and used without a hash, which would be a tenth of the gateway's work. Keys with and without a hash differ
  * in length, so they cannot collide.
  */
-export function letterKey(sender: Did, id: unknown, envelope: string): string {
+export function envelopeKey(sender: Did, id: unknown, envelope: string): string {
   if (typeof id === 'string' && /^[\w-]{22}$/.test(id)) return [sender.slice(-16), id].join('');
   return sha256(`${sender} ${typeof id === 'string' && id ? id : `#${sha256(envelope).digest('hex')}`}`)
     .digest('base64url')
@@ -192,7 +194,7 @@ export type OwnMailbox = Mailbox & {
 
 export function createMailbox(deps: Deps): OwnMailbox {
   const { sqlite, settings, disk, allowances, chores, clock, sockets, sources, acceptedRows } = deps;
-  const insertLetter = sqlite.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?, ?, ?)');
+  const insertEnvelope = sqlite.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?, ?, ?)');
   const insertMail = sqlite.write('INSERT INTO mail VALUES (?, ?, ?, ?, ?, ?, ?)');
   // Lists of numbers are passed as JSON, because a statement for each envelope would cost more than the rest of its removal.
   const takeMail = sqlite.take<MailRow>(`
@@ -205,11 +207,11 @@ export function createMailbox(deps: Deps): OwnMailbox {
     'UPDATE letters SET readers = readers - ? WHERE n IN (SELECT value FROM json_each(?)) RETURNING sender',
   );
   const pageOf = (mail: string) =>
-    sqlite.read<Omit<Letter, 'wake'> & { wake: string | null; sender: Did }>(`
+    sqlite.read<Omit<MailboxItem, 'wake'> & { wake: string | null; sender: Did }>(`
       SELECT n, key, accepted_at AS acceptedAt, expires_at AS expiresAt, envelope, sender, iif(unwoken, wake, NULL) AS wake
       FROM (
         SELECT letter, unwoken, sum(size) OVER (ORDER BY letter) - size AS bytes_before
-        FROM (SELECT letter, size, unwoken FROM ${mail} ORDER BY letter LIMIT ${PAGE})
+        FROM (SELECT letter, size, unwoken FROM ${mail} ORDER BY letter LIMIT ${MAX_ENVELOPES_PER_PAGE})
       ) JOIN letters ON n = letter WHERE bytes_before < ? ORDER BY letter`);
   const nextPage = pageOf('mail WHERE recipient = ? AND letter > ?');
   const nextOfFriends = pageOf(`
@@ -241,10 +243,10 @@ export function createMailbox(deps: Deps): OwnMailbox {
   function writeHeld() {
     for (const one of held) {
       if (!one) continue;
-      const { letter, sender, source, size, quiet, readers } = one;
-      const { n, key, acceptedAt, expiresAt, envelope, wake } = letter;
+      const { item, sender, source, size, quiet, readers } = one;
+      const { n, key, acceptedAt, expiresAt, envelope, wake } = item;
       const wakes = wake && readers.some(({ isToWake }) => isToWake) ? wakeText(wake) : null;
-      insertLetter(n, key, acceptedAt, expiresAt, readers.length, envelope, sender, wakes);
+      insertEnvelope(n, key, acceptedAt, expiresAt, readers.length, envelope, sender, wakes);
       allowances.use(sender, size + readers.length * ROOM_PER_READER);
       for (const { recipient, mark, isToWake } of readers) {
         const strange = !quiet && room.isStrange(sender, recipient, size);
@@ -259,15 +261,15 @@ export function createMailbox(deps: Deps): OwnMailbox {
   function writeLost() {
     const byReaders = new Map<number, number[]>();
     for (const [n, { readers }] of lost) {
-      const letters = byReaders.get(readers);
-      if (letters) letters.push(n);
+      const envelopes = byReaders.get(readers);
+      if (envelopes) envelopes.push(n);
       else byReaders.set(readers, [n]);
     }
-    for (const [readers, letters] of byReaders) {
-      const numbers = JSON.stringify(letters);
+    for (const [readers, envelopes] of byReaders) {
+      const numbers = JSON.stringify(envelopes);
       const read = takeRead(readers, numbers);
       for (const { n, sender } of read) allowances.use(sender, -lost.get(n)!.size - readers * ROOM_PER_READER);
-      if (read.length < letters.length)
+      if (read.length < envelopes.length)
         for (const { sender } of countReaders(readers, numbers)) allowances.use(sender, -readers * ROOM_PER_READER);
     }
     lost.clear();
@@ -279,8 +281,8 @@ export function createMailbox(deps: Deps): OwnMailbox {
     repeats.write();
   });
 
-  function remove(recipient: Did, letters: readonly number[]) {
-    const rows = letters.length ? takeMail(recipient, JSON.stringify(letters)) : [];
+  function remove(recipient: Did, numbers: readonly number[]) {
+    const rows = numbers.length ? takeMail(recipient, JSON.stringify(numbers)) : [];
     for (const row of rows) {
       lost.set(row.letter, { size: row.size, readers: (lost.get(row.letter)?.readers ?? 0) + 1 });
       room.forget(recipient, row);
@@ -300,13 +302,13 @@ export function createMailbox(deps: Deps): OwnMailbox {
     for (const { recipient, letter, expiresAt } of rows) if (expiresAt <= time) remove(recipient, [letter]);
   });
   chores.every(10_000, () => {
-    if (room.boxCount() <= MOST_BOXES) return;
+    if (room.boxCount() <= MAX_COUNTED_MAILBOXES) return;
     writeHeld();
-    room.countAgain();
+    room.forgetCounts();
   });
 
   return {
-    letter: (key, envelope, keepMs = settings.mailboxDays * DAY_MS, wake) => ({
+    createItem: (key, envelope, keepMs = settings.mailboxDays * DAY_MS, wake) => ({
       n: ++lastN,
       key,
       acceptedAt: clock.mailTime(),
@@ -315,40 +317,40 @@ export function createMailbox(deps: Deps): OwnMailbox {
       wake,
     }),
 
-    file(letter, sender, recipients, quiet) {
-      const { n } = letter;
-      const size = sizeOf(letter);
+    file(item, sender, recipients, quiet) {
+      const { n } = item;
+      const size = sizeOf(item);
       const readers: Reader[] = [];
       const filed: [Did, Filed][] = [];
       /** Bytes for the next commit. Envelopes for connected people do not count, because most are confirmed before they are written. */
       let bytes = 0;
       for (const recipient of recipients) {
-        const mark = markOf(letter, recipient);
+        const mark = fingerprintOf(item, recipient);
         const takenAt = repeats.takenAt(mark);
         if (takenAt !== undefined) {
-          letter.acceptedAt = timeBeside(letter.acceptedAt, takenAt);
+          item.acceptedAt = timeWhenSentAgain(item.acceptedAt, takenAt);
           filed.push([recipient, { takenAt }]);
           continue;
         }
         const isOnline = sockets().isOnline(recipient);
-        if (letter.isFleeting && !isOnline) {
-          filed.push([recipient, NOT_NEEDED]);
+        if (item.isFleeting && !isOnline) {
+          filed.push([recipient, RESULT_FOR_FLEETING_SIGNAL]);
           continue;
         }
         let stored = false;
         let dropped = 0;
         let isFull = false;
         if (disk.hasRoomFor(isOnline ? 'live' : 'mail') && allowances.hasRoom(sender, size, isOnline)) {
-          const share = shareFor(letter);
+          const share = maxShareFor(item);
           stored = room.hasRoom(recipient, size, share);
           if (!stored) {
             dropped = room.makeRoom(sender, recipient, size, quiet);
             stored = room.hasRoom(recipient, size, share);
             isFull = !stored;
           }
-          if (!isOnline) bytes += bytes ? READER_AS_BYTES : size;
+          if (!isOnline) bytes += bytes ? WRITING_COST_PER_READER_BYTES : size;
         }
-        if (stored) readers.push({ recipient, mark, isToWake: letter.wake !== undefined });
+        if (stored) readers.push({ recipient, mark, isToWake: item.wake !== undefined });
         filed.push([recipient, { stored, dropped, isFull, place: isOnline ? 'here' : 'away', n }]);
       }
       const network = sources.surroundingsOf(sender);
@@ -357,23 +359,23 @@ export function createMailbox(deps: Deps): OwnMailbox {
         box.count++;
         box.bytes += size;
         box.quiet += Number(quiet);
-        repeats.add(network, mark, letter.acceptedAt);
+        repeats.add(network, mark, item.acceptedAt);
       }
       if (!held.length) firstHeld = n;
       held[n - firstHeld] = undefined;
       if (readers.length) {
         acceptedRows.add(network, readers.length);
-        held[n - firstHeld] = { letter, sender, source: acceptedRows.sourceOf(network), size, quiet, readers };
+        held[n - firstHeld] = { item, sender, source: acceptedRows.sourceOf(network), size, quiet, readers };
       }
       holding.mark(bytes);
       return filed;
     },
 
-    after(recipient, n, take, { mostBytes = PAGE_BYTES, fromFriends = false } = {}) {
+    after(recipient, n, take, { mostBytes = MAX_PAGE_BYTES, fromFriends = false } = {}) {
       writeHeld();
-      const rows = (fromFriends ? nextOfFriends : nextPage).all(recipient, n, Math.min(mostBytes, PAGE_BYTES));
-      const page = rows.map(({ wake, sender, ...letter }): Letter => {
-        return { ...letter, wake: wake === null ? undefined : { sender, ...JSON.parse(wake) } };
+      const rows = (fromFriends ? nextOfFriends : nextPage).all(recipient, n, Math.min(mostBytes, MAX_PAGE_BYTES));
+      const page = rows.map(({ wake, sender, ...item }): MailboxItem => {
+        return { ...item, wake: wake === null ? undefined : { sender, ...JSON.parse(wake) } };
       });
       take(page, page.length ? undefined : fromFriends ? lastN : n);
     },
@@ -391,7 +393,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
         if (!waiting.readers.length) held[n - firstHeld] = undefined;
         // If this envelope is sent again, its first time has to be known: a message keeps its place in the conversation, and an edit counts
         // as made in time.
-        if (waiting.letter.isService || !waiting.quiet) repeats.keep(waiting.source, reader!.mark);
+        if (waiting.item.isService || !waiting.quiet) repeats.keep(waiting.source, reader!.mark);
         room.forget(recipient, { size: waiting.size, quiet: Number(waiting.quiet), strange: 0 });
       }
       remove(recipient, written);
@@ -403,8 +405,8 @@ export function createMailbox(deps: Deps): OwnMailbox {
       if (reader) reader.isToWake = false;
       else noteWoken(recipient, n);
     },
-    areUnread: async (letters) =>
-      letters.map(([recipient, n]) => heldFor(recipient, n) !== undefined || isThere.one(recipient, n) !== undefined),
+    areUnread: async (envelopes) =>
+      envelopes.map(([recipient, n]) => heldFor(recipient, n) !== undefined || isThere.one(recipient, n) !== undefined),
     toWake: () =>
       unwoken.all().map(({ recipient, n, sender, wake }) => ({ recipient, n, wake: { sender, ...JSON.parse(wake) } })),
     readsInPieces: false,
@@ -417,12 +419,12 @@ export function createMailbox(deps: Deps): OwnMailbox {
       repeats.undo();
       held = [];
       lost.clear();
-      room.countAgain();
+      room.forgetCounts();
     },
   };
 }
 
 /** The JSON of most wakes, so that it need not be encoded each time. The sender has a column of its own. */
-const PLAIN = '{"tellSender":true}';
+const USUAL_WAKE_JSON = '{"tellSender":true}';
 const wakeText = ({ sender: _, ...wake }: Wake) =>
-  wake.tellSender && !wake.group && !wake.call && !wake.isRequest ? PLAIN : JSON.stringify(wake);
+  wake.tellSender && !wake.group && !wake.call && !wake.isRequest ? USUAL_WAKE_JSON : JSON.stringify(wake);

@@ -35,23 +35,24 @@ export type MailFacts = {
 };
 
 /** A quiet envelope above this size is a piece of a file, which is worthless without the other pieces. */
-export const FILE_PIECE_BYTES = 32_768;
+export const MIN_FILE_PIECE_BYTES = 32_768;
 /**
  * The most envelopes of one kind that are removed from a mailbox at once. Without a limit, somebody who writes to hundreds of full
  * mailboxes would cause a million rows to be read, and others would wait meanwhile.
  */
-export const MOST_GIVING_WAY = 500;
+export const MAX_ENVELOPES_REMOVED_AT_ONCE = 500;
 /**
  * The most envelopes that wait for a person who has never connected. This may be a friend who signed up without a network, but mostly the
  * DID belongs to nobody.
  */
-export const MOST_FOR_UNKNOWN = 200;
+export const MAX_ENVELOPES_FOR_UNKNOWN_PERSON = 200;
 /** Until this share of a mailbox is in use, the gateway does not look up which envelopes are from strangers. */
-export const STRANGE_SHARE = 0.05;
+export const MIN_FILL_FOR_STRANGER_CHECK = 0.05;
 /** Important signals, such as keys, may fill a mailbox up to this share, because other messages are read wrongly without them. */
-const SERVICE_SHARE = 1.05;
-export const shareFor = ({ isService }: { isService?: boolean }): number => (isService ? SERVICE_SHARE : 1);
-const SEARCH_PAUSE_MS = 1_000;
+const MAILBOX_LIMIT_FACTOR_FOR_IMPORTANT_SIGNALS = 1.05;
+export const maxShareFor = ({ isService }: { isService?: boolean }): number =>
+  isService ? MAILBOX_LIMIT_FACTOR_FOR_IMPORTANT_SIGNALS : 1;
+const MIN_EXPIRY_SEARCH_INTERVAL_MS = 1_000;
 
 export function factsFrom(sqlite: Sqlite): Omit<MailFacts, 'isKnown'> & { hasKeys(did: Did): boolean } {
   const sum = sqlite.read<Box>(`
@@ -59,10 +60,10 @@ export function factsFrom(sqlite: Sqlite): Omit<MailFacts, 'isKnown'> & { hasKey
     FROM mail WHERE recipient = ?`);
   const expired = sqlite.read<Row>('SELECT letter, size FROM mail WHERE recipient = ? AND expires_at <= ?');
   const quiet = sqlite.read<Row>(`
-    SELECT letter, size FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${FILE_PIECE_BYTES} DESC, letter
-    LIMIT ${MOST_GIVING_WAY}`);
+    SELECT letter, size FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${MIN_FILE_PIECE_BYTES} DESC, letter
+    LIMIT ${MAX_ENVELOPES_REMOVED_AT_ONCE}`);
   const strange = sqlite.read<Row>(
-    `SELECT letter, size FROM mail WHERE recipient = ? AND strange = 1 ORDER BY letter DESC LIMIT ${MOST_GIVING_WAY}`,
+    `SELECT letter, size FROM mail WHERE recipient = ? AND strange = 1 ORDER BY letter DESC LIMIT ${MAX_ENVELOPES_REMOVED_AT_ONCE}`,
   );
   const friendship = sqlite.read('SELECT 1 FROM friends WHERE did = ? AND friend = ?');
   const keys = sqlite.read('SELECT 1 FROM bundles WHERE did = ?');
@@ -80,7 +81,7 @@ type Deps = {
   facts: MailFacts;
   settings: Settings;
   clock: Pick<Clock, 'now' | 'earliest'>;
-  remove(recipient: Did, letters: readonly number[]): void;
+  remove(recipient: Did, numbers: readonly number[]): void;
   /** Writes envelopes that are only in memory, so that the queries find them. */
   writeHeld?(): void;
 };
@@ -99,15 +100,15 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
   }
 
   function hasRoom(recipient: Did, size: number, share = 1, box = boxOf(recipient)): boolean {
-    if (box.count >= MOST_FOR_UNKNOWN) box.isKnown ||= facts.isKnown(recipient);
-    const most = box.isKnown === false ? MOST_FOR_UNKNOWN : settings.mailboxCount;
+    if (box.count >= MAX_ENVELOPES_FOR_UNKNOWN_PERSON) box.isKnown ||= facts.isKnown(recipient);
+    const most = box.isKnown === false ? MAX_ENVELOPES_FOR_UNKNOWN_PERSON : settings.mailboxCount;
     return box.count + 1 <= most * share && box.bytes + size <= settings.mailboxBytes * share;
   }
 
   /** Searches a mailbox at most once a second. Otherwise a flood into a full mailbox would cause a search for every envelope. */
   function expired(recipient: Did): number[] {
     const box = boxOf(recipient);
-    if (Math.abs(clock.now() - (box.searchedAt ?? 0)) < SEARCH_PAUSE_MS) return [];
+    if (Math.abs(clock.now() - (box.searchedAt ?? 0)) < MIN_EXPIRY_SEARCH_INTERVAL_MS) return [];
     box.searchedAt = clock.now();
     return facts.expired(recipient, clock.earliest()).map(({ letter }) => letter);
   }
@@ -121,7 +122,7 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
    * strangers must not keep out friends. A twentieth of the mailbox is freed at once, so that a flood does not cause a search for every
    * envelope.
    */
-  function givingWay(sender: Did, recipient: Did, size: number, quiet: boolean): number[] {
+  function chooseRemoved(sender: Did, recipient: Did, size: number, quiet: boolean): number[] {
     const rest = { ...boxOf(recipient) };
     const going: number[] = [];
     const drop = (rows: Row[]) => {
@@ -142,8 +143,8 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
     boxOf,
     hasRoom,
     boxCount: () => boxes.size,
-    /** Forgets all sums. A mailbox is counted again when somebody writes to its owner. */
-    countAgain: () => boxes.clear(),
+    /** Forgets how much is in each mailbox. It is counted again when somebody writes to its owner. */
+    forgetCounts: () => boxes.clear(),
 
     forget(recipient: Did, { size, quiet, strange }: { size: number; quiet: number; strange: number }) {
       const box = boxes.get(recipient);
@@ -159,14 +160,14 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
      * nearly all of these queries.
      */
     isStrange: (sender: Did, recipient: Did, size: number) =>
-      !hasRoom(recipient, size, STRANGE_SHARE) && !isFriend(sender, recipient),
+      !hasRoom(recipient, size, MIN_FILL_FOR_STRANGER_CHECK) && !isFriend(sender, recipient),
 
     /** Removes envelopes for a new one. Returns how many of them had not expired. */
     makeRoom(sender: Did, recipient: Did, size: number, quiet: boolean): number {
       remove(recipient, expired(recipient));
       if (hasRoom(recipient, size) || !mayReplace(sender, recipient, quiet)) return 0;
       writeHeld?.();
-      const dropped = givingWay(sender, recipient, size, quiet);
+      const dropped = chooseRemoved(sender, recipient, size, quiet);
       remove(recipient, dropped);
       return dropped.length;
     },

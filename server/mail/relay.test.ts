@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest';
 import { testEnvelope } from '../testing/testClient';
-import type { Letter } from './mailbox';
+import type { MailboxItem } from './mailbox';
 import { createRelay } from './relay';
 
 test('a message that the gateway fails to store is sent again by the app, and refused when it fails again', () => {
   const [ann, bob] = ['a', 'b'].map((digit) => `did:quor:${digit.repeat(32)}`) as [string, string];
-  const letter = (key: string): Letter => ({ n: 1, key, acceptedAt: 0, expiresAt: 1, envelope: '' });
+  const createItem = (key: string): MailboxItem => ({ n: 1, key, acceptedAt: 0, expiresAt: 1, envelope: '' });
   const file = () => {
     throw new Error('database disk image is malformed');
   };
   const relay = createRelay({
-    mailbox: { letter, file },
+    mailbox: { createItem, file },
     now: () => 0,
     report: () => {},
   } as never);
@@ -35,7 +35,7 @@ test('a message to a group counts towards the rate limit of its sender while it 
   const recipients = Array.from({ length: 201 }, (_, i) => didOf(i));
   let answer: (filed: unknown) => void = () => {};
   const relay = createRelay({
-    mailbox: { letter: () => ({ acceptedAt: 0 }), file: () => new Promise((resolve) => (answer = resolve)) },
+    mailbox: { createItem: () => ({ acceptedAt: 0 }), file: () => new Promise((resolve) => (answer = resolve)) },
     now: () => 0,
   } as never);
   let spent = 0;
@@ -80,7 +80,7 @@ test('a sender who floods full mailboxes is told about only some of them', () =>
   const refused = { stored: false, dropped: 0, place: 'away' };
   const relay = createRelay({
     mailbox: {
-      letter: () => ({ acceptedAt: 0 }),
+      createItem: () => ({ acceptedAt: 0 }),
       file: (_letter: unknown, _sender: unknown, [to]: string[]) => [[to, refused]],
     },
     alerts: { isBehind: () => false },
@@ -98,7 +98,7 @@ test('the log names an address that floods full mailboxes, but not one that writ
   const filed = { stored: false, dropped: 0, isFull: true, place: 'here', n: 0 };
   const said = new Set<string>();
   const relay = createRelay({
-    mailbox: { letter: () => ({ acceptedAt: 0 }), file: () => [[recipient, filed]] },
+    mailbox: { createItem: () => ({ acceptedAt: 0 }), file: () => [[recipient, filed]] },
     alerts: { isBehind: () => false },
     sources: { addressOf: (did: string) => (did.endsWith('f') ? '203.0.113.9' : '198.51.100.1') },
     noteRefusal: (source: string) => said.add(source),

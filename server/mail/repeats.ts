@@ -5,11 +5,11 @@
 import type { Chores } from '../chores';
 import type { Clock } from '../clock';
 import type { Sqlite } from '../store/sqlite/sqliteStore';
-import { createAcceptedLetters } from './acceptedLetters';
+import { createAcceptedEnvelopes } from './acceptedEnvelopes';
 
 const DAY_MS = 86_400_000;
 /** Rows that are read at once when the gateway starts, because a busy group leaves a hundred megabytes of them in a day. */
-const ROWS_AT_ONCE = 1_000;
+const ROWS_PER_READ = 1_000;
 
 type Deps = { sqlite: Sqlite; chores: Chores; clock: Pick<Clock, 'mailTime' | 'earliest'> };
 
@@ -18,14 +18,14 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
   const forget = sqlite.write(
     'DELETE FROM accepted WHERE rowid IN (SELECT rowid FROM accepted ORDER BY rowid LIMIT 1000) AND at <= ?',
   );
-  const accepted = createAcceptedLetters();
-  /** Entries since the last commit, which may still fail. */
+  const accepted = createAcceptedEnvelopes();
+  /** Entries since the last commit. They are forgotten if the next commit fails. */
   let recent: number[] = [];
   /** Fingerprints that are not written yet, by the number of their network, see `acceptedRows`. */
   let unwritten = new Map<number, string[]>();
 
   const nextStored = sqlite.read<{ n: number; at: number; source: number; marks: string }>(
-    `SELECT rowid AS n, at, source, marks FROM accepted WHERE rowid > ? AND at > ? ORDER BY rowid LIMIT ${ROWS_AT_ONCE}`,
+    `SELECT rowid AS n, at, source, marks FROM accepted WHERE rowid > ? AND at > ? ORDER BY rowid LIMIT ${ROWS_PER_READ}`,
   );
   for (let last: number | undefined = 0; last !== undefined; ) {
     const rows = nextStored.all(last, clock.earliest() - DAY_MS);
@@ -53,7 +53,7 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
       if (marks) marks.push(mark);
       else unwritten.set(source, [mark]);
     },
-    /** Runs in the same transaction as the envelopes themselves. */
+    /** Runs in the transaction that stores the envelopes. */
     write() {
       for (const [source, marks] of unwritten) insert(clock.mailTime(), source, marks.join(' '));
       if (unwritten.size) unwritten = new Map();

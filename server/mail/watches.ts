@@ -12,20 +12,20 @@ type Reader = {
   heardAt: number;
   /** When the connection last answered a ping. Browsers also answer for a page that is frozen or closing. */
   answeredAt: number;
-  askForProof(): void;
+  sendPing(): void;
 };
 /** Envelopes that would cause the same notification. */
-type Same = { about: string; count: number; last: number };
-type Watch = { at: number; wake: Wake; same: Same };
-type Watches = { letters: Map<number, Watch>; same: Map<string, Same> };
+type SimilarEnvelopes = { about: string; count: number; last: number };
+type Watch = { at: number; wake: Wake; same: SimilarEnvelopes };
+type Watches = { envelopes: Map<number, Watch>; same: Map<string, SimilarEnvelopes> };
 
-const ANSWER_MS = 10_000;
+const MAX_APP_SILENCE_MS = 10_000;
 /** An app that only reloads its page is connected again within this time. */
-const GONE_MS = 5_000;
+const PAGE_RELOAD_TIMEOUT_MS = 5_000;
 /** Apps reconnect within this time after the gateway was restarted. */
-const RETURN_MS = 15_000;
-/** For each sender and group, because further pushes would cause the same notification. */
-const MOST_OF_SAME = 3;
+const RECONNECT_AFTER_RESTART_MS = 15_000;
+/** At most this many are watched for each sender and group, because further pushes would cause the same notification. */
+const MAX_SIMILAR_WATCHED_ENVELOPES = 3;
 
 type Deps = {
   mailbox: Mailbox;
@@ -38,28 +38,28 @@ type Deps = {
 export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, readersAt }: Deps) {
   const watches = new Map<Did, Watches>();
 
-  function end({ letters, same }: Watches, n: number) {
-    const watch = letters.get(n);
+  function end({ envelopes, same }: Watches, n: number) {
+    const watch = envelopes.get(n);
     if (!watch) return;
-    letters.delete(n);
+    envelopes.delete(n);
     if (!--watch.same.count) same.delete(watch.same.about);
   }
 
   function watch(recipient: Did, n: number, wake: Wake, waitMs = 0) {
     let watched = watches.get(recipient);
     if (!watched) {
-      watched = { letters: new Map(), same: new Map() };
+      watched = { envelopes: new Map(), same: new Map() };
       watches.set(recipient, watched);
     }
-    const { letters, same } = watched;
-    if (letters.has(n)) return;
+    const { envelopes, same } = watched;
+    if (envelopes.has(n)) return;
     const { sender, group, call } = wake;
     const about = call ? `call ${sender}` : group ? `${sender} ${group}` : sender;
     const others = same.get(about) ?? { about, count: 0, last: n };
     // The new envelope takes the place of the last one, because it is the most likely one that no app has received.
-    if (others.count === MOST_OF_SAME) end(watched, others.last);
-    else if (letters.size >= memoryLimits.watchedLetters.most) return;
-    letters.set(n, { at: elapsed() + waitMs, wake, same: others });
+    if (others.count === MAX_SIMILAR_WATCHED_ENVELOPES) end(watched, others.last);
+    else if (envelopes.size >= memoryLimits.watchedLetters.most) return;
+    envelopes.set(n, { at: elapsed() + waitMs, wake, same: others });
     if (!others.count) same.set(about, others);
     others.count++;
     others.last = n;
@@ -71,7 +71,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
   }
 
   // The apps of these people may still be reconnecting.
-  for (const { recipient, n, wake } of mailbox.toWake()) watch(recipient, n, wake, RETURN_MS);
+  for (const { recipient, n, wake } of mailbox.toWake()) watch(recipient, n, wake, RECONNECT_AFTER_RESTART_MS);
 
   chores.every(1_000, () => {
     const woken: Promise<void>[] = [];
@@ -79,18 +79,18 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
       const readers = readersAt(did);
       // An app that is still receiving older messages counts as present.
       const heardAt = Math.max(...readers.map((reader) => reader.heardAt));
-      const patience = readers.length ? ANSWER_MS : GONE_MS;
-      for (const [n, watch] of watched.letters) {
+      const timeoutMs = readers.length ? MAX_APP_SILENCE_MS : PAGE_RELOAD_TIMEOUT_MS;
+      for (const [n, watch] of watched.envelopes) {
         watch.at = Math.max(watch.at, heardAt);
         const waited = elapsed() - watch.at;
-        if (waited >= patience / 2) for (const { askForProof } of readers) askForProof();
-        if (waited < patience) continue;
+        if (waited >= timeoutMs / 2) for (const { sendPing } of readers) sendPing();
+        if (waited < timeoutMs) continue;
         end(watched, n);
         // The connection answers pings, but the app behind it confirms nothing.
         const isConnected = readers.some(({ answeredAt }) => answeredAt > watch.at);
         woken.push(wakeFor(did, n, watch.wake, isConnected));
       }
-      if (!watched.letters.size) watches.delete(did);
+      if (!watched.envelopes.size) watches.delete(did);
     }
     return woken.length ? Promise.all(woken) : undefined;
   });

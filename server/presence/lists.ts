@@ -9,16 +9,16 @@ import type { Sources } from '../sources';
 import { isThere, one, type Store } from '../store/store';
 import { storedLimits } from '../storedLimits';
 
-/** Entries that are written at once. More would hold up other requests. */
-const CHANGES_AT_ONCE = 200;
+/** Entries of a presence list that are written at once. More would hold up other requests. */
+const LIST_ENTRIES_PER_WRITE = 200;
 /** Of people with the mode "fuzzy", only this many are searched for those who allow a viewer: the ones who were online last. */
-const MOST_FUZZY = 2_000;
-const SWEEP_MS = 600_000;
+const MAX_FUZZY_PEOPLE_SEARCHED = 2_000;
+const CLEANUP_INTERVAL_MS = 600_000;
 /**
  * For people with the mode "fuzzy", the time when they were last online is stored too early by up to this. It is less than an hour, so that
  * a person who has just left does not appear to be away for longer.
  */
-const MOST_EARLIER_MS = 50 * 60_000;
+const MAX_LAST_SEEN_ERROR_MS = 50 * 60_000;
 
 /** How a person appears to a viewer. `is_friend` is null if it was not looked up. */
 export type Row = {
@@ -43,7 +43,7 @@ type Change = {
   lastSeen: number;
 };
 
-const LISTED = '(SELECT value AS did FROM json_each(?)) AS listed';
+const LISTED_DIDS_SQL = '(SELECT value AS did FROM json_each(?)) AS listed';
 
 /** `gateway` is empty for a single gateway, which knows without the database who is connected. */
 function questions(gateway: string) {
@@ -53,19 +53,19 @@ function questions(gateway: string) {
   const asSeen = `p.did, p.mode, p.last_seen, ${isHere} AS is_here`;
   const toThoseHere = (isFriend: string) => `
     SELECT v.viewer, ${asSeen}, ${isFriend} AS is_friend
-    FROM ${LISTED} CROSS JOIN presence p CROSS JOIN visible v ${gateway && 'CROSS JOIN present me'}
+    FROM ${LISTED_DIDS_SQL} CROSS JOIN presence p CROSS JOIN visible v ${gateway && 'CROSS JOIN present me'}
     WHERE p.did = listed.did AND v.did = p.did ${gateway && `AND me.did = v.viewer AND me.gateway = '${gateway}'`}`;
   return {
     viewers: toThoseHere(isThere('FROM visible back WHERE back.did = v.viewer AND back.viewer = p.did')),
     oldViewers: toThoseHere('NULL'),
     friends: `
       SELECT own.did AS viewer, ${asSeen}, 1 AS is_friend
-      FROM ${LISTED} CROSS JOIN visible own CROSS JOIN visible back CROSS JOIN presence p
+      FROM ${LISTED_DIDS_SQL} CROSS JOIN visible own CROSS JOIN visible back CROSS JOIN presence p
       WHERE own.did = listed.did AND back.did = own.viewer AND back.viewer = own.did AND p.did = back.did`,
     fuzzy: `
       SELECT v.viewer, ${asSeen}, 0 AS is_friend
-      FROM ${LISTED}
-        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MOST_FUZZY}) AS p
+      FROM ${LISTED_DIDS_SQL}
+        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MAX_FUZZY_PEOPLE_SEARCHED}) AS p
         CROSS JOIN visible v
       WHERE v.did = p.did AND v.viewer = listed.did`,
   };
@@ -97,7 +97,7 @@ export function createLists({
   /** Gateways that had ended at the last check. At the next check, nobody needs their lists of connected people any more. */
   let ended: string[] = [];
   if (own)
-    chores.every(SWEEP_MS, async () => {
+    chores.every(CLEANUP_INTERVAL_MS, async () => {
       const hasEnded = 'gateway NOT IN (SELECT name FROM gateways)';
       await query(
         `DELETE FROM present WHERE gateway IN (SELECT value FROM json_each(?)) AND ${hasEnded}`,
@@ -116,7 +116,7 @@ export function createLists({
 
   /** A list of thousands is written in many rounds of the event loop, so that other requests have their turns. */
   const writeInPieces = (did: Did, list: Did[], sql: string) =>
-    inPieces(list, CHANGES_AT_ONCE, async (piece) => {
+    inPieces(list, LIST_ENTRIES_PER_WRITE, async (piece) => {
       await nextRound(sources.surroundingsOf(did));
       await query(sql, did, JSON.stringify(piece));
     });
@@ -192,7 +192,7 @@ export function createLists({
       query(
         `UPDATE presence SET last_seen = CASE mode WHEN 'fuzzy' THEN CAST(? AS BIGINT) ELSE CAST(? AS BIGINT) END
          WHERE did IN (SELECT value FROM json_each(?))`,
-        at - Math.floor(random() * MOST_EARLIER_MS),
+        at - Math.floor(random() * MAX_LAST_SEEN_ERROR_MS),
         at,
         JSON.stringify(dids),
       ),
@@ -201,7 +201,10 @@ export function createLists({
      * Stores who is connected here, and who is not any more. `isShown`: this person has said how they want to be seen. Returns everybody
      * for whom this is new.
      */
-    async enroll(here: readonly (readonly [did: Did, isShown: boolean])[], absent: readonly Did[]): Promise<Did[]> {
+    async storeConnected(
+      here: readonly (readonly [did: Did, isShown: boolean])[],
+      absent: readonly Did[],
+    ): Promise<Did[]> {
       const news: Did[] = [];
       for (const shown of [false, true]) {
         const some = here.filter(([, isShown]) => isShown === shown).map(([did]) => did);

@@ -108,7 +108,7 @@ test('friends do not learn the minute in which a person with fuzzy presence come
 
   const second = await come();
   expect(await after(20)).toBe('today');
-  // It makes no difference that Fay leaves before she appears.
+  // It makes no difference that Fay leaves before she appears as online.
   await second.close();
   expect(await after(9)).toBe('today');
   await after(2);

@@ -9,7 +9,7 @@ import type { Row } from './lists';
 
 export const HOUR_MS = 3_600_000;
 /** People who were last online longer ago than this are not listed. */
-const MOST_HOURS = 72;
+const MAX_SHOWN_ABSENCE_HOURS = 72;
 
 /** How a person appears: as online, as seen within the last hour, or by the time when they were last online. */
 type Sight = 'online' | '1h' | number;
@@ -67,7 +67,7 @@ export function createSights({ now, tell }: Deps) {
     const hours = (now() - sight) / HOUR_MS;
     if (hours < 1) return '1h';
     if (hours < 24) return 'today';
-    return hours < MOST_HOURS ? '3d' : undefined;
+    return hours < MAX_SHOWN_ABSENCE_HOURS ? '3d' : undefined;
   }
 
   return {

@@ -8,7 +8,7 @@
 export type Value = string | number | null | Uint8Array;
 
 /** Replaces NUL characters, because PostgreSQL refuses them, and Node 22 cuts off texts from SQLite there. */
-export const plain = (value: Value): Value =>
+export const withoutNul = (value: Value): Value =>
   typeof value === 'string' && value.includes('\0') ? value.replaceAll('\0', '\ufffd') : value;
 
 export type Query = <Row = unknown>(sql: string, ...values: Value[]) => Promise<Row[]>;

@@ -13,7 +13,7 @@ import { asIfKilled, temporaryFolder } from './runGateway';
 export type Trouble = 'full' | 'read-only';
 
 /** A proxy between one gateway and its database, whose connections can be cut. */
-async function openLine(url: string) {
+async function openProxy(url: string) {
   const { hostname, port } = new URL(url);
   const sockets = new Set<Socket>();
   let isOpen = true;
@@ -53,7 +53,7 @@ async function openLine(url: string) {
     },
   };
 }
-type Line = Awaited<ReturnType<typeof openLine>>;
+type DatabaseProxy = Awaited<ReturnType<typeof openProxy>>;
 
 /** Causes the failures of a PostgreSQL database. */
 async function openTroubles(databaseUrl: string) {
@@ -72,15 +72,15 @@ async function openTroubles(databaseUrl: string) {
       [name],
     );
   /** Keeps everybody disconnected while `work` runs. */
-  async function alone(lines: readonly Line[], work: () => Promise<unknown>) {
-    for (const line of lines) line.cut();
+  async function alone(proxies: readonly DatabaseProxy[], work: () => Promise<unknown>) {
+    for (const proxy of proxies) proxy.cut();
     await endAll();
     for (;;) {
       const { rows } = await client.query('SELECT 1 FROM pg_stat_activity WHERE datname = $1', [name]);
       if (!rows.length) break;
     }
     await work();
-    for (const line of lines) line.mend();
+    for (const proxy of proxies) proxy.mend();
   }
   await within(`CREATE FUNCTION no_room() RETURNS trigger LANGUAGE plpgsql AS $$
     BEGIN RAISE EXCEPTION 'No space left on device' USING ERRCODE = '53100'; END $$`);
@@ -104,10 +104,10 @@ async function openTroubles(databaseUrl: string) {
         await endAll();
       }
     },
-    async backUp(lines: readonly Line[]) {
-      await alone(lines, () => client.query(`CREATE DATABASE ${name}_copy TEMPLATE ${name}`));
+    async backUp(proxies: readonly DatabaseProxy[]) {
+      await alone(proxies, () => client.query(`CREATE DATABASE ${name}_copy TEMPLATE ${name}`));
       return () =>
-        alone(lines, async () => {
+        alone(proxies, async () => {
           await client.query(`DROP DATABASE ${name}`);
           await client.query(`ALTER DATABASE ${name}_copy RENAME TO ${name}`);
         });
@@ -123,7 +123,7 @@ export async function startFragileHost(options: GatewayOptions) {
   const databaseUrl = server && (await createDatabase(server));
   const ends: Promise<void>[] = [];
   const gateways: Gateway[] = [];
-  const lines: Line[] = [];
+  const proxies: DatabaseProxy[] = [];
   const clocks: { wrongByMs: number }[] = [];
   /** The names by which the gateways know each other now, and all names that there have ever been. */
   const names: string[] = [];
@@ -133,13 +133,13 @@ export async function startFragileHost(options: GatewayOptions) {
   async function start(i: number, wrongByMs = clocks[i]?.wrongByMs ?? 0, port?: number) {
     const clock = { wrongByMs };
     clocks[i] = clock;
-    const line = databaseUrl ? await openLine(databaseUrl) : undefined;
-    if (line) lines[i] = line;
+    const proxy = databaseUrl ? await openProxy(databaseUrl) : undefined;
+    if (proxy) proxies[i] = proxy;
     gateways[i] = await startGateway({
       ...options,
       port: port ?? (await freePort()),
       dataDir: databaseUrl ? temporaryFolder() : dataDir,
-      databaseUrl: line?.url,
+      databaseUrl: proxy?.url,
       clock: () => Date.now() + clock.wrongByMs,
     });
     if (!databaseUrl) return;
@@ -153,7 +153,7 @@ export async function startFragileHost(options: GatewayOptions) {
   onTestFinished(async () => {
     ends.push(...gateways.map((gateway) => gateway.stop()));
     await Promise.all(ends);
-    for (const line of lines) line.close();
+    for (const proxy of proxies) proxy.close();
     await troubles?.stop();
   });
 
@@ -163,7 +163,7 @@ export async function startFragileHost(options: GatewayOptions) {
     /** Kills a gateway and starts another one in its place, whose clock is wrong until `setClock` corrects it. */
     async kill(i: number, wrongByMs?: number) {
       const killed = gateways[i]!;
-      lines[i]?.close();
+      proxies[i]?.close();
       if (!databaseUrl) dataDir = asIfKilled(dataDir);
       killed.cut();
       ends.push(killed.stop());
@@ -174,7 +174,7 @@ export async function startFragileHost(options: GatewayOptions) {
      * keep running meanwhile. A single gateway is started again at the same address.
      */
     async backUp(): Promise<() => Promise<void>> {
-      if (troubles) return troubles.backUp(lines);
+      if (troubles) return troubles.backUp(proxies);
       const copy = asIfKilled(dataDir);
       return async () => {
         const [former] = gateways;

@@ -7,14 +7,14 @@ import type { GatewayAction, GatewayEvent } from '../../src/gateway/wire';
 export type TestIdentity = { did: Did; identityKey: string; privateKey: KeyObject };
 export type EventOf<E extends GatewayEvent['event']> = Extract<GatewayEvent, { event: E }>;
 
-const WAIT_MS = 120_000;
+const EVENT_TIMEOUT_MS = 120_000;
 
 /** The bytes before an Ed25519 seed in PKCS #8. */
-const PKCS8_START = Buffer.from('302e020100300506032b657004220420', 'hex');
+const PKCS8_PREFIX = Buffer.from('302e020100300506032b657004220420', 'hex');
 
 /** The same seed creates the same identity. */
 export function createTestIdentity(seed = randomBytes(32)): TestIdentity {
-  const privateKey = createPrivateKey({ key: Buffer.concat([PKCS8_START, seed]), format: 'der', type: 'pkcs8' });
+  const privateKey = createPrivateKey({ key: Buffer.concat([PKCS8_PREFIX, seed]), format: 'der', type: 'pkcs8' });
   // Not exported as JWK, because Node 20 sometimes hangs there for ever.
   const key = createPublicKey(privateKey).export({ type: 'spki', format: 'der' }).subarray(-32);
   return {
@@ -83,7 +83,7 @@ export function openTestSocket(origin: string, options: ClientOptions = {}) {
         const timer = setTimeout(() => {
           waiting.delete(look);
           reject(new Error(`no ${kind} came; got ${events.map((one) => one.event).join(', ')}`));
-        }, WAIT_MS);
+        }, EVENT_TIMEOUT_MS);
         waiting.add(look);
         look();
       });
@@ -107,20 +107,20 @@ export async function connectTestClient(
   origin: string,
   { identity = createTestIdentity(), device, ...rest }: LoginOptions = {},
 ) {
-  const line = openTestSocket(origin, rest);
-  const cutOff = line.closed.then(() => Promise.reject(new Error('cut off before the login')));
+  const connection = openTestSocket(origin, rest);
+  const cutOff = connection.closed.then(() => Promise.reject(new Error('cut off before the login')));
   cutOff.catch(() => {});
-  const challenge = await Promise.race([line.next('AUTH_CHALLENGE'), cutOff]);
-  line.send({ action: 'Auth', data: { ...proofFor(identity, challenge), device } });
-  const { daemon_token: token = '' } = await Promise.race([line.next('AUTH_OK'), cutOff]);
+  const challenge = await Promise.race([connection.next('AUTH_CHALLENGE'), cutOff]);
+  connection.send({ action: 'Auth', data: { ...proofFor(identity, challenge), device } });
+  const { daemon_token: token = '' } = await Promise.race([connection.next('AUTH_OK'), cutOff]);
   const { did } = identity;
   const mailIn = (events: readonly GatewayEvent[]) =>
     events.flatMap((one) => (one.event === 'INCOMING_MESSAGE' ? [one.data] : []));
   let named = 0;
   /** Returns the ids of the deliveries that came since the last call. */
   function newDeliveries() {
-    const news = mailIn(line.events.slice(named));
-    named = line.events.length;
+    const news = mailIn(connection.events.slice(named));
+    named = connection.events.length;
     return news.map(({ delivery_id }) => delivery_id!);
   }
   /**
@@ -129,27 +129,27 @@ export async function connectTestClient(
    */
   async function receipt(saved = newDeliveries()) {
     const client_timestamp = Math.random();
-    line.send({ action: 'Heartbeat', data: { client_timestamp, saved } });
-    return (await line.next('HEARTBEAT_PONG', (pong) => pong.client_timestamp === client_timestamp)).refused;
+    connection.send({ action: 'Heartbeat', data: { client_timestamp, saved } });
+    return (await connection.next('HEARTBEAT_PONG', (pong) => pong.client_timestamp === client_timestamp)).refused;
   }
 
   return {
-    ...line,
+    ...connection,
     did,
     identity,
     token,
     relay: (envelope: CipherEnvelope) =>
-      line.send({ action: 'Relay', data: { envelope, notify: envelope.notify !== false } }),
+      connection.send({ action: 'Relay', data: { envelope, notify: envelope.notify !== false } }),
     receipt,
     /** Allows only these people to see this person's presence. */
     async befriend(...allow: Did[]) {
-      line.send({ action: 'Presence', data: { mode: 'mutual', allow, friends: [] } });
+      connection.send({ action: 'Presence', data: { mode: 'mutual', allow, friends: [] } });
       await receipt();
     },
-    mail: () => mailIn(line.events),
+    mail: () => mailIn(connection.events),
     async close() {
-      line.socket.close();
-      await line.closed;
+      connection.socket.close();
+      await connection.closed;
     },
     post: (path: string, body: unknown, headers: Record<string, string> = {}) =>
       fetch(origin + path, {

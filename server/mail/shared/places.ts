@@ -5,7 +5,7 @@
 import type { Did } from '../../../src/foundation/records';
 import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
-import { createLoop, LAZILY, listOf } from './statements';
+import { createLoop, listOf, WITHOUT_DISK_WAIT_SQL } from './statements';
 
 type Deps = {
   postgres: Postgres;
@@ -36,10 +36,10 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
   );
 
   /** The database may list people who have left, or may lack others. */
-  let isUnsure = false;
+  let isOutdated = false;
   async function place(dids: readonly Did[]) {
-    if (isUnsure) {
-      isUnsure = false;
+    if (isOutdated) {
+      isOutdated = false;
       try {
         await postgres.query(
           `UPDATE people SET places = replace(places, ?, '') WHERE strpos(places, ?) > 0`,
@@ -47,7 +47,7 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
           own,
         );
       } catch (error) {
-        isUnsure = true;
+        isOutdated = true;
         throw error;
       }
       // Also forgets people who were added while the query was running.
@@ -58,7 +58,7 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
     const gone = dids.filter((did) => !sockets().isOnline(did) && placed.has(did));
     if (come.length) {
       await postgres.query(
-        `INSERT INTO people (did, places) SELECT did, ? FROM unnest(CAST(? AS text[])) AS did, ${LAZILY}
+        `INSERT INTO people (did, places) SELECT did, ? FROM unnest(CAST(? AS text[])) AS did, ${WITHOUT_DISK_WAIT_SQL}
            ON CONFLICT (did) DO UPDATE SET places = excluded.places || (
              SELECT coalesce(string_agg(' ' || name, ''), '') FROM gateways WHERE name <> ? AND strpos(people.places, name) > 0)`,
         ` ${own}`,
@@ -69,12 +69,12 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
       onPlaced(come);
     }
     if (!gone.length) return;
-    // This comes before the query, so that people who reconnect meanwhile are listed again.
+    // Removed before the query, so that people who reconnect meanwhile are listed again.
     for (const did of gone) placed.delete(did);
     try {
       await postgres.query(
         `UPDATE people SET places = replace(places, ?, '')
-         FROM (SELECT did FROM people, ${LAZILY} WHERE did = ANY (CAST(? AS text[])) ORDER BY did FOR UPDATE OF people) AS one
+         FROM (SELECT did FROM people, ${WITHOUT_DISK_WAIT_SQL} WHERE did = ANY (CAST(? AS text[])) ORDER BY did FOR UPDATE OF people) AS one
          WHERE people.did = one.did`,
         ` ${own}`,
         listOf(gone),
@@ -97,7 +97,7 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
     /** Lists everybody again, because the database may have lost some of this in a crash. */
     placeAnew() {
       placed.clear();
-      isUnsure = true;
+      isOutdated = true;
       void placeSoon();
     },
   };

@@ -27,7 +27,7 @@ test('a person with one waiting message does not wait for a crowd with full mail
 });
 
 test('when thousands behind one address connect at once, the gateway looks for their messages in large batches', async () => {
-  const TOWN = 20_000;
+  const PEOPLE_BEHIND_ONE_ADDRESS = 20_000;
   /** For each person, how many queries there had been when they got their answer. */
   const answeredAt = new Map<string, number>();
   const pages = new Map<string, number>();
@@ -59,7 +59,7 @@ test('when thousands behind one address connect at once, the gateway looks for t
     sources: { surroundingsOf: () => 'town' },
     report: (_, error) => expect.unreachable(String(error)),
   });
-  for (let i = 0; i < TOWN; i++) {
+  for (let i = 0; i < PEOPLE_BEHIND_ONE_ADDRESS; i++) {
     const did = `person ${i}`;
     reading.read({
       did,
@@ -71,9 +71,9 @@ test('when thousands behind one address connect at once, the gateway looks for t
       },
     });
   }
-  await expect.poll(() => answeredAt.size).toBe(TOWN);
-  expect([...pages.values()].filter(Boolean)).toHaveLength(TOWN / 10);
+  await expect.poll(() => answeredAt.size).toBe(PEOPLE_BEHIND_ONE_ADDRESS);
+  expect([...pages.values()].filter(Boolean)).toHaveLength(PEOPLE_BEHIND_ONE_ADDRESS / 10);
   // People with messages do not wait for those who have none.
   expect(answeredAt.get('person 7')).toBeLessThanOrEqual(2);
-  expect(questions).toBeLessThan(TOWN / 200);
+  expect(questions).toBeLessThan(PEOPLE_BEHIND_ONE_ADDRESS / 200);
 });

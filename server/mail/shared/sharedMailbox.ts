@@ -15,7 +15,7 @@ import { DAY_MS, keyOf, type Mailbox, sizeOf, type Wake } from '../mailbox';
 import type { FilingDeps } from './carefulFiling';
 import { createFiling } from './filing';
 import { createPlaces } from './places';
-import { createReading, LOOKED_UP_AT_ONCE } from './reading';
+import { createReading, MAX_PEOPLE_PER_LOOKUP } from './reading';
 import { createSettling } from './settling';
 import { createLoop, listOf } from './statements';
 import { createWakes } from './wakes';
@@ -60,7 +60,7 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
   /** A gateway that has ended may have stored envelopes without telling the others. Only people who missed one read their mailbox again. */
   const lookForMissed = createLoop(
     () =>
-      inPieces([...sockets().dids()], LOOKED_UP_AT_ONCE, async (dids) => {
+      inPieces([...sockets().dids()], MAX_PEOPLE_PER_LOOKUP, async (dids) => {
         const rows = await postgres.query<{ did: Did; last: number }>(
           'SELECT did, last FROM people WHERE did = ANY (CAST(? AS text[]))',
           listOf(dids),
@@ -76,7 +76,7 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
   });
 
   return {
-    letter: (key, envelope, keepMs = settings.mailboxDays * DAY_MS, wake) => ({
+    createItem: (key, envelope, keepMs = settings.mailboxDays * DAY_MS, wake) => ({
       n: 0,
       key,
       acceptedAt: clock.mailTime(),
@@ -84,12 +84,12 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       envelope,
       wake,
     }),
-    async file(letter, sender, recipients, quiet) {
+    async file(item, sender, recipients, quiet) {
       const network = sources.surroundingsOf(sender);
       const filed = await file({
-        letter,
-        cameAt: letter.acceptedAt,
-        size: sizeOf(letter),
+        item,
+        cameAt: item.acceptedAt,
+        size: sizeOf(item),
         sender,
         source: acceptedRows.sourceOf(network),
         recipients: [...recipients],
@@ -109,17 +109,17 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       ),
     claimWake,
     woken,
-    async areUnread(letters) {
+    async areUnread(envelopes) {
       const rows = await postgres.query<{ place: number; key: string }>(
         `SELECT place, mail.key FROM unnest(CAST(? AS text[]), CAST(? AS bigint[])) WITH ORDINALITY AS asked (did, number, place)
          JOIN mail ON recipient = did AND n = number`,
-        listOf(letters.map(([did]) => did)),
-        listOf(letters.map(([, n]) => n)),
+        listOf(envelopes.map(([did]) => did)),
+        listOf(envelopes.map(([, n]) => n)),
       );
-      const unread = new Set(rows.flatMap(({ place, key }) => (isSettled(...letters[place - 1]!, key) ? [] : place)));
-      return letters.map((_, i) => unread.has(i + 1));
+      const unread = new Set(rows.flatMap(({ place, key }) => (isSettled(...envelopes[place - 1]!, key) ? [] : place)));
+      return envelopes.map((_, i) => unread.has(i + 1));
     },
-    // The remaining gateways wake these people.
+    // When a gateway ends, the others wake the people whom it still had to wake.
     toWake: () => [],
     readsInPieces: true,
     // Other gateways store envelopes, too. The numbers of one person have no gaps, so only the next number is surely the next envelope.

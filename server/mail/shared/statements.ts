@@ -15,24 +15,24 @@ export type Gone = { sender: Did; bytes: number; letters: number[] | null };
 /** What an envelope takes on the disk for each reader, in addition to its own size: rows in several tables, and their indexes. */
 export const ROOM_PER_READER = 600;
 /** The bytes of one row in the table `mail`. Envelopes to several people are stored in another table. */
-const ROOM = `${ROOM_PER_READER} + CASE WHEN letter IS NULL THEN size ELSE 0 END`;
+const BYTES_OF_ROW_SQL = `${ROOM_PER_READER} + CASE WHEN letter IS NULL THEN size ELSE 0 END`;
 /**
  * Counts the bytes of new rows for their senders. This is a part of the statement that inserts them, so that the sums are right after a
  * crash.
  */
 export const noteRoom = (filed: string, apart?: string) => `
   INSERT INTO text_changes SELECT sender, sum(bytes) FROM (
-    SELECT sender, ${ROOM} AS bytes FROM ${filed} ${apart ? `UNION ALL SELECT sender, size FROM ${apart}` : ''}
+    SELECT sender, ${BYTES_OF_ROW_SQL} AS bytes FROM ${filed} ${apart ? `UNION ALL SELECT sender, size FROM ${apart}` : ''}
   ) AS new GROUP BY sender`;
 /** Counts the free bytes for the senders of deleted envelopes. Follows `gone`, which contains the deleted rows of the table `mail`. */
-export const GIVE_BACK = `
-  noted AS (INSERT INTO text_changes SELECT sender, -sum(${ROOM}) FROM gone GROUP BY sender)
-  SELECT sender, sum(${ROOM}) AS bytes, json_agg(letter) FILTER (WHERE letter IS NOT NULL) AS letters
+export const RETURN_BYTES_SQL = `
+  noted AS (INSERT INTO text_changes SELECT sender, -sum(${BYTES_OF_ROW_SQL}) FROM gone GROUP BY sender)
+  SELECT sender, sum(${BYTES_OF_ROW_SQL}) AS bytes, json_agg(letter) FILTER (WHERE letter IS NOT NULL) AS letters
   FROM gone GROUP BY sender`;
 
-export { LAZILY } from '../../store/postgres/postgresStore';
+export { WITHOUT_DISK_WAIT_SQL } from '../../store/postgres/postgresStore';
 
-const PAUSE_MS = 1_000;
+const RETRY_DELAY_MS = 1_000;
 
 /**
  * Returns a function that starts `work`. It never runs twice at the same time, but once more if it was asked for meanwhile. If it fails, it
@@ -54,7 +54,7 @@ export function createLoop(work: () => Promise<void>, report: (error: unknown) =
       } catch (error) {
         report(error);
         isAsked = true;
-        await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+        await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
       }
     }
     isRunning = false;

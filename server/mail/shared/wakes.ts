@@ -5,20 +5,20 @@ import type { Clock } from '../../clock';
 import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Wake } from '../mailbox';
-import { createLoop, LAZILY, listOf } from './statements';
+import { createLoop, listOf, WITHOUT_DISK_WAIT_SQL } from './statements';
 
-/** Until an envelope is this old, only the gateway where its reader is connected wakes them. */
-const UNSEEN_MS = 20_000;
-const SWEEP_MS = 5_000;
-const MOST_AT_ONCE = 500;
+/** Until an envelope is this old, only the gateway where its reader is connected wakes the reader. */
+const OTHER_GATEWAYS_WAKE_AFTER_MS = 20_000;
+const MISSED_WAKES_CHECK_INTERVAL_MS = 5_000;
+const MAX_MISSED_WAKES_PER_CHECK = 500;
 /** A gateway that takes longer to wake somebody has ended. */
-const WAKING_MS = 60_000;
+const MAX_WAKING_MS = 60_000;
 /** SQL for a time that is far from now in either direction. It can be in the future if a clock was ahead and has been corrected since. */
 const isLongAgo = (column: string) => `(${column} <= ? OR ${column} > ?)`;
 const around = (time: number, ms: number) => [time - ms, time + ms] as const;
-const NOBODY_DOES = `(waking_since IS NULL OR ${isLongAgo('waking_since')})`;
+const IS_NOT_BEING_WOKEN_SQL = `(waking_since IS NULL OR ${isLongAgo('waking_since')})`;
 
-const IS_NOWHERE = `NOT EXISTS (
+const IS_NOT_CONNECTED_ELSEWHERE_SQL = `NOT EXISTS (
   SELECT 1 FROM people, gateways WHERE did = mail.recipient AND strpos(places, name) > 0 AND name <> ?)`;
 
 type Deps = {
@@ -36,17 +36,17 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
   // Wakes people whom no gateway wakes any more, because it ended before it did so, or because they disconnected at that moment. If a
   // gateway had already begun, they are woken even while they are connected: their app was not responding, and the gateway where they are
   // connected asks only once.
-  chores.every(SWEEP_MS, async () => {
+  chores.every(MISSED_WAKES_CHECK_INTERVAL_MS, async () => {
     const rows = await postgres.query<{ recipient: Did; n: number; wake: string }>(
       `WITH unseen AS (
-         SELECT recipient, n FROM mail WHERE wake IS NOT NULL AND ${isLongAgo('accepted_at')} AND ${NOBODY_DOES}
-           AND (waking_since IS NOT NULL OR ${IS_NOWHERE})
-         LIMIT ${MOST_AT_ONCE} FOR UPDATE SKIP LOCKED
+         SELECT recipient, n FROM mail WHERE wake IS NOT NULL AND ${isLongAgo('accepted_at')} AND ${IS_NOT_BEING_WOKEN_SQL}
+           AND (waking_since IS NOT NULL OR ${IS_NOT_CONNECTED_ELSEWHERE_SQL})
+         LIMIT ${MAX_MISSED_WAKES_PER_CHECK} FOR UPDATE SKIP LOCKED
        )
        UPDATE mail SET waking_since = ? FROM unseen WHERE mail.recipient = unseen.recipient AND mail.n = unseen.n
        RETURNING mail.recipient, mail.n, wake`,
-      ...around(now(), UNSEEN_MS),
-      ...around(now(), WAKING_MS),
+      ...around(now(), OTHER_GATEWAYS_WAKE_AFTER_MS),
+      ...around(now(), MAX_WAKING_MS),
       '',
       now(),
     );
@@ -58,13 +58,13 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
   let done: { recipient: Did; n: number }[] = [];
   const noteSoon = createLoop(
     async () => {
-      const letters = done;
+      const envelopes = done;
       done = [];
       await postgres.query(
-        `UPDATE mail SET wake = NULL FROM unnest(CAST(? AS text[]), CAST(? AS bigint[])) AS woken (did, number), ${LAZILY}
+        `UPDATE mail SET wake = NULL FROM unnest(CAST(? AS text[]), CAST(? AS bigint[])) AS woken (did, number), ${WITHOUT_DISK_WAIT_SQL}
          WHERE recipient = did AND n = number`,
-        listOf(letters.map(({ recipient }) => recipient)),
-        listOf(letters.map(({ n }) => n)),
+        listOf(envelopes.map(({ recipient }) => recipient)),
+        listOf(envelopes.map(({ n }) => n)),
       );
     },
     (error) => report('the database could not hear who was woken', error),
@@ -74,11 +74,11 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
   async function claimWake(recipient: Did, n: number): Promise<boolean> {
     const rows = await postgres.query(
       `UPDATE mail SET waking_since = ?
-       WHERE recipient = ? AND n = ? AND wake IS NOT NULL AND ${NOBODY_DOES} AND (? = 1 OR ${IS_NOWHERE}) RETURNING n`,
+       WHERE recipient = ? AND n = ? AND wake IS NOT NULL AND ${IS_NOT_BEING_WOKEN_SQL} AND (? = 1 OR ${IS_NOT_CONNECTED_ELSEWHERE_SQL}) RETURNING n`,
       now(),
       recipient,
       n,
-      ...around(now(), WAKING_MS),
+      ...around(now(), MAX_WAKING_MS),
       // A person whose app here does not respond is woken even if they are also connected elsewhere.
       Number(sockets().isOnline(recipient)),
       own,

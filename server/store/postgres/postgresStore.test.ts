@@ -68,26 +68,26 @@ test('when the name server fails for a moment, the gateway still starts, and its
 test('a database connection that breaks at the moment when it is ready does not end the gateway', async () => {
   const ready = Buffer.from('Z\0\0\0\x05I', 'latin1');
   const text = 'SFATAL\0C57P01\0Mterminating connection due to administrator command\0\0';
-  const farewell = Buffer.from(`E\0\0\0${String.fromCharCode(text.length + 4)}${text}`, 'latin1');
+  const shutdownError = Buffer.from(`E\0\0\0${String.fromCharCode(text.length + 4)}${text}`, 'latin1');
   const url = new URL(await createDatabase(inject('postgresUrl')!));
   const port = Number(url.port);
   let count = 0;
-  const line = createServer((near) => {
+  const proxy = createServer((near) => {
     const far = connect(port, url.hostname);
     const isLast = ++count > 2;
     far.on('data', (data) => {
       if (isLast || !data.subarray(-ready.length).equals(ready)) near.write(data);
-      else near.end(Buffer.concat([data, farewell]));
+      else near.end(Buffer.concat([data, shutdownError]));
     });
     near.pipe(far);
     for (const socket of [near, far]) socket.on('error', () => {});
   }).listen(0, '127.0.0.1');
-  await once(line, 'listening');
-  url.port = String((line.address() as { port: number }).port);
+  await once(proxy, 'listening');
+  url.port = String((proxy.address() as { port: number }).port);
   const store = await openPostgres({ url: url.href, report: () => {} });
   onTestFinished(async () => {
     await store.close();
-    line.close();
+    proxy.close();
   });
   expect([await store.query('SELECT 1 AS n'), count]).toEqual([[{ n: 1 }], 3]);
 });

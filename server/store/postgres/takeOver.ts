@@ -7,13 +7,13 @@ import { join } from 'node:path';
 import { createClock } from '../../clock';
 import { noteMoved, openDatabaseFile } from '../sqlite/databaseFile';
 import type { Database } from '../sqlite/sqlite';
-import { one, plain, type Query } from '../store';
+import { one, type Query, withoutNul } from '../store';
 import { createPostgresFiles } from './postgresFiles';
 import { openPostgres } from './postgresStore';
 import { mailRows } from './takeOverMail';
 
 /** Tables with the same names and columns in both databases. */
-const TABLES = [
+const COPIED_TABLES = [
   'secrets',
   'bundles',
   'handles',
@@ -33,8 +33,8 @@ const TABLES = [
   'text_usage',
 ];
 /** Limits for the rows that are written at once. */
-const MOST_BYTES = 1024 * 1024;
-const MOST_ROWS = 1_000;
+const MAX_BATCH_BYTES = 1024 * 1024;
+const MAX_BATCH_ROWS = 1_000;
 
 export type TakenOver = { accounts: number; letters: number; files: number; bytes: number };
 
@@ -53,10 +53,10 @@ async function copyRows(query: Query, table: string, rows: Iterable<unknown>) {
     size = 0;
   }
   for (const row of rows) {
-    const text = JSON.stringify(row, (_, value) => plain(value));
+    const text = JSON.stringify(row, (_, value) => withoutNul(value));
     waiting.push(text);
     size += text.length;
-    if (size > MOST_BYTES || waiting.length >= MOST_ROWS) await write();
+    if (size > MAX_BATCH_BYTES || waiting.length >= MAX_BATCH_ROWS) await write();
   }
   await write();
 }
@@ -89,10 +89,10 @@ const namesIn = (folder: string): Promise<string[]> =>
 async function copyAll(query: Query, db: Database, folder: string): Promise<TakenOver> {
   if ((await query('SELECT 1 FROM secrets LIMIT 1')).length)
     throw new Error('This PostgreSQL belongs to a gateway already. Only an empty one can take over a folder.');
-  // Without this, PostgreSQL would end the transaction while a slow disk is being read.
+  // Turns off the timeout for idle transactions, because reading from a slow disk may take long.
   await query('SET LOCAL idle_in_transaction_session_timeout = 0');
-  for (const table of TABLES) await copyRows(query, table, db.prepare(`SELECT * FROM ${table}`).iterate());
-  // Triggers have noted sizes that `text_usage` already contains.
+  for (const table of COPIED_TABLES) await copyRows(query, table, db.prepare(`SELECT * FROM ${table}`).iterate());
+  // Triggers have noted sizes that `text_usage` already contains, so these notes are deleted.
   await query('DELETE FROM text_changes');
   for (const [table, rows] of mailRows(db)) await copyRows(query, table, rows);
   const { files, bytes } = await copyFiles(query, folder);

@@ -7,7 +7,7 @@ const mail = `
     iif(unwoken, json_set(wake, '$.sender', sender), NULL) AS wake,
     iif(readers > 1, n, NULL) AS letter, iif(readers > 1, NULL, envelope) AS envelope
   FROM mail JOIN letters ON n = letter ORDER BY recipient, letter`;
-const letters = `
+const sharedEnvelopes = `
   SELECT n AS id, sender, length(envelope) AS size, expires_at, envelope FROM letters WHERE readers > 1`;
 const people = `
   SELECT recipient AS did, max(letter) AS last, count(*) AS count, sum(size) AS bytes, sum(quiet) AS quiet, sum(strange) AS strange
@@ -27,7 +27,7 @@ function* accepted(db: Database) {
 
 /** The tables for envelopes, each with its rows. */
 export const mailRows = (db: Database): [table: string, rows: Iterable<unknown>][] => [
-  ['letters', db.prepare(letters).iterate()],
+  ['letters', db.prepare(sharedEnvelopes).iterate()],
   ['mail', db.prepare(mail).iterate()],
   ['people', db.prepare(people).iterate()],
   ['accepted', accepted(db)],

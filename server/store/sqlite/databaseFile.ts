@@ -4,12 +4,12 @@ import { dirname } from 'node:path';
 import { schema } from './schema';
 import { type Database, openDatabase } from './sqlite';
 
-/** The file is only made smaller if this frees more than this, because the rest has to be copied. */
-const WORTH_GIVING_BACK_BYTES = 64 * 1024 * 1024;
+/** The file is only made smaller if this frees at least so much room, because the rest has to be copied. */
+const MIN_BYTES_FREED_BY_SHRINKING = 64 * 1024 * 1024;
 /** The file is checked at least this often, even if it was always closed in order, because disks can lose data. */
-const CHECKED_FOR_MS = 30 * 86_400_000;
+const DATABASE_CHECK_INTERVAL_MS = 30 * 86_400_000;
 /** Checking a larger file takes a while, so the log says why nobody can connect yet. */
-const LONG_BYTES = 256 * 1024 * 1024;
+const LARGE_DATABASE_BYTES = 256 * 1024 * 1024;
 
 /** Returns the number that a pragma answers. */
 export const readNumber = (db: Database, pragma: string): number =>
@@ -45,7 +45,7 @@ function describe(path: string): string {
 function readNote(path: string): number | undefined {
   if (!existsSync(noteFor(path)) || existsSync(`${path}-wal`)) return undefined;
   const [checkedAt, ...left] = readFileSync(noteFor(path), 'utf8').split(' ');
-  const isRecent = Math.abs(Date.now() - Number(checkedAt)) < CHECKED_FOR_MS;
+  const isRecent = Math.abs(Date.now() - Number(checkedAt)) < DATABASE_CHECK_INTERVAL_MS;
   return isRecent && left.join(' ') === describe(path) ? Number(checkedAt) : undefined;
 }
 
@@ -66,7 +66,7 @@ export function openDatabaseFile(path: string, say: (line: string) => void = () 
     db.exec('PRAGMA busy_timeout = 1000; PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL');
     rmSync(noteFor(path), { force: true });
     if (known === undefined) {
-      if (readNumber(db, 'page_count') * readNumber(db, 'page_size') > LONG_BYTES)
+      if (readNumber(db, 'page_count') * readNumber(db, 'page_size') > LARGE_DATABASE_BYTES)
         say('looking through the whole database before anybody can connect');
       check(db);
     }
@@ -74,7 +74,7 @@ export function openDatabaseFile(path: string, say: (line: string) => void = () 
     // `secure_delete` overwrites everything that is deleted.
     db.exec('PRAGMA secure_delete = ON; PRAGMA cache_size = -16000');
     migrate(db);
-    giveBack(db, dirname(path));
+    shrink(db, dirname(path));
     return {
       db,
       closeInOrder() {
@@ -106,13 +106,13 @@ function migrate(db: Database) {
 }
 
 /** Makes the file smaller if much of it is empty. Otherwise only new envelopes can use this room, but not uploaded files. */
-function giveBack(db: Database, folder: string) {
+function shrink(db: Database, folder: string) {
   const [pageBytes, pages, free] = ['page_size', 'page_count', 'freelist_count'].map((name) =>
     readNumber(db, name),
   ) as [number, number, number];
   const { bavail, bsize } = statfsSync(folder);
-  // Three times the size, because the copy is also written to the journal.
+  // Making the file smaller needs three times the room of its content, because the copy is also written to the journal.
   const hasRoom = bavail * bsize > 3 * (pages - free) * pageBytes;
-  if (free > pages / 2 && free * pageBytes > WORTH_GIVING_BACK_BYTES && hasRoom)
+  if (free > pages / 2 && free * pageBytes > MIN_BYTES_FREED_BY_SHRINKING && hasRoom)
     db.exec('VACUUM; PRAGMA wal_checkpoint(TRUNCATE)');
 }

@@ -10,7 +10,7 @@ import { refuseMoved } from './databaseFile';
 import { openSqlite, storeIn } from './sqliteStore';
 
 /** Delivered envelopes stay readable in the journal on the disk for at most this long. */
-const JOURNAL_MS = 600_000;
+const CLEAR_JOURNAL_INTERVAL_MS = 600_000;
 
 /** `onLost`: the last changes could not be written, so everything in memory may be wrong. */
 type Deps = DatabaseDeps & { durable: boolean; onLost(): void };
@@ -42,7 +42,7 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
     addUpRoom: async () => {},
     openDisk(allowances) {
       const disk = createDisk({ ...deps, dataDir, sqlite, allowances });
-      chores.every(JOURNAL_MS, () => {
+      chores.every(CLEAR_JOURNAL_INTERVAL_MS, () => {
         // On a full disk, the journal keeps its room, because there is no other left.
         if (disk.hasRoomFor('files')) sqlite.clearJournal();
       });

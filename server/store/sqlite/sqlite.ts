@@ -36,12 +36,15 @@ export function openDatabase(path: string): Database {
 }
 
 /** The names of the SQLite errors that the gateway handles. */
-const PROBLEMS = { 5: 'BUSY', 11: 'CORRUPT', 13: 'FULL', 19: 'CONSTRAINT', 26: 'NOTADB' } as Record<number, string>;
+const SQLITE_ERROR_NAMES = { 5: 'BUSY', 11: 'CORRUPT', 13: 'FULL', 19: 'CONSTRAINT', 26: 'NOTADB' } as Record<
+  number,
+  string
+>;
 
 /** Returns SQLite's name for an error, or undefined if it is not from SQLite. */
 export function sqliteProblem(error: unknown): string | undefined {
   // Node gives errors a number, the package gives them a name.
   const { code, errcode } = error as { code?: unknown; errcode?: number };
-  if (errcode !== undefined) return PROBLEMS[errcode & 0xff] ?? 'OTHER';
+  if (errcode !== undefined) return SQLITE_ERROR_NAMES[errcode & 0xff] ?? 'OTHER';
   return /^SQLITE_([A-Z]+)/.exec(String(code))?.[1];
 }

@@ -7,7 +7,7 @@ import { createChores } from '../../chores';
 import { createClock } from '../../clock';
 import { createDisk } from '../../disk';
 import { startGateway } from '../../gateway';
-import { createMailbox, deliveryId, type Letter } from '../../mail/mailbox';
+import { createMailbox, deliveryId, type MailboxItem } from '../../mail/mailbox';
 import { defaultSettings } from '../../settings';
 import { damage } from '../../testing/damage';
 import { asIfKilled, runGateway, temporaryFolder } from '../../testing/runGateway';
@@ -39,22 +39,22 @@ function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => v
     chores.stop();
     sqlite.close();
   };
-  const lettersOf = (did: Did) => {
-    let letters: Letter[] = [];
+  const itemsOf = (did: Did) => {
+    let items: MailboxItem[] = [];
     mailbox.after(did, 0, (page) => {
-      letters = page;
+      items = page;
     });
-    return letters;
+    return items;
   };
-  return { sqlite, chores, mailbox, lettersOf, close };
+  return { sqlite, chores, mailbox, itemsOf, close };
 }
 
 test('when the disk is full, nothing is confirmed that was not written', async () => {
   const losses: unknown[] = [];
   const path = join(temporaryFolder(), 'gateway.db');
-  const { sqlite, mailbox, lettersOf, close } = openMailbox(path, Date.now, (error) => losses.push(error));
+  const { sqlite, mailbox, itemsOf, close } = openMailbox(path, Date.now, (error) => losses.push(error));
   const bob = 'did:quor:6ba8b859ba0e827383220b02a6bb5dba';
-  const send = (key: string, text: string) => mailbox.file(mailbox.letter(key, text), bob, [bob], false);
+  const send = (key: string, text: string) => mailbox.file(mailbox.createItem(key, text), bob, [bob], false);
 
   send('small', '{}');
   await sqlite.committed();
@@ -63,11 +63,11 @@ test('when the disk is full, nothing is confirmed that was not written', async (
   await expect(sqlite.committed()).rejects.toThrow('full');
   expect(losses).toHaveLength(1);
   // When there is room again, the sender sends the envelope again, and it must not count as a duplicate.
-  expect(lettersOf(bob).map(({ key }) => key)).toEqual(['small']);
+  expect(itemsOf(bob).map(({ key }) => key)).toEqual(['small']);
   sqlite.read('PRAGMA max_page_count = 100000').one();
   expect(send('large 0', 'x'.repeat(100_000))).toMatchObject([[bob, { stored: true, dropped: 0 }]]);
   await sqlite.committed();
-  expect(lettersOf(bob).map(({ key }) => key)).toEqual(['small', 'large 0']);
+  expect(itemsOf(bob).map(({ key }) => key)).toEqual(['small', 'large 0']);
   close();
 });
 
@@ -127,7 +127,7 @@ test('short envelopes to many people are written in several steps, too', () => {
   const readers = Array.from({ length: 250 }, (_, i) => didOf(i));
   let count = 0;
   while (!written() && count < 100) {
-    mailbox.file(mailbox.letter(`${count++}`, '{}'), didOf(0), readers, false);
+    mailbox.file(mailbox.createItem(`${count++}`, '{}'), didOf(0), readers, false);
     vi.advanceTimersByTime(0);
   }
   expect(count * readers.length).toBeLessThan(5_000);
@@ -135,16 +135,16 @@ test('short envelopes to many people are written in several steps, too', () => {
 });
 
 test('an envelope to several people is kept until the last of them has confirmed it', async () => {
-  const { sqlite, mailbox, lettersOf, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
+  const { sqlite, mailbox, itemsOf, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
   // Somebody could create a DID that ends like the one of another member, and must not take the place of that member.
   const people = ['a', 'b', 'c', 'd'].map((letter) => `did:quor:${letter.repeat(24)}01234567`);
-  const letter = mailbox.letter('key', '{}');
-  mailbox.file(letter, people[0]!, people, false);
-  const settle = (at: number) => mailbox.settle(people[at]!, [[deliveryId(letter, people[at]!), letter.n]]);
+  const item = mailbox.createItem('key', '{}');
+  mailbox.file(item, people[0]!, people, false);
+  const settle = (at: number) => mailbox.settle(people[at]!, [[deliveryId(item, people[at]!), item.n]]);
   // The first reader confirms before the envelope is written to disk, and the others afterwards.
   settle(0);
   await sqlite.committed();
-  const waiting = () => people.map((did) => lettersOf(did).length);
+  const waiting = () => people.map((did) => itemsOf(did).length);
   expect(waiting()).toEqual([0, 1, 1, 1]);
   settle(1);
   settle(1);
@@ -164,14 +164,14 @@ test('when an envelope gets the number of an expired one, it does not go to the 
   const open = () => openMailbox(path, () => time);
 
   const first = open();
-  first.mailbox.file(first.mailbox.letter('old', '{}', 1_000), eve, [bob], false);
+  first.mailbox.file(first.mailbox.createItem('old', '{}', 1_000), eve, [bob], false);
   first.sqlite.commit();
   time += 60_000;
   first.chores.run();
   first.close();
   const second = open();
-  second.mailbox.file(second.mailbox.letter('new', '{}'), bob, [eve], false);
-  expect([bob, eve].map((did) => second.lettersOf(did).map(({ n, key }) => [n, key]))).toEqual([[], [[1, 'new']]]);
+  second.mailbox.file(second.mailbox.createItem('new', '{}'), bob, [eve], false);
+  expect([bob, eve].map((did) => second.itemsOf(did).map(({ n, key }) => [n, key]))).toEqual([[], [[1, 'new']]]);
   second.close();
 });
 

@@ -5,7 +5,7 @@
  */
 
 import { createQueues } from '../../../src/foundation/queues';
-import { plain, type Query, type Store, type Value } from '../store';
+import { type Query, type Store, type Value, withoutNul } from '../store';
 import { openDatabaseFile, readNumber } from './databaseFile';
 import { sqliteProblem } from './sqlite';
 
@@ -41,9 +41,9 @@ type Deps = {
   say?(line: string): void;
 };
 
-const PAUSE_MS = 20;
+const MIN_COMMIT_INTERVAL_MS = 20;
 /** When more than this is held in memory, it is written at once, because everybody waits while the database writes. */
-const MOST_HELD_BYTES = 2 * 1024 * 1024;
+const MAX_UNWRITTEN_BYTES = 2 * 1024 * 1024;
 
 export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite {
   const { db, closeInOrder } = openDatabaseFile(path, say);
@@ -65,7 +65,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
   /** False after an error that may mean a damaged file. */
   let isSound = true;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let pauseMs = PAUSE_MS;
+  let pauseMs = MIN_COMMIT_INTERVAL_MS;
   let heldBytes = 0;
   /** Whether changes are being written that may have to be undone. */
   let isUndoable = false;
@@ -75,13 +75,13 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
   };
   const mark = (bytes = 0) => {
     plan();
-    const wasFull = heldBytes > MOST_HELD_BYTES;
+    const wasFull = heldBytes > MAX_UNWRITTEN_BYTES;
     heldBytes += bytes;
-    if (wasFull || heldBytes <= MOST_HELD_BYTES) return;
+    if (wasFull || heldBytes <= MAX_UNWRITTEN_BYTES) return;
     clearTimeout(timer);
     timer = setTimeout(commit);
-    // One round of input may bring ten times the limit, so this does not wait for its end. Running microtasks finish first.
-    queueMicrotask(() => process.nextTick(() => heldBytes > MOST_HELD_BYTES && !isUndoable && commit()));
+    // One round of input may bring ten times this limit, so the changes are written before it ends. Running microtasks finish first.
+    queueMicrotask(() => process.nextTick(() => heldBytes > MAX_UNWRITTEN_BYTES && !isUndoable && commit()));
   };
   const open = () => {
     if (!isOpen) {
@@ -131,7 +131,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
     }
     timer = undefined;
     // At most a fifth of the time is spent waiting for a slow disk.
-    pauseMs = Math.min(500, Math.max(PAUSE_MS, 4 * (performance.now() - startedAt)));
+    pauseMs = Math.min(500, Math.max(MIN_COMMIT_INTERVAL_MS, 4 * (performance.now() - startedAt)));
     const heard = waiting;
     waiting = [];
     for (const { done } of heard) done();
@@ -142,7 +142,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
     else done();
   };
 
-  /** After a refused value, the other changes stay. After an error of the disk, all are lost. */
+  /** If the database refuses a value, only this change is lost. After an error of the disk, everything since the last commit is. */
   function fail(error: unknown): never {
     if ((sqliteProblem(error) ?? 'CONSTRAINT') !== 'CONSTRAINT') lose(error);
     throw error;
@@ -225,7 +225,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
   };
 }
 
-/** The same database for code that uses the asynchronous functions of `Store`. */
+/** The SQLite database with the asynchronous functions of `Store`. */
 export function storeIn({ read, write, take, undoable, committed }: Sqlite): Store {
   const statements = new Map<string, (...values: Value[]) => unknown>();
   const inTurnOf = createQueues();
@@ -241,7 +241,7 @@ export function storeIn({ read, write, take, undoable, committed }: Sqlite): Sto
       run = prepare(sql);
       statements.set(sql, run);
     }
-    return (run(...values.map(plain)) ?? []) as never;
+    return (run(...values.map(withoutNul)) ?? []) as never;
   };
   const query: Query = async (...question) => {
     while (underWay) await underWay;

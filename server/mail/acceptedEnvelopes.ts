@@ -9,7 +9,7 @@ import { randomBytes } from 'node:crypto';
 import { memoryLimits } from '../memoryLimits';
 
 /** The share of all entries that the largest network loses at once. Finding this network takes longer than dropping an entry. */
-const GIVES_WAY = 1 / 512;
+const SHARE_DROPPED_WHEN_FULL = 1 / 512;
 
 /** The entries of one network: the first and the last one, and how many there are. */
 type Network = { first: number; last: number; count: number };
@@ -21,9 +21,9 @@ function numberAt(mark: string, at: number): number {
   return number;
 }
 
-const { most: MOST_OF_NETWORK, mostOfAll: MOST_OF_ALL } = memoryLimits.acceptedLetters;
+const { most: MAX_ENTRIES_OF_NETWORK, mostOfAll: MAX_ENTRIES } = memoryLimits.acceptedLetters;
 
-export function createAcceptedLetters(most: number = MOST_OF_ALL, mostOfNetwork: number = MOST_OF_NETWORK) {
+export function createAcceptedEnvelopes(most: number = MAX_ENTRIES, mostOfNetwork: number = MAX_ENTRIES_OF_NETWORK) {
   // Entries are numbered from 1, and 0 means none. An array takes memory only where something was written.
   const firstHalves = new Int32Array(most + 1);
   const secondHalves = new Int32Array(most + 1);
@@ -32,7 +32,7 @@ export function createAcceptedLetters(most: number = MOST_OF_ALL, mostOfNetwork:
   const later = new Int32Array(most + 1);
   /**
    * Entries are found by a hash of their fingerprint. It leads to the newest entry with this hash, and each entry names the one before it.
-   * The array is short, so that a few entries share a hash, because soon all of its memory is in use.
+   * This array is shorter than the others, because soon all of its memory is in use. So a few entries share each hash.
    */
   const newest = new Int32Array(2 ** Math.ceil(Math.log2(most / 4)));
   const before = new Int32Array(most + 1);
@@ -63,7 +63,7 @@ export function createAcceptedLetters(most: number = MOST_OF_ALL, mostOfNetwork:
 
   function makeRoom() {
     const [name, network] = [...networks].reduce((a, b) => (b[1].count > a[1].count ? b : a));
-    const left = network.count - Math.max(1, most * GIVES_WAY);
+    const left = network.count - Math.max(1, most * SHARE_DROPPED_WHEN_FULL);
     while (network.count && network.count > left) dropFirst(name, network);
   }
 
