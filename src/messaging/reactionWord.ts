@@ -1,4 +1,4 @@
-import { isAgentDid, isGroupDid } from '../foundation/did';
+import { includesDid, isAgentDid, isGroupDid } from '../foundation/did';
 import type { ChatMessage, Did } from '../foundation/records';
 import { encodeReactionControl } from '../protocol/controlMessage';
 import { sharedIdOf } from './messageReducers';
@@ -11,4 +11,10 @@ export function reactionWord(threadDid: Did, message: ChatMessage, emoji: string
   const isAnswer = isAgentDid(message.senderDid);
   if (isAnswer && !isGroupDid(threadDid)) return null;
   return encodeReactionControl(sharedIdOf(message), emoji, isAnswer ? me : message.senderDid);
+}
+
+/** The user's own reaction. Null where there is nothing to say. Others may still show what was taken back. */
+export function ownReactionWord(threadDid: Did, message: ChatMessage, me: Did): string | null {
+  const emoji = message.reactions?.find(({ dids }) => includesDid(dids, me))?.emoji ?? '';
+  return emoji || message.isUnreacted ? reactionWord(threadDid, message, emoji, me) : null;
 }

@@ -3,6 +3,7 @@ import type { AppState } from '../../foundation/app';
 import type { Contact, GroupRecord } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { setLocale, translate } from '../../foundation/translate';
+import { encodeReactionControl } from '../../protocol/controlMessage';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { confirmContact, isConfirmedPeer, isKnownTo } from '../contacts/isConfirmedPeer';
 import { emptyComposer } from '../state';
@@ -32,6 +33,7 @@ function harness(state: Partial<AppState> = {}) {
   const world = { time: T, isReady: true, delivery: { outcome: 'sent' } as Delivery };
   const deliver = vi.fn(async (_job: { text: string }) => world.delivery);
   const [hear, maybeExchangeProfile] = [vi.fn(), vi.fn()];
+  const sendControl = vi.fn(async () => world.delivery);
   const [toast, stopTyping, sendEdit] = [vi.fn(), vi.fn(), vi.fn(async () => {})];
   const sender = createMessageSender({
     store,
@@ -47,6 +49,7 @@ function harness(state: Partial<AppState> = {}) {
       sendRateLimiter: createSendRateLimiter(),
       networkWatchdog: { ensureNetworkReadyForSend: async () => true },
       peerSignals: { maybeExchangeProfile },
+      sendControl,
       features: { outbound: { groups: { shareSenderKeyToMembers: async () => {} } as never, assistant: { hear } } },
       toast,
     },
@@ -54,7 +57,7 @@ function harness(state: Partial<AppState> = {}) {
   const write = (text: string, more: Partial<AppState['composer']> = {}) =>
     store.set('composer', { ...emptyComposer, did: store.get().activeContactDid, text, ...more });
   const rows = (did = BEA) => store.get().conversations[did] ?? [];
-  return { ...sender, store, world, deliver, hear, maybeExchangeProfile, toast, sendEdit, write, rows };
+  return { ...sender, store, world, deliver, hear, maybeExchangeProfile, toast, sendEdit, sendControl, write, rows };
 }
 
 test('what is typed shows at once and goes out in an envelope; the composer and its draft are empty before that', async () => {
@@ -238,7 +241,7 @@ test('only a failed message is sent again, as the one it was', async () => {
   const text = (expireAt: number) => encodeRichMessage({ body: 'a', id: T, expireAt });
   const row = message(T, text(T + 9), { ...failed, expireAt: T + 9 });
   const contacts = [person(BEA, 'Bea', { expireAfterSec: 60 })];
-  const { handleResend, deliver, rows, world } = harness({ contacts, conversations: { [BEA]: [row] } });
+  const { handleResend, deliver, sendControl, rows, world } = harness({ contacts, conversations: { [BEA]: [row] } });
   await handleResend(row);
   await handleResend(message(T + 2, 'c', { ...failed, status: 'sent' }));
   // Only its time is that of the timer by now.
@@ -248,6 +251,9 @@ test('only a failed message is sent again, as the one it was', async () => {
   world.time = T + 3_600_000;
   await handleResend({ ...row, claimedId: T });
   expect(deliver).toHaveBeenLastCalledWith(expect.objectContaining({ text: text(T + 3_660_000) }));
+  expect(sendControl).not.toHaveBeenCalled();
+  await handleResend({ ...row, reactions: [{ emoji: '👍', dids: [ME, BEA] }] });
+  expect(sendControl).toHaveBeenCalledWith(BEA, encodeReactionControl(T, '👍', ME));
 });
 
 test('others send the same way, and may choose not to wait for a connection', async () => {

@@ -27,6 +27,7 @@ import { sharedIdBehind } from '../messageClock';
 import { type MessageName, sharedIdOf } from '../messageReducers';
 import { canEdit } from '../messageRules';
 import { ownRow } from '../ownRow';
+import { ownReactionWord } from '../reactionWord';
 import { selectNamed } from '../selectNamed';
 import { isConnected, type Session } from '../session';
 import { emptyComposer } from '../state';
@@ -38,6 +39,7 @@ import { mayPost } from './mayPost';
 import { mentionCandidates, mentionedDids } from './mentions';
 import type { MessageOutbox } from './messageOutbox';
 import type { NetworkWatchdog } from './networkWatchdog';
+import type { SendControl } from './sendControl';
 import type { SendRateLimiter, SendRefusal } from './sendRateLimiter';
 
 export type Draft = {
@@ -64,6 +66,7 @@ type Deps = {
     sendRateLimiter: Pick<SendRateLimiter, 'canSendMessage' | 'recordSentMessage'>;
     networkWatchdog: Pick<NetworkWatchdog, 'ensureNetworkReadyForSend'>;
     peerSignals: { maybeExchangeProfile(did: Did): void };
+    sendControl: SendControl;
     features: Pick<Rooms, 'outbound'>;
     toast(text: string): void;
   };
@@ -363,8 +366,11 @@ export function createMessageSender(deps: Deps) {
       const text = anew ? restate(did, message, { expireAt: anew }) : message.text;
       // Its reader may have it from another device.
       const state = claimedId === undefined ? undefined : ({ name: 'owed' } as const);
-      const { error } = await deliver(open.thread, { id, text }, { state });
+      const { outcome, error } = await deliver(open.thread, { id, text }, { state });
       if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));
+      // Others have dropped it if it came before the text.
+      const reaction = ownReactionWord(did, message, open.me.did);
+      if (reaction && outcome !== 'failed') await services.sendControl(did, reaction);
     },
   };
 }

@@ -3,7 +3,7 @@
  * encrypted anew, and what had left without a word that it arrived waits again, ahead of everything else for that person.
  */
 import type { Store } from '../../foundation/app';
-import { includesDid, isAgentDid, normalizeDid, sameDid } from '../../foundation/did';
+import { isAgentDid, normalizeDid, sameDid } from '../../foundation/did';
 import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
 import { encodeEditControl, encodeExpireControl, encodeRecallControl } from '../../protocol/controlMessage';
 import type { Gap } from '../../protocol/controls/messageControls';
@@ -13,7 +13,7 @@ import { messagesOf } from '../conversations';
 import { beginTexts, hasLeft } from '../formerTexts';
 import { sharedIdOf } from '../messageReducers';
 import { owedTexts } from '../owedTexts';
-import { reactionWord } from '../reactionWord';
+import { ownReactionWord } from '../reactionWord';
 import type { StateSaver } from '../stored/stateSaver';
 import { changesOf, envelopeIdOf, type MessageOutboxEntry, next } from './entryState';
 import type { Jobs } from './persistentQueue';
@@ -43,12 +43,7 @@ export function createResending({ store, services, now, update }: Deps) {
   const isJustSent = (did: Did, row: ChatMessage, entries: Entries) =>
     row.status === 'sending' && !row.recalled && !entries[row.id] && hasLeft(did, sharedIdOf(row));
 
-  /** Null where there is nothing to say. Others may still show what was taken back. */
-  function ownReaction(did: Did, row: ChatMessage): string | null {
-    const me = store.get().myIdentity?.did ?? '';
-    const emoji = row.reactions?.find(({ dids }) => includesDid(dids, me))?.emoji ?? '';
-    return emoji || row.isUnreacted ? reactionWord(did, row, emoji, me) : null;
-  }
+  const ownReaction = (did: Did, row: ChatMessage) => ownReactionWord(did, row, store.get().myIdentity?.did ?? '');
 
   const editWord = (row: ChatMessage) =>
     encodeEditControl(sharedIdOf(row), decodeEnvelope(row.text).body, row.editedAt);

@@ -1,9 +1,9 @@
-/** What came in while nobody could see the open conversation counts as read once somebody can. */
+/** Marks messages in the open conversation as read once the user can see them: after unlocking, or when the page is visible again. */
 import type { App } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
 import { isBeingRead } from '../../messaging/isBeingRead';
 
-export function readWhenSeenAgain({ store, services }: App): () => void {
+export function markReadWhenVisible({ store, services }: App): () => void {
   const whenSeen = () => {
     const { activeContactDid } = store.get();
     if (!isBeingRead(store.get(), activeContactDid)) return;

@@ -1,10 +1,10 @@
-/** What was begun with a message that is gone: nobody can edit it, so the new words are kept for another one; and it is no longer selected. */
+/** When messages are removed, takes them out of the selection. If one of them was being edited, its new text becomes a draft. */
 import type { App } from '../foundation/app';
 import type { Did, MessageId } from '../foundation/records';
 import { messagesOf } from '../messaging/conversations';
 import { endEdit } from '../messaging/stored/drafts';
 
-export function followBegun({ store }: Pick<App, 'store'>): () => void {
+export function unselectRemovedMessages({ store }: Pick<App, 'store'>): () => void {
   let last = store.get().conversations;
   return store.subscribe(() => {
     const before = last;

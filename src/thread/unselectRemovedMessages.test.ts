@@ -5,13 +5,13 @@ import { updateMessages } from '../messaging/conversations';
 import { applyRecall } from '../messaging/messageReducers';
 import { emptyComposer } from '../messaging/state';
 import { BEA, CAL, message, messagingStore, T } from '../messaging/testing/fixtures';
-import { followBegun } from './followBegun';
+import { unselectRemovedMessages } from './unselectRemovedMessages';
 
 const thread = [message(T, 'helo', { expireAt: T + 9 }), message(T + 1, 'other', { claimedId: T, senderDid: CAL })];
 const change = (edit: (all: readonly ChatMessage[]) => readonly ChatMessage[]) => (store: Store) =>
   store.set('conversations', (all) => updateMessages(all, BEA, edit));
 
-test('of a message that is gone the new words stay, and no place among those that are selected', () => {
+test('when a message is removed, it is no longer selected, and the unfinished edit of it becomes a draft', () => {
   const own = message(T + 5, 'helo', { isSelf: true });
   const all = [...thread, own];
   const store = messagingStore({
@@ -19,7 +19,7 @@ test('of a message that is gone the new words stay, and no place among those tha
     composer: { ...emptyComposer, did: BEA, text: 'hello', editing: own },
     selection: { did: BEA, msgIds: new Set([T, T + 1, T + 5]) },
   });
-  followBegun({ store });
+  unselectRemovedMessages({ store });
   change((messages) => messages.filter(({ id }) => id !== own.id))(store);
   change((messages) => applyRecall(messages, T, BEA))(store);
   expect(store.get().composer).toEqual({ ...emptyComposer, did: BEA, text: 'hello' });

@@ -1,4 +1,4 @@
-/** Two people who say different things of one request in the same moment, with everything real but the page. */
+/** Two people answer and withdraw the same friend request at the same time. Only the page is faked. */
 import { beforeEach, expect, test } from 'vitest';
 import { setLocale, translate } from '../../foundation/translate';
 import { buildFriendRequestEnvelope } from '../../messaging/contacts/friendRequests';
@@ -18,7 +18,7 @@ test.each([
   ['nothing', []],
   ['a text', ['Hi Ann!']],
 ])(
-  'whoever accepts a request that was just withdrawn has no friend, and is told, having written %s',
+  'accepting a friend request that was just withdrawn makes no friend, and the user is told (after sending %s)',
   async (_, texts) => {
     const [ann, bob] = await Promise.all([start('Ann'), start('Bob')]);
     const [asks, answers] = [ann, bob].map(({ store, services }) => createFriendActions({ store, services }));
@@ -38,10 +38,10 @@ test.each([
     await eventually(() => expect(bob.toasts).toContain(translate('toast.friendWithdrawn', { name: 'Ann' })));
     expect(friendsOf(bob)).toEqual([]);
     expect(bob.thread(ann.did).map(({ isSelf }) => isSelf)).toEqual(texts.map(() => true));
-    // What came of it by now is no friend, and no request either.
+    // Ann has neither a new friend nor an open request now.
     expect([friendsOf(ann), ann.store.get().friendReqs]).toEqual([[], []]);
 
-    // The next one counts.
+    // A new request works as usual.
     await asks!.sendFriendRequest(bob.did);
     await eventually(() => expect(bob.store.get().friendReqs).toHaveLength(1));
     await answers!.acceptFriend(ann.did);
@@ -50,7 +50,7 @@ test.each([
   },
 );
 
-test('nobody loses a friend of long ago by what a gateway says in their name', async () => {
+test('friend requests that the gateway forges in the name of a friend do not end the friendship', async () => {
   const [ann, bob] = await Promise.all([start('Ann'), start('Bob')]);
   bob.store.set('contacts', [person(ann.did, 'Ann')]);
   const answers = createFriendActions(bob);

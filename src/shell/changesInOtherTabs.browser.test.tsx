@@ -1,4 +1,4 @@
-/** What the user chooses in another tab holds here too. A frame is another page of this origin, as a tab is. */
+/** What the user changes in another tab has to apply in this tab, too. An iframe of the same origin plays the other tab. */
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { idleTransfer } from '../accounts/facetoface/quorSyncState';
@@ -12,7 +12,7 @@ import { followSignIn } from './followSignIn';
 import { shellStore } from './testing/shellStore';
 import { followTheme } from './theme';
 
-const MINUTE = 60_000;
+const MINUTE_MS = 60_000;
 const frame = document.createElement('iframe');
 const otherTab = () => frame.contentWindow!.localStorage;
 let undo: (() => void)[] = [];
@@ -29,7 +29,7 @@ afterEach(() => {
   Reflect.deleteProperty(document, 'hidden');
 });
 
-test('theme and language change at once, also when everything is cleared', async () => {
+test('theme and language follow another tab at once, even if that tab clears all settings', async () => {
   const root = createRoot(document.createElement('div'));
   root.render(<LocaleProvider>{null}</LocaleProvider>);
   undo = [followTheme(), () => root.unmount()];
@@ -44,20 +44,20 @@ test('theme and language change at once, also when everything is cleared', async
   await expect.poll(() => dataset.theme).toBe('dark');
 });
 
-test('a page begins anew when another one has chosen another gateway, and only then', async () => {
+test('the page reloads if another tab chooses another gateway, but not for other settings', async () => {
   const reload = vi.fn();
   undo = [followChosenGateway(reload)];
   const choose = async (name: string, value: string) => {
-    const heard = new Promise((resolve) => addEventListener('storage', resolve, { once: true }));
+    const storageEvent = new Promise((resolve) => addEventListener('storage', resolve, { once: true }));
     otherTab().setItem(name, value);
-    await heard;
+    await storageEvent;
     return reload.mock.calls.length;
   };
   expect(await choose('hv_theme_mode', 'light')).toBe(0);
   expect(await choose('halvex_custom_gateway_origin_v1', 'https://mine.example')).toBe(1);
 });
 
-test('a lock counts from when it was switched on, and covers no tab without a PIN unless the account is leaving', async () => {
+test('the app locks after 15 minutes in the background, and unlocks if another tab switches the lock off, except while signing out', async () => {
   let now = 1_000;
   const store = shellStore();
   const services = { session: null } as Services;
@@ -70,20 +70,20 @@ test('a lock counts from when it was switched on, and covers no tab without a PI
   };
   const lock = JSON.stringify({ v: 2, salt: '00'.repeat(16), hash: '00'.repeat(32) });
   const choose = (pin: string) => {
-    const heard = new Promise((resolve) => addEventListener('storage', resolve, { once: true }));
+    const storageEvent = new Promise((resolve) => addEventListener('storage', resolve, { once: true }));
     otherTab().setItem('halvex_app_lock_v1', pin);
-    return heard;
+    return storageEvent;
   };
 
   look(true);
-  now += 20 * MINUTE;
+  now += 20 * MINUTE_MS;
   await choose(lock);
   markAppUnlocked();
   look(false);
   expect(store.get().appLocked).toBe(false);
 
   look(true);
-  now += 15 * MINUTE;
+  now += 15 * MINUTE_MS;
   look(false);
   expect([store.get().appLocked, isAppUnlocked()]).toEqual([true, false]);
   await choose('');
@@ -92,12 +92,12 @@ test('a lock counts from when it was switched on, and covers no tab without a PI
   await choose('none');
   expect(store.get().appLocked).toBe(false);
 
-  // A page that began behind others, and a clock that somebody set back: ten minutes and a quarter of an hour later.
+  // The page started in the background. Then 10 minutes pass, the clock is set back, or 15 minutes pass while the clock stands still.
   await choose(lock);
   for (const [set, isLocked] of [
-    [() => (now += 10 * MINUTE), false],
-    [() => (now -= 60 * MINUTE), true],
-    [() => (running += 15 * MINUTE), true],
+    [() => (now += 10 * MINUTE_MS), false],
+    [() => (now -= 60 * MINUTE_MS), true],
+    [() => (running += 15 * MINUTE_MS), true],
   ] as const) {
     for (const stop of undo) stop();
     Object.defineProperty(document, 'hidden', { value: true, configurable: true });
@@ -109,16 +109,16 @@ test('a lock counts from when it was switched on, and covers no tab without a PI
   }
 });
 
-test('a page without an account goes on once another one has let the user in, and not while that one still writes', async () => {
+test('a page that is signed out opens the account once another tab has signed in and has stored everything', async () => {
   const begin = vi.fn();
   let isSignedOut = true;
   const store = shellStore({ quorSync: idleTransfer });
   const accountVault = { hasVault: () => true, isSignedOut: () => isSignedOut };
   undo = [followSignIn({ store, services: { accountVault } }, begin)];
   const write = async () => {
-    const heard = new Promise((resolve) => addEventListener('storage', resolve, { once: true }));
+    const storageEvent = new Promise((resolve) => addEventListener('storage', resolve, { once: true }));
     otherTab().setItem('hv_theme_mode', String(Math.random()));
-    await heard;
+    await storageEvent;
     await new Promise((settled) => setTimeout(settled, 50));
   };
   await write();

@@ -4,5 +4,5 @@ import { onWindowEvent } from '../../foundation/windowEvents';
 
 const subscribe = (onChange: () => void) => onWindowEvent('halvex:people:arrived', onChange);
 
-/** After signing in, until the gateway has sent the user's friends: an empty list says nothing yet. */
-export const useArePeopleDue = (): boolean => useSyncExternalStore(subscribe, arePeopleDue);
+/** True after signing in, until the gateway has sent the user's friends. An empty list means nothing before that. */
+export const useAreFriendsLoading = (): boolean => useSyncExternalStore(subscribe, arePeopleDue);

@@ -1,8 +1,8 @@
-/** The account was to bring its chats along, and the page ended before they were stored, or there was no room for them. */
+/** Tells the user that the chats are missing, if the page closed or the disk was full before they had come with the account. */
 import type { App } from '../../foundation/app';
 import { translate } from '../../foundation/translate';
 
-export function sayWhatIsMissing({ services }: App): () => void {
+export function warnOfMissingChats({ services }: App): () => void {
   const { accountVault, overlays, threads } = services;
   if (accountVault.lacksHistory())
     void overlays
