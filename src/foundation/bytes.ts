@@ -40,7 +40,7 @@ function base64Coder(lastTwo: string) {
     encode(bytes: Uint8Array): string {
       const letters = new Uint8Array(Math.ceil((bytes.length * 4) / 3));
       for (let i = 0; i < letters.length; i++) {
-        // The next six bits, which may span two bytes.
+        // The next six bits of the data, which may span two bytes.
         const at = Math.floor((6 * i) / 8);
         const two = (bytes[at]! << 8) | (bytes[at + 1] ?? 0);
         letters[i] = alphabet[(two >> (10 - ((6 * i) & 7))) & 63]!;

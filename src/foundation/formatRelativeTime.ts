@@ -5,7 +5,7 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
-/** Listed here, because `Intl.DateTimeFormat` takes longer than drawing a whole post. */
+/** The names of the months are listed here, because `Intl.DateTimeFormat` takes longer than drawing a whole post. */
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
 /** A time in the future is shown as "Just now", because clocks differ. */

@@ -88,7 +88,7 @@ export type RefusalOf<R extends GatewayRequest> = GatewayRequests[R] extends { r
   ? F
   : { error: string };
 
-/** The same fields, but with values that were not checked yet, because they come from outside. */
+/** The fields of a request or answer, with values that were not checked yet because they come from outside. */
 type Unchecked<T> = { readonly [K in keyof T]?: unknown };
 export type UncheckedBody<R extends GatewayRequest> = Unchecked<BodyOf<R>>;
 export type UncheckedAnswer<R extends GatewayRequest> = Unchecked<AnswerTo<R> & RefusalOf<R>>;

@@ -32,7 +32,7 @@ const QUOTATION_MARKS = '"\'`“”‘’„«»「」『』';
 const PRIVATE_TEXT = new RegExp(
   [
     `[${QUOTATION_MARKS}].*[${QUOTATION_MARKS}]`,
-    // URLs, DIDs, handles, and long texts that may be keys.
+    // URLs, DIDs, handles, and long texts that may be keys, count as private.
     `\\b\\w[\\w+.-]{0,20}://[^\\s${QUOTATION_MARKS})]+`,
     '\\bdid:[\\w:.%-]+',
     '@\\w[\\w.-]*',
@@ -133,7 +133,7 @@ export function createQuorTelemetry({ page, now }: { page: Page; now(): number }
       const observer = new page.PerformanceObserver!((list) => tell(list.getEntries() as E[]));
       observer.observe({ type, buffered: true });
     } catch {
-      // This browser cannot measure it, and nothing depends on it.
+      // The browser does not support this measurement, and nothing depends on it.
     }
   }
 

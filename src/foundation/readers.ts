@@ -127,7 +127,7 @@ export function readList<T>(
 export const readAsText = (value: unknown): DisplayText | undefined =>
   typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean' ? String(value) : undefined;
 
-/** The same record type, except that fields that can be undefined may also be missing. */
+/** Changes the type of a record: fields that can be undefined may also be missing. */
 export type Sparse<T> = T extends unknown
   ? { [K in keyof T as undefined extends T[K] ? never : K]: T[K] } & {
       [K in keyof T as undefined extends T[K] ? K : never]?: T[K];

@@ -38,7 +38,7 @@ const textAt = (bytes: Uint8Array, from: number, end: number) => String.fromChar
 function locationNumbersIn(bytes: Uint8Array, { body, end }: Box): ReadonlySet<number> {
   const found = new Set<number>();
   let number = 0;
-  // The list of names begins after 8 bytes for its version and length.
+  // In the description of a video, the list of names begins after 8 bytes for its version and length.
   for (const name of boxesIn(bytes, body + 8, end)) {
     number++;
     if (/location/i.test(textAt(bytes, name.body, Math.min(name.end, name.body + 200)))) found.add(number);
@@ -58,12 +58,12 @@ function blankLocations(bytes: Uint8Array, from: number, end: number, named: Rea
       hadAny = true;
     } else if (type === 'keys') names = locationNumbersIn(bytes, box);
     else if (named.has(new DataView(bytes.buffer, bytes.byteOffset).getUint32(start + 4))) {
-      // Each value begins after 8 bytes for its type and language.
+      // In the description of a video, each value begins after 8 bytes for its type and language.
       for (const value of boxesIn(bytes, body, box.end))
         bytes.fill(SPACE_CHARACTER, Math.min(value.body + 8, value.end), value.end);
       hadAny = true;
     } else if (type === 'meta') {
-      // This box begins with a version in MP4 files, but not in MOV files.
+      // A "meta" box begins with a version in MP4 files, but not in MOV files.
       const boxes = textAt(bytes, body + 4, body + 8) === 'hdlr' ? body : body + 4;
       if (blankLocations(bytes, boxes, box.end)) hadAny = true;
     } else if (CONTAINER_BOX_TYPES.includes(type) && blankLocations(bytes, body, box.end, names)) hadAny = true;

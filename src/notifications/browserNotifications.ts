@@ -66,7 +66,7 @@ export const browserNotifications: Part = {
     tellWorker({ type: 'CLEAR_CHAT_NOTIFICATIONS', peerDid });
   },
 
-  // Browsers support neither of these.
+  // In a browser, the app can neither remove a notification by its id nor open the system's settings.
   async cancelNotification() {},
   async openNotificationSettings() {},
 };

@@ -99,7 +99,7 @@ export function createPhonePush(
       switchOn();
       try {
         const answer = await askPermission();
-        // Ask for both permissions, because each of the two plugins has its own.
+        // Ask for both permissions, because the plugins for notifications and for Google's push service have one each.
         const mayPush = await google?.askPermission();
         if (answer !== 'granted' && !mayPush)
           return { ok: false, status: translate(answer === 'denied' ? 'push.permDenied' : 'push.permMissing') };

@@ -60,7 +60,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     const stopping = new AbortController();
     storingController = stopping;
     const fetchFile = async (path: string, cache: RequestCache) => {
-      // Each new file restarts the timeout.
+      // Each file that is requested restarts the timeout for storing the build.
       clearTimeout(fileTimeout);
       fileTimeout = setTimeout(() => stopping.abort(), FILE_TIMEOUT_MS);
       const answer = await fetch(path, { cache, signal: stopping.signal });
