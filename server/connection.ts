@@ -14,7 +14,7 @@ import type { Intake } from './intake';
 import { memoryLimits } from './memoryLimits';
 import { createPendingFrames, LONG_FRAME_BYTES } from './pendingFrames';
 import { createPings } from './pings';
-import { type createSharedPaces, createPace, type createTally } from './rates';
+import { createPace, type createSharedPaces, type createTally } from './rates';
 import type { Settings } from './settings';
 import { MAX_FRAMES_OF_LIGHT_CLIENT, type Turns } from './turns';
 

@@ -10,7 +10,7 @@ import { createBundles } from './bundles';
 import { createChores } from './chores';
 import { createHttp, type Route } from './http';
 import { createIntake } from './intake';
-import { createAddressQuota, createSharedPaces, createPace, createQuota } from './rates';
+import { createAddressQuota, createPace, createQuota, createSharedPaces } from './rates';
 import { createRounds } from './rounds';
 import { defaultSettings, settingsFromEnvironment } from './settings';
 import { createSources } from './sources';
