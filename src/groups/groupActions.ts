@@ -1,4 +1,4 @@
-/** What the user does in groups. All but the address to share is fetched with the first tap. */
+/** The user's actions in groups. Everything except the invite URL is loaded when it is first used. */
 import { buildGroupInviteUrl, MOST_OTHERS } from '../foundation/contactInput';
 import { resolvePublicOrigin } from '../foundation/origin';
 import type { Did, GroupRecord } from '../foundation/records';
@@ -6,7 +6,10 @@ import { opensGroup } from '../protocol/groups/groupId';
 import type { ActionDeps, GroupActions, LateActions } from './groupServices';
 import { loadTexts } from './loadTexts';
 
-/** The owner may be away for good: whoever shares the link lets people in as well, and so do admins before members. */
+/**
+ * The members whom an invite link names besides the owner, because the owner may be away for good: first the person who shares the link,
+ * then admins, then other members.
+ */
 function doorkeepers({ createdBy, admins = [], members }: GroupRecord, me: Did = ''): Did[] {
   const others = [...new Set([me, ...admins, ...members])].filter((did) => did && did !== createdBy);
   return others.slice(0, MOST_OTHERS).sort();

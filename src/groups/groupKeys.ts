@@ -1,4 +1,4 @@
-/** Keys, invitations and the messages that wait for them. See `GroupKeys`; what it consists of lies in `keys`. */
+/** Sender keys of groups, invitations, and messages that wait for their key. The parts are in the folder `keys`. */
 import type { GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import { findGroup } from '../messaging/contactList';
@@ -16,10 +16,13 @@ import { createMissedTexts, createTextAnswers } from './keys/olderTexts';
 import { createPayloadOutbox } from './keys/payloadOutbox';
 import { loadTexts } from './loadTexts';
 
-/** Up to so many members get keys at once, in larger groups before the next own message: most people there never write. */
+/**
+ * In groups up to this size, members get a new key at once. In larger groups they get it with the user's next message, because most members
+ * never write.
+ */
 const FEW_MEMBERS = 20;
 const [ANSWER_TIMEOUT_MS, ANSWER_CHECK_MS] = [10_000, 500];
-/** Several changes of a group often come together. */
+/** Several changes of a group often arrive together. Keys are then shared only once. */
 const SHARE_DELAY_MS = 50;
 
 export function createGroupKeys(deps: GroupDeps): GroupKeys {
@@ -33,7 +36,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const sendMissed = createMissedTexts(deps, payloads);
   const sendTexts = createTextAnswers(deps, { payloads, sharing, sendMissed });
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
-  // Before that nobody was asked for a key.
+  // Called when the user first writes in a group to which a stranger added them. Only from then on are members asked for missing keys.
   const drainSoon = (groupId: GroupId) => void messages.drain(groupId).catch(report);
   const { readLog, buildGroupFanout } = createGroupFanouts(deps, sharing, drainSoon);
 
@@ -53,9 +56,12 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     await sharing.finish([groupId]);
   }
 
-  /** First the log names somebody, then they hear of it. Of a new link it knows a hash alone. */
+  /**
+   * Tells members about the user's own change once it is in the log: invites added people, or sends a new invite link, of which the log has
+   * only the hash.
+   */
   async function tellOwn({ groupId, change, seq, at }: Committed): Promise<void> {
-    // Whoever adds somebody and leaves at once still invites them.
+    // If the user added somebody and left at once, the invitation is still sent.
     const group = findGroup(store.get().groups, groupId) ?? services.groupLogs.logged(groupId);
     if (!group) return;
     const { inviteLink } = group;
@@ -72,7 +78,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     }
   }
 
-  /** Whether members who are online have sent what was missing. Those who are not have had enough time. */
+  /** Waits up to 10 seconds until no message lacks its key. That is enough for members who are online to answer. */
   async function isAnswered(groupId: GroupId): Promise<boolean> {
     for (let waited = 0; waited < ANSWER_TIMEOUT_MS; waited += ANSWER_CHECK_MS) {
       await new Promise((done) => setTimeout(done, ANSWER_CHECK_MS));
@@ -81,7 +87,9 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     return false;
   }
 
-  /** Each once. The page may have ended as the user left, or they did so on another device. */
+  /**
+   * Left groups whose keys were already deleted. The user may have left on another device, or the page ended before the keys were deleted.
+   */
   const forgotten = new Set<GroupId>();
   async function forgetLeft(): Promise<void> {
     for (const id of services.groupLogs.left()) {
@@ -98,7 +106,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     forgetLeft().catch((error) => console.warn('[Groups] former keys not forgotten yet', error));
   }
 
-  /** What had to wait while another device was in use. */
+  /** Does what had to wait while another device of the user was in use. */
   function whenTaken() {
     if (!store.get().isCryptoLeader || !postman.isReady() || !services.otherDevice.isKnown()) return;
     afterLogin();
@@ -118,7 +126,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     forget: sharing.forget,
     tell: payloads.tell,
 
-    // No push for what the member has read elsewhere. Their app counts it as unread all the same, because a writer could claim this of any text.
+    // No push for messages that the member has already read on another device. Their app still counts them as unread, because a writer
+    // could claim this of any message.
     sendAgain: (groupId, to, texts, areRead) => sendMissed(groupId, to, texts, { notify: !areRead, groupId }),
 
     start() {
@@ -137,9 +146,9 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     afterLogin,
 
     async flushSenderKeys(receiverDid) {
-      // A message has just reached them, so keys will, too.
+      // This person has just received a message, so they can be reached and may get missing keys.
       if (receiverDid && !postman.tryAgain([receiverDid])) return;
-      // Other messages need not wait for that.
+      // Not awaited, so that other messages can leave meanwhile.
       void Promise.all([payloads.flush(), sharing.finish()]).catch(report);
     },
 

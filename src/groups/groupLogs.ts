@@ -1,4 +1,4 @@
-/** The groups as their logs make them, with the user's own changes on top. See `GroupLogs`. */
+/** All groups as their logs define them, with the user's own changes that are not in the logs yet. */
 import { createTabChannel } from '../device/tabChannel';
 import { randomHex } from '../foundation/bytes';
 import { isGroupDid, normalizeDid, sameDid } from '../foundation/did';
@@ -48,12 +48,12 @@ import {
   withoutRequest,
 } from './logs/standing';
 
-/** Each of them is a row in the chat list, and a log to be read after every login. */
+/** Each group takes a row in the chat list, and its log is read after every login. */
 const MOST_OF_STRANGER = 20;
-/** Groups of strangers with a long log, about which the user is asked. */
+/** The user is asked whether to load the very long log of a stranger's group, but about no more groups than this at once. */
 const MOST_UNDECIDED = 5;
 
-/** Between the tabs of one account. `read`: up to their end, on the connection of the leading tab. */
+/** Messages between the tabs of one account. `read`: the groups whose logs the leading tab has read to the end on its connection. */
 type Told = { changed: GroupId } | { read: GroupId[] } | { isNew: true } | { asks: true };
 
 export function createGroupLogs(deps: GroupDeps): GroupLogs {
@@ -76,7 +76,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     },
   });
 
-  /** Nobody reads the log of a group that the user has left: of that, all has been read. */
+  /** After the user has left a group, its log is not read any more. */
   const isOver = (id: GroupId): boolean => {
     const entry = entries.get(id);
     return !entry || !isActive(entry);
@@ -87,7 +87,9 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     return reader.hasRead(id) || isOver(id);
   }
 
-  /** Strangers can speak of any number of groups that this app is too old for. Nothing of these is stored. */
+  /**
+   * Groups that need a newer version of the app and were dropped. Only kept in memory, because strangers can mention any number of them.
+   */
   const forgottenOutdated = new Set<GroupId>();
   function mustUpdate(groupId: GroupId): boolean {
     const entry = entries.get(groupId);
@@ -111,7 +113,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     }
   }
 
-  /** Judged by what is stored now, which another tab may have changed. */
+  /** Makes a change in the user's name. It is checked against the stored group, which another tab may have changed. */
   async function change(groupId: GroupId, own: GroupChange, start?: GroupEntry): Promise<Verdict> {
     const [rowId, byName] = [nextMessageId(), store.get().myIdentity?.nickname ?? ''];
     let verdict: Verdict = 'refused';
@@ -123,7 +125,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       verdict = next.verdict;
       return typeof verdict === 'string' ? stored : next.entry;
     });
-    // Assigned in the transaction, which the compiler cannot see.
+    // `verdict` was assigned inside the transaction, which the compiler cannot see.
     const judged = verdict as Verdict;
     if (typeof judged === 'string') return judged;
     if (judged.row) placeRows(store, [{ threadDid: id, message: systemRow(id, rowId, judged.row, true) }]);
@@ -131,7 +133,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     return judged;
   }
 
-  /** Whether a stranger has put the user into so many groups already in which they have yet to say anything. */
+  /** Whether a stranger has already added the user to the maximum number of groups in which the user has not written. */
   function isTooMany(entry: GroupEntry): boolean {
     const { broughtBy } = entry;
     if (!isUnanswered(entry) || !broughtBy || isConfirmedPeer(store.get(), broughtBy)) return false;
@@ -139,7 +141,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     return entries.all().filter(isTheirs).length >= MOST_OF_STRANGER;
   }
 
-  /** Only the first ones are shown: a stranger can make any number of such groups. */
+  /**
+   * Asks the user whether to load a very long log. Only the first questions are shown, because a stranger can create any number of such
+   * groups.
+   */
   async function askAboutLong(id: GroupId) {
     const isLong = (entry: GroupEntry | undefined) => entry !== undefined && isTooLong(entry);
     if (!isLong(entries.get(id))) return;
@@ -155,13 +160,13 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     if (entry === old) return;
     reader.unread(id);
     entries.note(entry);
-    // Somebody may wait for its log, which is not asked for before.
+    // Retries until the group is stored, and then requests its log. Messages may be waiting for that log.
     const isWanted = () => entries.get(id) !== undefined;
     const store = () => entries.update(id, (stored) => beginEntry(stored, id, known, isSpokenOf));
     void untilItWorks(store, isWanted).then(() => reader.ask(id));
   }
 
-  /** Those that the account has brought along, and those that the user wants to be let into after all, as another device has it. */
+  /** Adds groups that came with the account's contact list, and groups that the user asked again to join on another device. */
   function beginKnown() {
     for (const { did, name, memberDids, avatarRef, isGroup } of store.get().contacts) {
       const entry = isGroup && isGroupDid(did) ? entries.get(did) : null;
@@ -170,19 +175,22 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     }
   }
 
-  /** Requests that the user has withdrawn on any device, or on this one when the page ended. */
+  /** Takes over requests to join that the user has withdrawn, on another device or on this one just before the page ended. */
   async function followWithdrawn(known: KnownPeople | null) {
     for (const { did, isWithdrawn } of known?.contacts ?? []) {
       const entry = entries.get(did);
       if (!isWithdrawn || (entry && hasWithdrawn(entry))) continue;
       await entries.update(did, (stored) => withdrawnEntry(did, entries.me(), stored));
-      // Only its log says whether somebody has let them in.
+      // Only the group's log says whether a member has let the user in before they withdrew.
       reader.ask(did);
       leaveSoon(did);
     }
   }
 
-  /** The user may have asked again on another device: the account's copy says so. This one leaves only while it is in use. */
+  /**
+   * Leaves a group that let the user in after they had withdrawn their request. First loads the account's copy, because they may have asked
+   * again on another device. Only the device that is in use does this.
+   */
   async function leaveUnwanted(id: GroupId) {
     const { accountCopy, otherDevice } = services;
     const isIn = (entry: GroupEntry | undefined) => isUnwanted(entry, entries.me());
@@ -198,8 +206,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
   }
 
   /**
-   * The page may have ended when a group was stored, and its row in the contact list was not. Chats that the user has deleted have
-   * left a mark there.
+   * Adds groups to the contact list that are missing there because the page ended before the list was stored. Chats that the user deleted
+   * are marked in the list and stay deleted.
    */
   async function listUnlisted(isOver: () => boolean) {
     const { groups, contacts } = store.get();
@@ -282,7 +290,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const id = normalizeDid(groupId);
       const hidden = entries.get(id);
       if (!hidden || !isHidden(hidden) || isTooMany(hidden)) return;
-      // After a leave the log is begun anew, and changes may have come since. Only an answer of the gateway says where it ends.
+      // The log was not read to its end. Only an answer of the gateway says whether there are newer changes.
       if (!hidden.isWhole) {
         const isRead = reader.nextReading(id);
         reader.ask(id);
@@ -405,7 +413,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       if (mustUpdate(id)) forgottenOutdated.add(id);
       else forgottenOutdated.delete(id);
       await entries.update(id, (entry) => entry && forgetEntry(entry, entries.me()));
-      // Nobody need wait for its log.
+      // Nothing has to wait for this group's log any more.
       reader.isRead(id);
     },
 

@@ -5,7 +5,7 @@ type GroupRooms = Pick<Rooms, 'outbound' | 'inbound'> & {
   controls: Required<Pick<Rooms['controls'], 'link_over'>>;
 };
 
-/** What groups add to sending and receiving. */
+/** The parts that groups add to sending and receiving. */
 export const groupRooms = ({ services }: Pick<App, 'services'>): GroupRooms => ({
   outbound: {
     knowsGroup: (groupId) => services.groupLogs.hasRead(groupId),

@@ -23,7 +23,7 @@ declare module '../foundation/sheets' {
 
 const fetchServices = () => import('./createGroups');
 
-/** Many people in one conversation, who all see the same. */
+/** Group conversations. */
 export const groups = {
   texts: fetchTexts,
   sessionServices: async () => {

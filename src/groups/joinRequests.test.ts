@@ -11,7 +11,7 @@ const [ANN, BOB, CAL] = [1, 2, 3].map((n): Did => `did:quor:${String(n).repeat(3
 const LAB = groupIdOf(ANN, 'r');
 const HOUR = 3_600_000;
 
-test('a link lets the same person in a few times a day', async () => {
+test('a person who keeps leaving a group can join it again by the invite link only a few times a day', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const commits: ReadCommit[] = [];
   const make = (by: Did, change: GroupChange, at: number) => {
@@ -54,7 +54,7 @@ test('a link lets the same person in a few times a day', async () => {
   expect(await isLetIn()).toBe(false);
 });
 
-test('only whoever was asked says that a link is over, and of no other link than the one that the user showed', () => {
+test('only a member whom the user asked can tell them that the invite link is no longer valid, and only for that link', () => {
   const [hash, other] = ['t', 'u'].map(hashOfToken) as [string, string];
   const asked = { id: LAB, createdBy: ANN, admins: [BOB], standing: 'asked', link: { hash, expiresAt: 0 } };
   const isHeard = (senderDid: Did, said: string, group: object = asked) =>

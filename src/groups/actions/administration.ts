@@ -1,4 +1,6 @@
-/** What owner and admins change in a group. The reducer decides; here stands what the user reads when it says no. */
+/**
+ * What the owner and the admins can change in a group. The reducer decides whether a change is allowed; if not, the user reads the reason.
+ */
 
 import { includesDid, normalizeDid } from '../../foundation/did';
 import { formatDisplayName, groupDisplayName } from '../../foundation/displayNames';
@@ -35,7 +37,7 @@ const mustOwn = ({ role }: OwnGroup) => {
 };
 
 export function createAdministration({ store, services, now }: ActionDeps, own: OwnGroups) {
-  /** A photo is uploaded before anything changes. */
+  /** Returns the session for uploading a group photo. Waits for a connection if there is none. */
   async function connected() {
     const { session } = services;
     if (session && isConnected(store.get(), session)) return session;
@@ -45,8 +47,8 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
   }
 
   /**
-   * An admin may have put out half of the group, and nobody could let these in again. So the owner is asked when they take that admin their
-   * say: whoever is named in such a change is back by it.
+   * Asks the owner whether people whom these admins had removed should come back, because removed people cannot be added again in any other
+   * way. Everybody whom the change lists in `known` is a member afterwards.
    */
   async function withThoseBack({ id, name: title, members }: GroupRecord, admins: readonly Did[]): Promise<Returned> {
     const putOutBy = (did: Did) => services.groupLogs.putOutBy(id, did);
@@ -81,7 +83,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       await own.change(groupId, { kind: 'avatar', avatar }, 'groupErr.cannotAvatar');
     },
 
-    /** An empty text removes it. */
+    /** An empty text removes the notice. */
     async handleUpdateGroupNotice(groupId: GroupId, typed: string): Promise<void> {
       mustEdit(own.open(groupId, 'groupErr.cannotNotice'));
       await own.change(
@@ -129,9 +131,9 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       const question = translate('confirm.kickMember', { name }) + translate('confirm.staysOut');
       if (!withThem && !(await own.agrees(group, question, translate('group.kickAria', { name })))) return;
       const back = includesDid(group.admins, did) ? await withThoseBack(group, [did]) : {};
-      // Those whom they had added go with them, unless the removal names them as known.
+      // Removing a member also removes the people whom they had added, unless the change lists these in `known`.
       const known = withThem && (back.known ?? group.members).filter((one) => !withThem.includes(one));
-      // They know the old link. Where there was none, there is none afterwards.
+      // The removed member knows the old invite link, so a new one replaces it. If there was no link, none is created.
       const { link: old } = own.open(groupId, 'groupErr.groupMissing').group;
       const link = old && createInviteLink(me.did, old.expiresAt, now());
       if (link) await services.groupLogs.learn(groupId, { inviteLink: link });
@@ -144,7 +146,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
         ...(known && { known }),
       } as const;
       await own.change(groupId, kick, 'groupErr.notAdmin');
-      // Somebody who was added by one who stays does not go by that.
+      // People whom somebody else had added are not removed along with this member. If the user picked them, they are removed one by one.
       const going = known ? services.groupLogs.addedBy(groupId, did, known) : [];
       for (const one of withThem ?? []) {
         const more = { kind: 'kick', did: one, name: own.publicNameOf(one), link: kick.link } as const;

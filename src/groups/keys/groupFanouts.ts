@@ -1,4 +1,4 @@
-/** Encrypts what goes to a whole group: for those who belong to it at this moment, with a key that all of them have or get. */
+/** Encrypts messages to a whole group: for the people who are members at this moment, with a key that they have or are about to get. */
 import type { GroupCiphertext } from '../../crypto/actions';
 import { toDidSet } from '../../foundation/did';
 import type { GroupId } from '../../foundation/records';
@@ -8,19 +8,19 @@ import type { GroupDeps } from '../groupServices';
 import type { KeySharing } from './keySharing';
 
 /**
- * How long a message waits until its readers have its key. Those who lack it by then get it right behind. People who never had a key of the
- * user may be invented, and would hold up every message.
+ * How long a message waits for its readers to get its key. After that, the message leaves before the key. New members get less time,
+ * because invented accounts would delay every message.
  */
 const KEYS_WAIT_MS = 5_000;
 const NEW_MEMBERS_WAIT_MS = 500;
-/** A member may be removed at each try. */
+/** The message is encrypted again if a member was removed meanwhile. */
 const MOST_TRIES = 3;
-/** How long it waits until the log names the people whom the user has just added: they drop what comes earlier. */
+/** How long a message waits until people whom the user has just added are in the group's log. Before that, their apps would drop it. */
 const NAMES_WAIT_MS = 5_000;
-/** A gateway that does not answer must not hold up what else waits. */
+/** A gateway that does not send the log must not block all other messages. */
 const LOG_WAIT_MS = 15_000;
 
-/** False when it took longer. */
+/** Resolves with false if the work takes longer than this. */
 function inTime(work: Promise<unknown>, ms: number): Promise<boolean> {
   return new Promise((done, fail) => {
     const timer = setTimeout(() => done(false), ms);
@@ -28,19 +28,22 @@ function inTime(work: Promise<unknown>, ms: number): Promise<boolean> {
   });
 }
 
-/** `answered`: the user writes for the first time where strangers have brought them in. */
+/** `answered` is called when the user first writes in a group to which a stranger has added them. */
 export function createGroupFanouts(
   { store, services, now }: GroupDeps,
   sharing: KeySharing,
   answered: (groupId: GroupId) => void,
 ) {
-  /** After connecting nothing is sent to a group before its log was read. */
+  /** After connecting, nothing is sent to a group before its log was read. */
   async function readLog(groupId: GroupId): Promise<void> {
     const isRead = await inTime(services.groupLogs.whenRead(groupId), LOG_WAIT_MS);
     if (!isRead || services.groupLogs.needsUpdate(groupId)) throw new Error('The log of the group was not read yet');
   }
 
-  /** Only for those who are members now: where many people follow a link, the log always lacks the latest of them. */
+  /**
+   * Waits until everybody who is a member now is in the log. People who join during the wait do not extend it, because while many join by a
+   * link, the latest are always missing.
+   */
   function untilNamed(groupId: GroupId): Promise<void> {
     const present = toDidSet(sharing.openGroup(groupId)?.members);
     const isNamed = () => {
@@ -64,14 +67,17 @@ export function createGroupFanouts(
     if (!isDone) await inTime(sharing.finishKnown(groupId), KEYS_WAIT_MS - NEW_MEMBERS_WAIT_MS);
   }
 
-  /** Encrypted first: where members come and go without end, each key that is handed over before is old by then. */
+  /**
+   * Encrypts the message first and hands out its key then. In the opposite order, members who keep leaving and joining would make every key
+   * outdated before it is used.
+   */
   async function encrypt(groupId: GroupId, text: string, id?: string, former?: GroupCiphertext) {
     for (let tries = 1; ; tries++) {
       const { members } = sharing.mustBeOpen(groupId);
       const sk = await sharing.encrypt(groupId, text, id, former);
       await handOutKeys(groupId);
       const recipients = await sharing.readersOf(groupId, sk);
-      // Somebody who was removed meanwhile may have been handed the key.
+      // A member who was removed meanwhile may have got the key. Then the message is encrypted again.
       const { bannedDids } = sharing.mustBeOpen(groupId);
       if (tries === MOST_TRIES || !members.some((did) => isBanned(bannedDids, did))) return { sk, recipients };
     }
@@ -83,7 +89,7 @@ export function createGroupFanouts(
     if (!session) throw new Error('Not connected');
     await readLog(groupId);
     const group = sharing.mustBeOpen(groupId);
-    // Whoever writes there wants to belong to it.
+    // A user who writes in a stranger's group wants to be a member.
     if (group.standing) {
       await services.groupLogs.learn(groupId, { isAnswered: true });
       answered(groupId);
@@ -99,7 +105,7 @@ export function createGroupFanouts(
       sk,
       timestamp: now(),
       suite_id: 'SENDER_KEYS_V1',
-      // Whoever has not read so far reads on before they judge it.
+      // Readers who have not read the log this far do so before they judge the message.
       seq: services.groupLogs.seqOf(groupId),
       ...(notify === false && { notify }),
       ...(service && { service }),

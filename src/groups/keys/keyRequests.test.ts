@@ -11,7 +11,7 @@ const BEA = `did:quor:${'b'.repeat(32)}`;
 
 afterEach(() => void vi.useRealTimers());
 
-test('a member who writes on and has not sent their key is asked for it once a minute', () => {
+test('a member who keeps writing without sending their key is asked for it once a minute', () => {
   vi.useFakeTimers();
   const asked: unknown[] = [];
   const services = { otherDevice: { isOurs: () => true }, groupLogs: { seqOf: () => 1 } };

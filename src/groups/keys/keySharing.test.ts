@@ -1,6 +1,6 @@
 /**
- * Two tabs write to a group while people leave it, readers cannot be reached, and pages end at any moment: whoever was sent a text
- * can open it in the end, without asking for its key. `SEED=123` plays one schedule again, `SCHEDULES=500` as many new ones.
+ * Two tabs write to a group at random while people leave it, readers cannot be reached, and pages end. In the end, everybody can decrypt
+ * the messages that were sent to them, without asking for a key. `SEED=123` repeats one schedule, `SCHEDULES=500` plays 500 new ones.
  */
 import { expect, test, vi } from 'vitest';
 import type { GroupCiphertext, TaskName } from '../../crypto/actions';
@@ -95,7 +95,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
 
   const tabs = [openTab(), openTab()];
   const sent: GroupCiphertext[] = [];
-  /** As a text is encrypted that goes to all members. */
+  /** Encrypts a message like the app does when it sends one to all members. */
   async function write({ sharing }: (typeof tabs)[number]): Promise<void> {
     const before = epoch;
     const sk = await sharing.encrypt(LAB, `text ${sent.length}`);
@@ -149,7 +149,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   expect(JSON.stringify([...(await kv.getMany({ prefix: '' as never }))])).not.toContain('"signer"');
 }
 
-test('whatever two tabs do while the keys of a group change, its members can open what they were sent', async () => {
+test('group members can decrypt all messages that were sent to them, while two tabs of the sender change the keys', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   await playSchedules(run, () => {});
 }, 3_600_000);

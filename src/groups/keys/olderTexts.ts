@@ -1,7 +1,6 @@
 /**
- * A key that somebody is handed late opens only the last messages that were sent with it, and a key that was lost with its writer's phone
- * opens none. What it does not open waits for its writer's app, which sends the texts again to this member alone. `lateMessages` puts them
- * where the gateway had brought them.
+ * Messages that no key can decrypt any more: a key that a member gets late opens only the last messages before that, and a key can be lost
+ * with its writer's phone. The writer's app is asked to send these messages again to this member only.
  */
 import { includesDid, sameDid } from '../../foundation/did';
 import type { ChatMessage, Did, GroupId, Time } from '../../foundation/records';
@@ -18,16 +17,16 @@ import type { KeySharing } from './keySharing';
 import type { GroupRetryEntry, LateMessageStore } from './lateMessageStore';
 import type { PayloadOptions, PayloadOutbox } from './payloadOutbox';
 
-/** Many come together, and one request serves all of them. */
+/** Many such messages arrive together, so one request is sent for all of them. */
 const ASK_DELAY_MS = 500;
-/** A member cannot have the same texts sent to them more often. */
+/** A member can have the same messages sent to them again only this often. */
 const ANSWER_EVERY_MS = 600_000;
 const [MOST_TEXTS, MOST_CHARACTERS] = [50, 100_000];
 const MOST_REACTIONS = 200;
-/** For all members together who are no friends. */
+/** For all members together who are not the user's friends. */
 const [MOST_CHARACTERS_AN_HOUR, HOUR_MS] = [5_000_000, 3_600_000];
 
-/** As much as one envelope carries. */
+/** Splits messages into portions that fit into one envelope. */
 function inPortions(texts: readonly string[]): string[][] {
   const portions: string[][] = [];
   let size = 0;
@@ -47,7 +46,7 @@ export function createTextRequests(
   { store, services }: Pick<GroupDeps, 'store' | 'services'>,
   { payloads, waiting }: { payloads: PayloadOutbox; waiting: LateMessageStore },
 ) {
-  /** Since the last login: each with its group. */
+  /** The messages that were requested since the last login, with their groups. */
   const asked = new Map<string, GroupId>();
   const due = new Map<GroupId, ReturnType<typeof setTimeout>>();
 
@@ -77,7 +76,7 @@ export function createTextRequests(
 
   return {
     askSoon,
-    /** What was asked of this person is asked once more. */
+    /** Requests the messages of this person again that were already requested. */
     askAgain(did: Did): void {
       for (const [name, groupId] of asked) {
         if (!sameDid(name.split(' ')[0], did)) continue;
@@ -90,8 +89,8 @@ export function createTextRequests(
 }
 
 /**
- * Sends one member what the others have. Accounts cost nothing, so hundreds of invented members could ask for all texts of the user. Beyond the
- * limit nothing is sent, and an honest member's app asks again after its next login.
+ * Sends messages again to a member who lacks them. People who are not friends can only get a limited amount, because accounts cost nothing,
+ * and hundreds of invented members could ask for everything. An honest member's app asks again after its next login.
  */
 export function createMissedTexts({ store, now }: Pick<GroupDeps, 'store' | 'now'>, payloads: PayloadOutbox) {
   let [since, characters] = [0, 0];
@@ -117,14 +116,17 @@ export function createTextAnswers(
 ) {
   const answeredAt = new Map<string, number>();
 
-  /** False for what was sent to them a moment ago. */
+  /** False if this was sent to the member a moment ago. */
   function isDue(name: string): boolean {
     if (Math.abs(now() - (answeredAt.get(name) ?? 0)) < ANSWER_EVERY_MS) return false;
     answeredAt.set(name, now());
     return true;
   }
 
-  /** Those to messages from before this time: they were encrypted with the same key as the texts, and nobody can ask for them one by one. */
+  /**
+   * The user's reactions to messages up to this time. They were encrypted with the same key as the requested messages, and members cannot
+   * ask for them separately.
+   */
   function reactionsUntil(groupId: GroupId, time: Time, isForThem: (row: ChatMessage) => boolean): string[] {
     const { conversations, myIdentity } = store.get();
     const me = myIdentity?.did ?? '';
@@ -135,9 +137,9 @@ export function createTextAnswers(
     return words.slice(-MOST_REACTIONS);
   }
 
-  /** `taken`: when the gateway took the texts that they ask for. */
+  /** `taken`: when the gateway accepted the messages that this member asks for. */
   return async (groupId: GroupId, asker: Did, taken: readonly Time[]): Promise<void> => {
-    // Another tab may just have written there.
+    // Another tab may have just changed the conversation.
     await services.stateSaver.reread([groupId]);
     const isForThem = await sharing.textsFor(groupId, asker);
     const own = messagesOf(store.get().conversations, groupId).filter(({ isSelf, isSystem }) => isSelf && !isSystem);

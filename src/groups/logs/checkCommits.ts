@@ -1,4 +1,4 @@
-/** Who signed each commit that the gateway sends, and whether they did. */
+/** Checks the signatures of the commits that the gateway sends. */
 import { normalizeDid } from '../../foundation/did';
 import type { GroupId } from '../../foundation/records';
 import type { GroupCommit } from '../../gateway/wire';
@@ -27,7 +27,7 @@ export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' 
         change: claim?.change,
         number: claim?.proof.number,
         id: claim?.proof.id,
-        // What was handed in again was taken at another time.
+        // Includes the time, because a commit that was lost and handed in again was accepted at another time.
         top: `${signed[i]!.signature || payload_hex.slice(0, 256)} ${taken_at ?? ''}`,
         formerAt: former_at,
         payload: payload_hex,
@@ -36,7 +36,7 @@ export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' 
     });
   }
 
-  /** Long ones are read one after the other: the page goes on in between. It ends early where `isWanted` says so. */
+  /** Checks long logs in parts, so that the page does not freeze. Stops early if `isWanted` returns false. */
   return async (id: GroupId, commits: readonly GroupCommit[], isWanted: () => boolean): Promise<ReadCommit[]> => {
     const checked: ReadCommit[] = [];
     while (checked.length < commits.length && isWanted()) {

@@ -23,11 +23,11 @@ import { type ReadCommit, readOn } from './readOn';
 import { beginEntry, forgetEntry } from './standing';
 
 const PEOPLE = [1, 2, 3, 4, 5].map((n): Did => `did:quor:${n.toString(16).padStart(32, '0')}`);
-/** Whom nobody lets in but somebody who was removed. */
+/** Only a removed member ever adds this person, so nobody should see them in the group. */
 const GUEST: Did = `did:quor:${'f'.repeat(32)}`;
 const LAB = groupIdOf(PEOPLE[0]!, 'r');
 
-/** Mulberry32: the same seed plays the same schedule. */
+/** A random generator (Mulberry32) that gives the same numbers for the same seed. */
 function dice(seed: number) {
   let state = seed;
   const next = () => {
@@ -43,9 +43,9 @@ function dice(seed: number) {
 }
 
 /**
- * Five devices and a gateway that orders what they send, without anything between them. It may be brought back from a copy of any
- * age, and lets somebody who was removed add a guest before that removal. Whoever was removed or owned the group before such a copy was
- * lost may use what it lets them do. Whoever owns the group may go away for good.
+ * Plays random changes on five devices with a simulated gateway. The gateway may be restored from an older copy, and may insert a commit by
+ * which a removed member adds a guest before their removal. People who lost their rights may use them again after such a restore. The owner
+ * may go offline for good.
  */
 function play(seed: number, steps: number) {
   const { chance, pick } = dice(seed);
@@ -55,18 +55,18 @@ function play(seed: number, steps: number) {
   const devices = new Map<Did, GroupEntry>();
   const truth = () => copies.at(-1)!;
   const away = new Set<Did>();
-  /** Whose removal each device has read. */
+  /** The people of whose removal each device has read. */
   const removed = new Map<Did, Set<Did>>(PEOPLE.map((me) => [me, new Set()]));
-  /** Who has read the log since the gateway last began anew: nobody else commits anything. */
+  /** The people who have read the log since the gateway was last restored. Nobody else commits anything. */
   const current = new Set<Did>();
   let isForged = false;
-  /** What somebody did who had no say in it any more. */
+  /** Ids of commits by people who had lost their rights. */
   const stolen = new Set<string>();
-  /** Who was removed and let in a guest. */
+  /** People who were removed and added a guest afterwards. */
   const hosts = new Set<Did>();
-  /** Whom they put out, and who knows that they could not. */
+  /** Members who were removed by a person without the right, and the devices that know this. */
   const robbed: { did: Did; witnesses: readonly Did[] }[] = [];
-  /** Whom anybody else has put out, or who left. */
+  /** People who left or whom anybody else removed. */
   const gone = new Set<Did>();
 
   function own(me: Did, change: GroupChange) {
@@ -123,7 +123,10 @@ function play(seed: number, steps: number) {
     if (next.change?.kind === 'kick') gone.add(next.change.did);
     if (next.change?.kind === 'leave') gone.add(next.by.did);
   }
-  /** Who was removed signs afterwards what the gateway files before, perhaps in the place of something that they did then. */
+  /**
+   * A removed member signs a commit afterwards, and the gateway inserts it before their removal, perhaps in the place of one of their
+   * earlier commits.
+   */
   function letInGuest(): boolean {
     const at = commits.findLastIndex(
       ({ change }, i) => change?.kind === 'kick' && copies[i + 1]!.record !== copies[i]!.record,
@@ -151,7 +154,7 @@ function play(seed: number, steps: number) {
     }
     return true;
   }
-  /** The gateway is brought back from an older copy, and somebody uses at once what they had lost since. */
+  /** The gateway is restored from an older copy, and a person at once uses rights that they had lost since. */
   function restore(lost: number) {
     const before = truth().record;
     [commits, copies] = [commits.slice(0, -lost), copies.slice(0, -lost)];
@@ -162,7 +165,7 @@ function play(seed: number, steps: number) {
       isIn(record, did) ? ['member', 'admin', 'owner'].indexOf(groupRoleOf(did, record.createdBy, record.admins)) : -1;
     const former = PEOPLE.find((did) => roleIn(now, did) > Math.max(0, roleIn(before, did)));
     if (!former) return;
-    // Their app does as they please from now on.
+    // From now on, this person's app is modified and does not take part any more.
     away.add(former);
     const witnesses = PEOPLE.filter((did) => {
       const seen = devices.get(did) && shownRecord(devices.get(did)!, did);
@@ -190,11 +193,11 @@ function play(seed: number, steps: number) {
       stolen.add(id);
       if (change.kind === 'kick' && isIn(log.record, did) && typeof verdict !== 'string')
         robbed.push({ did, witnesses });
-      // Nobody can tell which of two heirs an owner has named first.
+      // If an owner has named two successors, nobody can tell which one was first.
       if ((change.kind === 'transfer' || change.kind === 'dissolve') && typeof verdict !== 'string') isForged = true;
     }
   }
-  /** Somebody in the group tells them of it. */
+  /** A member mentions the group to this person. */
   const invite = (me: Did) => devices.set(me, beginEntry(devices.get(me), LAB, { name: 'Lab' }));
 
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
@@ -231,10 +234,10 @@ function play(seed: number, steps: number) {
     expect(devices.get(me)?.epoch ?? 0, 'an epoch never falls').toBeGreaterThanOrEqual(before);
     for (const did of truth().record?.members ?? []) if (!devices.has(did) || hasGone(devices.get(did)!)) invite(did);
   }
-  // All come online, and go on until nobody has anything to say.
+  // Everybody comes online and synchronises until nobody has anything left to send.
   for (let i = 0; i < 60; i++)
     for (const me of PEOPLE.filter((did) => !away.has(did))) {
-      // A text comes in.
+      // A message arrives, which mentions the group.
       if (isIn(truth().record, me)) devices.set(me, beginEntry(devices.get(me), LAB));
       sync(me);
       commit(me);
@@ -244,7 +247,7 @@ function play(seed: number, steps: number) {
     record: truth().record,
     away,
     isForged,
-    /** Somebody who is still there has read of every such removal. */
+    /** Whether a member who is still there has read of each of these removals. */
     isWitnessed: [...hosts].every((did) => PEOPLE.some((me) => !away.has(me) && removed.get(me)!.has(did))),
     isBack: robbed.every(
       ({ did, witnesses }) =>
@@ -258,7 +261,7 @@ function play(seed: number, steps: number) {
   };
 }
 
-test('whatever people change, and whatever the gateway forgets, all see the same group in the end', () => {
+test('all members see the same group in the end, after random changes and restores of the gateway from old copies', () => {
   for (let seed = 1; seed <= (Number(process.env.SCHEDULES) || 400); seed++) {
     const { record, shown, devices, away, isForged, isBack, isWitnessed } = play(seed, 60);
     expect(isBack, `seed ${seed}: whoever was put out by somebody without a say is back`).toBe(true);
@@ -268,7 +271,7 @@ test('whatever people change, and whatever the gateway forgets, all see the same
       const named = `seed ${seed}, person ${i}`;
       if (isWitnessed) expect(group?.members ?? [], `${named} and the guest`).not.toContain(GUEST);
       if (isForged && group?.split) continue;
-      // A leave of which the log knows nothing has nowhere to go.
+      // A leave is never sent if the log does not know the group.
       if (group || isIn(record, me)) expect(devices.get(me)?.due ?? [], named).toEqual([]);
       if (!isIn(record, me)) expect(isIn(group, me), named).toBe(false);
       else {
@@ -279,7 +282,7 @@ test('whatever people change, and whatever the gateway forgets, all see the same
   }
 });
 
-test('a member who opens the link on a new device is in as soon as the log was read', () => {
+test('a member who opens the invite link on a new device is in the group as soon as its log was read', () => {
   const [ada, me] = [PEOPLE[0]!, PEOPLE[1]!];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const made = (seq: number, change: GroupChange): ReadCommit => ({
@@ -311,16 +314,16 @@ test('a user who left is in the group again only if its log has both the leave a
   expect(left.user.is).toBe('left');
   const cases: [is: string, log: GroupChange[]][] = [
     ['member', [founded, notice, notice, notice, leave, added]],
-    // The gateway was restored from an older copy, and others have handed in the leave.
+    // The gateway was restored from an older copy, and others have handed in the leave again.
     ['member', [founded, leave, added]],
-    // Nobody has handed it in.
+    // Nobody has handed in the leave again.
     ['leaving', [founded, notice]],
     ['left', [founded, leave]],
   ];
   for (const [is, log] of cases) expect(read(beginEntry(left, LAB), ...log).user.is, `${log.length}`).toBe(is);
 });
 
-test('an older log brings nobody back who went, also when their departure or thousands of later changes are not kept', () => {
+test('nobody who left a group comes back by an older log, even if the commit of their departure is not kept any more', () => {
   const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const made: ReadCommit[] = [];
@@ -350,7 +353,7 @@ test('an older log brings nobody back who went, also when their departure or tho
   }
 });
 
-test('after a restart from an older copy nobody comes in by what a removed member signs in the place of an earlier change', () => {
+test('a removed member cannot add people to a group by signing a new commit in the place of one that the gateway lost', () => {
   const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const made = (seq: number, did: Did, number: number, change: GroupChange): ReadCommit => {
@@ -367,7 +370,7 @@ test('after a restart from an older copy nobody comes in by what a removed membe
   expect(shownRecord(entry, bea)?.members).toEqual([ada, bea]);
 });
 
-test('an old removal that an admin signs anew also takes those whom the removed member had added', () => {
+test('if an admin repeats an old removal that the gateway lost, the people whom the removed member had added also go', () => {
   const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
   const made: ReadCommit[] = [];
   const add = (did: Did, change: GroupChange) => {
@@ -387,7 +390,7 @@ test('an old removal that an admin signs anew also takes those whom the removed 
   const stranger = (i: number): Did => `did:quor:${i.toString(16).padStart(32, 'e')}`;
   const known = Array.from({ length: 200 }, (_, i) => stranger(i));
   add(ada, { kind: 'kick', did: cal, name: '', known: [ada, bea, cal] });
-  // So much is known of these that nothing of it is kept for the first one.
+  // These commits list so many known members that the list of the first one is dropped.
   for (let i = 0; i < 30; i++) add(ada, { kind: 'kick', did: stranger(300 + i), name: '', known });
   const read = (entry: GroupEntry, commits: readonly ReadCommit[]) =>
     readOn(entry, { commits, latest: commits.length }, bea, 1).entry;
@@ -399,7 +402,7 @@ test('an old removal that an admin signs anew also takes those whom the removed 
   expect(log.record?.members).toEqual([ada, bea]);
 });
 
-test('nobody fills the devices of others with changes that change nothing', () => {
+test('commits without an effect do not fill the storage of other members', () => {
   const [ada, bea, cal] = PEOPLE as [Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const founded: GroupChange = { kind: 'create', random: 'r', name: 'Lab', dids: [bea, cal], link };
@@ -414,7 +417,7 @@ test('nobody fills the devices of others with changes that change nothing', () =
   expect(JSON.stringify(entry).length).toBeLessThan(10_000);
 });
 
-test('a group is shown under one line, whatever its owner signed', () => {
+test('the name of a group is shown in one line, whatever its owner has signed', () => {
   const [owner] = PEOPLE as [Did];
   const founding: GroupChange = {
     ...{ kind: 'create', random: 'r', name: 'Ann\u202e\n(owner)', dids: [] },
@@ -424,7 +427,7 @@ test('a group is shown under one line, whatever its owner signed', () => {
   expect(shownRecord(entry, owner)?.name).toBe('Ann (owner)');
 });
 
-describe('the gateway is brought back from before somebody lost their say', () => {
+describe('after the gateway was restored from a copy in which a member still had their rights', () => {
   const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const known = [ada, bea, cal, dan];
@@ -441,7 +444,7 @@ describe('the gateway is brought back from before somebody lost their say', () =
 
   test.each<[string, { before: readonly Made[]; since: readonly Made[]; seen: object; held: number }]>([
     [
-      'a removed admin puts nobody out',
+      'a removed admin cannot remove anybody',
       {
         before: [[ada, 3, out(cal)]],
         since: [
@@ -453,7 +456,7 @@ describe('the gateway is brought back from before somebody lost their say', () =
       },
     ],
     [
-      'nor does one who is no admin any more',
+      'a former admin cannot remove anybody',
       {
         before: [[ada, 3, { kind: 'admins', dids: [], known }]],
         since: [[cal, 1, out(dan)]],
@@ -462,7 +465,7 @@ describe('the gateway is brought back from before somebody lost their say', () =
       },
     ],
     [
-      'a former owner cannot use up the number of the handover, nor put their heir out',
+      'a former owner can neither replace the change of the owner by another one nor remove the new owner',
       {
         before: [handedOn, [bea, 1, out(ada)]],
         since: [
@@ -475,7 +478,7 @@ describe('the gateway is brought back from before somebody lost their say', () =
       },
     ],
     [
-      'where they name another heir, whoever had read the first keeps to that, and is told',
+      'if a former owner names a second successor, devices that know the first one keep to that and say so',
       {
         before: [handedOn],
         since: [
@@ -496,19 +499,19 @@ describe('the gateway is brought back from before somebody lost their say', () =
     read();
     log = logOf([founded, appointed, ...since]);
     expect(read()).toMatchObject(seen);
-    // Others hand in what the log lacks.
+    // Other members hand in the commits that the log lacks.
     for (let next = nextToCommit(entry, dan); next; next = nextToCommit(entry, dan)) {
       const { by, number, change } = next as ReadChange;
       log = logOf([...log.map((one): Made => [one.by.did, one.number!, one.change!]), [by, number, change]]);
       read();
     }
     expect(read()).toMatchObject({ ...seen, split: { held, missing: before.length } });
-    // Whoever has nothing but the log sees the same, unless it cannot be told.
+    // A device that knows only the log sees the same, unless the owner has named two successors.
     const fresh = readOn(newEntry(LAB), { commits: log, latest: log.length }, bea, 9).entry;
     if (!held) expect(shownRecord(fresh, bea)).toMatchObject(seen);
   });
 
-  test('a change under the name of another one counts as what it is', () => {
+  test('a commit that reuses the id of another one is judged by its own content', () => {
     const logWith = (by: Did, number: number, change: GroupChange) =>
       logOf([founded, appointed, [by, number, change]]).map((one) =>
         one.change === change ? { ...one, id: 'same' } : one,
@@ -521,7 +524,7 @@ describe('the gateway is brought back from before somebody lost their say', () =
     const log = logWith(cal, 1, out(dan));
     const { record } = readAll(newEntry(LAB), log).log;
     expect(readAfter(logWith(cal, 1, out(bea)), log).log.record).toEqual(record);
-    // Made by somebody who was out by then.
+    // Cal's commit comes after his removal in this log.
     expect(readAfter(logWith(ada, 3, out(cal)), log).read.map(({ by }) => by)).not.toContain(cal);
   });
 });

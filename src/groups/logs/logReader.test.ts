@@ -11,7 +11,7 @@ const [ANN, BOB] = [1, 2].map((n): Did => `did:quor:${String(n).repeat(32)}`) as
 const LAB = groupIdOf(ANN, 'r');
 const otherDevice = { isKnown: () => false };
 
-test('what the gateway lost is not given up before it has said what it takes', async () => {
+test('a commit that the gateway lost is remembered until the gateway has said what its log contains', async () => {
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const made = (seq: number, change: ReadCommit['change']): ReadCommit => ({
     ...{ seq, by: { did: ANN }, at: seq, number: seq, id: `${seq}`, top: `${seq}`, payload: 'signed', change },
@@ -23,7 +23,7 @@ test('what the gateway lost is not given up before it has said what it takes', a
     entry = readOn(entry, { commits, latest: commits.length }, BOB, 9).entry;
   expect(entry.missing).toHaveLength(1);
 
-  // The page was loaded anew. Others commit something before the gateway answers.
+  // The page was reloaded, and another member commits something before the gateway has answered.
   const entries = {
     me: () => BOB,
     get: () => entry,
@@ -40,7 +40,7 @@ test('what the gateway lost is not given up before it has said what it takes', a
   expect(entry.missing).toHaveLength(1);
 });
 
-test('the last change is no proof of all before it when somebody has handed it in once more', async () => {
+test('the whole log is read again if its last commit was accepted at another time than before', async () => {
   const payload = async (number: number, change: GroupChange) => {
     const proof = { id: `${number}`, number, identityKey: 'a'.repeat(64) };
     return encodeCommit({ groupId: LAB, change, proof }, async () => `${number}`.repeat(128));
@@ -74,7 +74,7 @@ test('the last change is no proof of all before it when somebody has handed it i
   sync([2, renamed, 7]);
   await vi.waitFor(() => expect(entry.isWhole).toBe(false), 60_000);
 
-  // The gateway sends Bob only the third change, if the one that has taken the place of the second did not concern him.
+  // The gateway sends Bob only commits that concern him. So he may get the third commit without the new second one.
   entry = known;
   const next = { group_id: LAB, seq: 3, term: 1, sender_did: ANN, payload_hex: renamed, taken_at: 8 };
   reader.takeCommit({ ...next, former_at: 7 });
@@ -84,7 +84,7 @@ test('the last change is no proof of all before it when somebody has handed it i
   await vi.waitFor(() => expect(entry).toMatchObject({ isWhole: true, log: { seq: 3 } }), 60_000);
 });
 
-test('a change with a number that is taken has the log read anew, since the gateway may have lost what had it', async () => {
+test('a commit with a number that is already taken makes the app read the log again', async () => {
   const known = newEntry(LAB);
   const entry: GroupEntry = { ...known, log: { ...known.log, seq: 3 } };
   const syncGroupCommits = vi.fn(() => true);
@@ -96,9 +96,9 @@ test('a change with a number that is taken has the log read anew, since the gate
   expect(syncGroupCommits.mock.calls).toEqual([[LAB, 2]]);
 });
 
-describe('a long log is stored a few times, and is whole', () => {
+describe('a long log is read completely and stored in few parts', () => {
   const LENGTH = 1_050;
-  /** As long as one with a copy of the group. */
+  /** As long as a commit that contains a copy of the group. */
   const copy = 'a'.repeat(4_000);
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const logOf = (name: string) =>
@@ -118,12 +118,12 @@ describe('a long log is stored a few times, and is whole', () => {
   const both = Promise.all([logOf('Ferns'), logOf('Mosses')]);
 
   test.each<[when: string, question: number, name: string, timer?: GroupTimer]>([
-    ['as it is', 0, 'Ferns'],
-    ['though something else is stored meanwhile, which stays', 3, 'Ferns', { seconds: 60, setAt: 5 }],
-    ['though the gateway is put back and has another one, before any of it is stored', 3, 'Mosses'],
-    ['though the gateway is put back and has another one, when some is stored', 7, 'Mosses'],
-    ['though the connection breaks before any of it is stored', 3, 'Ferns'],
-    ['though the connection breaks when some is stored', 7, 'Ferns'],
+    ['without any disturbance', 0, 'Ferns'],
+    ['although another setting of the group is stored meanwhile, which is kept', 3, 'Ferns', { seconds: 60, setAt: 5 }],
+    ['although the gateway is restored with another log before any part is stored', 3, 'Mosses'],
+    ['although the gateway is restored with another log after a part is stored', 7, 'Mosses'],
+    ['although the connection breaks before any of it is stored', 3, 'Ferns'],
+    ['although the connection breaks when some is stored', 7, 'Ferns'],
   ])('%s', async (_, question, name, timer) => {
     const [ferns, mosses] = await both;
     let log = ferns;

@@ -1,4 +1,4 @@
-/** The user's own changes on their way into the log, one after the other, and what the log lacks since the gateway has lost it. */
+/** Sends the user's own changes to the gateway one after the other, and the commits that the gateway has lost. */
 import { normalizeDid } from '../../foundation/did';
 import { groupDisplayName } from '../../foundation/displayNames';
 import type { GroupId } from '../../foundation/records';
@@ -27,29 +27,35 @@ import {
 } from './groupEntry';
 import type { Applied } from './readOn';
 
-/** A change is offered again when the log does not show it by then. */
+/** A change is sent again if it is not in the log after this time. */
 const REPEAT_AFTER_MS = 30_000;
-/** All members hand in what the log lacks. One is enough. */
+/**
+ * All members could hand in what the gateway has lost, but one is enough. So each waits for a random time, which is longer in larger
+ * groups.
+ */
 const TURN_MS = 10;
 
-/** The app itself lets in people who show the group's link. */
+/** Whether the app itself added a person because they showed the invite link. */
 const isByLink = ({ change }: OwnChange): boolean => change.kind === 'add' && change.byLink === true;
 
 type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & {
   entries: GroupEntries;
   connected(): Session | null;
-  /** Up to its end, on this connection. */
+  /** Whether the log was read to its end on this connection. */
   hasRead(id: GroupId): boolean;
   ask(id: GroupId): void;
 };
 
 export function createOwnChanges({ store, services, now, entries, connected, hasRead, ask }: Deps) {
   const sent = new Map<GroupId, { id: string; timer: ReturnType<typeof setTimeout> }>();
-  /** Those of which the user has heard why they wait. */
+  /** Changes that wait and for which the user was told the reason. */
   const toldOf = new Set<string>();
   const report = (error: unknown) => console.error('[Groups] change not sent', error);
 
-  /** Whoever is removed knows the link that counts as they go, which others may have made or revoked since the user chose. */
+  /**
+   * A removed person knows the invite link, so their removal replaces it. Other members may have created or revoked a link since the user
+   * chose to remove this person.
+   */
   async function withPresentLink(id: GroupId, change: GroupChange): Promise<GroupChange> {
     const present = entries.get(id)?.log.record?.link;
     if (change.kind !== 'kick' || Boolean(change.link) === Boolean(present)) return change;
@@ -58,15 +64,15 @@ export function createOwnChanges({ store, services, now, entries, connected, has
     return { ...change, link: link && committedLink(link) };
   }
 
-  /** What the log lacks, then the oldest of the own changes; the next one follows when the log has it. */
+  /** Sends what the gateway has lost, then the oldest own change. The next one follows when the log has this one. */
   function commitDue(id: GroupId) {
     const entry = entries.get(id);
     const next = entry && nextToCommit(entry, entries.me());
     const session = connected();
     const last = sent.get(id);
     const record = entry && viewOf(entry, entries.me());
-    // Whoever leaves names all members, and may not have read the log to its end.
     if (!next || !record || !session || last?.id === next.id) return;
+    // Apart from a leave by an app that is too old for the log, nothing is sent before the log was read to its end.
     if (!dueLeave(entry) && (!entry.isWhole || !hasRead(id))) return;
     if (!entry.due.length && !hasAnswered(store.get(), id)) return;
     if (!('by' in next) && isLastWord(next.change) && next.change.known === undefined) {
@@ -100,8 +106,9 @@ export function createOwnChanges({ store, services, now, entries, connected, has
   }
 
   /**
-   * Removals must not wait behind people who are added: strangers can make this app let them in until it has changed the group too often.
-   * These can ask another member.
+   * Moves the addition of a person behind the other waiting changes, because removals must not wait for it. A person who came by the link
+   * is not added at all, since they can ask another member: strangers could otherwise make this app change the group until it has reached
+   * its limit.
    */
   async function letOthersPass(id: GroupId, own: OwnChange) {
     const later = isByLink(own) ? [] : [own];
@@ -113,7 +120,10 @@ export function createOwnChanges({ store, services, now, entries, connected, has
     commitDue(id);
   }
 
-  /** Rows tell of nothing that did not happen: somebody else was first, or the user had no say any more, which they read. */
+  /**
+   * Removes notices of own changes that had no effect, because somebody else was first or the user had lost their rights. In the second
+   * case, the user is told.
+   */
   async function dropVain(id: GroupId, before: GroupEntry, applied: readonly Applied[]): Promise<void> {
     const verdicts = new Map(applied.flatMap(({ verdict, own }) => (own ? [[own.id, verdict] as const] : [])));
     const waits = new Set(entries.get(id)?.due.map((own) => own.id));
@@ -131,7 +141,7 @@ export function createOwnChanges({ store, services, now, entries, connected, has
     commitDue,
     dropVain,
 
-    /** The change is offered again every 30 s. The user hears once why it waits. */
+    /** The gateway has refused a change for now. It is sent again every 30 seconds, and the user is told once why it waits. */
     async takeRefusal({ group_id, reason }: GroupRefusal): Promise<void> {
       const id = normalizeDid(group_id);
       const entry = entries.get(id);

@@ -9,7 +9,7 @@ import { usePersonCodes } from '../../messaging/contacts/usePersonCodes';
 import { ContactAvatar, EmptyState, ListRow, LongList, SearchField } from '../../ui';
 import styles from './GroupMemberPicker.module.css';
 
-/** More than a screen shows. */
+/** With more people than this, the list has a search field, because they do not fit on a screen. */
 export const SEARCH_FROM = 8;
 
 type Props = {
@@ -18,7 +18,7 @@ type Props = {
   onChange: ((picked: readonly Did[]) => void) | undefined;
 };
 
-/** People to pick from, with a search when there are many. */
+/** A list of people to pick from, with a search field if there are many. */
 export function Candidates({ candidates, picked, onChange }: Props) {
   const t = useT();
   const codeOf = usePersonCodes();

@@ -24,7 +24,7 @@ const VALIDITIES: readonly [key: TextKey, ms: number][] = [
   ['group.validForever', 0],
 ];
 
-/** The link that lets people in, to be shown, copied or sent. Whoever holds a link that no longer counts stays out. */
+/** Shows the invite link of a group as a QR code, with buttons to copy and to share it. */
 export function GroupLinkSheet({ groupId, onClose }: { groupId: GroupId; onClose(): void }) {
   const t = useT();
   const info = useGroupInfo(groupId);
@@ -86,13 +86,13 @@ function Invitation({ info: { group, name } }: { info: OpenGroup }) {
   );
 }
 
-/** Why the link lets nobody in; undefined when it does. */
+/** The reason why the invite link does not work; undefined if it works. */
 function linkState({ link }: OpenGroup['group']): 'group.linkRevoked' | 'groupErr.linkExpired' | undefined {
   if (!link) return 'group.linkRevoked';
   return link.expiresAt && link.expiresAt <= sharedNow() ? 'groupErr.linkExpired' : undefined;
 }
 
-/** A new link takes the place of the old one. */
+/** Buttons for how long the invite link is valid. Each creates a new link, which replaces the old one. */
 function Validity({ info: { group, groupId } }: { info: OpenGroup }) {
   const t = useT();
   const { groupActions, groupLogs } = useServices();

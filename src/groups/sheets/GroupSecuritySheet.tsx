@@ -11,7 +11,7 @@ import { useGroupInfo } from './useGroupInfo';
 const CLOSE_AFTER_MS = 1_000;
 const FIRST_VERSION = 4;
 
-/** Options that are still to come: they begin anew with each opening, change nothing, and say so. */
+/** Security options that do not work yet. The sheet says so, and forgets what was chosen when it closes. */
 export function GroupSecuritySheet({ groupId, onClose }: { groupId: GroupId; onClose(): void }) {
   const t = useT();
   const info = useGroupInfo(groupId);

@@ -17,7 +17,7 @@ const CHOICES: readonly [key: TextKey, ms: number][] = [
 
 type Props = { groupId: GroupId; did: Did; onClose(): void };
 
-/** Asks for how long somebody may not write in a group. */
+/** Asks for how long a member may not write in the group. */
 export function MuteMemberSheet({ groupId, did, onClose }: Props) {
   const t = useT();
   const info = useGroupInfo(groupId);

@@ -12,8 +12,8 @@ import { type GroupMember, useGroupInfo } from './useGroupInfo';
 type Props = { groupId: GroupId; did: Did; onClose(): void };
 
 /**
- * Removes a member who has added others: second accounts of theirs, perhaps. Nobody is picked at first, since the list also has everybody
- * whom their app let in by the group's link.
+ * Removes a member, and on request also the people whom they added, who may be second accounts of theirs. Nobody is picked at first,
+ * because the member's app may have let in honest people by the invite link.
  */
 export function RemoveMemberSheet({ groupId, did, onClose }: Props) {
   const t = useT();
