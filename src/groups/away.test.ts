@@ -19,7 +19,7 @@ import {
 } from './testing/people';
 
 const people = peopleInGroups();
-const DAY = 86_400_000;
+const DAY_MS = 86_400_000;
 
 test.each(['the same phone', 'a new one'])(
   'messages written while a member was away are readable on %s, even after eight changes of the group key',
@@ -52,7 +52,7 @@ test.each(['the same phone', 'a new one'])(
     // All users share one local storage in this test, so what one of them deletes there affects the others.
     localStorage.clear();
 
-    const later = 16 * DAY;
+    const later = 16 * DAY_MS;
     await people.gateway().advance(later);
     const now = () => Date.now() + later;
     const isSame = phone === 'the same phone';

@@ -11,9 +11,9 @@ import { eventually, foundAndSeen, peopleInGroups, texts, write } from './testin
 import { playSchedules } from './testing/playSchedules';
 
 const people = peopleInGroups();
-const LENGTH = 40;
+const STEPS_PER_SCHEDULE = 40;
 /** After this time, missing messages may be sent again. */
-const LATER_MS = 11_000;
+const RESEND_DELAY_MS = 11_000;
 
 async function run(chance: Chance, log: string[]): Promise<void> {
   let aheadMs = 0;
@@ -74,7 +74,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     written.get(did)!.push(text);
     log.push(`${text}: ${await write(ann, did, text)}`);
   }
-  for (let i = 0; i < LENGTH; i++) {
+  for (let i = 0; i < STEPS_PER_SCHEDULE; i++) {
     const draw = chance.below(100);
     const [of, at] = chance.pick(chats);
     if (draw < 65) await say(of);
@@ -91,7 +91,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     } else await new Promise((then) => setTimeout(then, chance.below(300)));
   }
   dropsIn100 = 0;
-  aheadMs = LATER_MS;
+  aheadMs = RESEND_DELAY_MS;
   for (const [did] of chats) await say(did);
   await eventually(() => {
     for (const [of, at] of chats) {

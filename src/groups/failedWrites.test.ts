@@ -16,7 +16,7 @@ import { eventually, groupOf, peopleInGroups, viewOf } from './testing/people';
 
 const people = peopleInGroups();
 /** The conversations spend most of their time waiting for each other, so many can run at once. */
-const AT_ONCE = 8;
+const PARALLEL_CONVERSATIONS = 8;
 
 /** Each person's page gets a local storage of its own. */
 const browsers = new AsyncLocalStorage<Storage>();
@@ -107,10 +107,10 @@ async function startFriend(name: string, fails: Fails) {
       react: (did: Did) => act(() => sendReaction(did, newest(did, false).id, '👍')),
 
       /** Changes the group. Like a user who sees no effect, tries up to three times. */
-      change: (isSo: () => unknown, change: (actions: typeof groupActions) => Promise<unknown>) =>
+      change: (isInEffect: () => unknown, change: (actions: typeof groupActions) => Promise<unknown>) =>
         act(async () => {
-          for (let tries = 0; tries < 3 && !isSo(); tries++) await change(groupActions).catch(() => {});
-          expect(isSo()).toBeTruthy();
+          for (let tries = 0; tries < 3 && !isInEffect(); tries++) await change(groupActions).catch(() => {});
+          expect(isInEffect()).toBeTruthy();
         }),
 
       /** The messages and reactions of a chat, which both sides must see alike. */
@@ -228,7 +228,7 @@ test('friends and their group have the same state in the end, whichever write to
     ),
   );
   const problems: string[] = [];
-  await fewAtOnce(AT_ONCE, WRITES === 'all' ? all : WRITES.split(','), (write) =>
+  await fewAtOnce(PARALLEL_CONVERSATIONS, WRITES === 'all' ? all : WRITES.split(','), (write) =>
     play((...one) => one.join(':') === write).catch((error) => problems.push(`${write} ${error.message}`)),
   );
   expect(problems).toEqual([]);

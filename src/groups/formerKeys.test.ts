@@ -9,7 +9,7 @@ import { createTestDisk, type TestUser } from '../messaging/testing/testUser';
 import { eventually, foundAndSeen, peopleInGroups, texts, write } from './testing/people';
 
 const people = peopleInGroups();
-const AT_ONCE = 4;
+const PARALLEL_CONVERSATIONS = 4;
 
 /** A disk that counts its writes after `begin` was called. From the write with the number `last` on, nothing is stored any more. */
 function endingDisk(last: number) {
@@ -70,7 +70,7 @@ test("a member gets the key of an older message after the group's key has change
   const all = Array.from({ length: count }, (_, i) => i + 1);
   const some = all.filter((n) => n % 9 === 4);
   const problems: string[] = [];
-  await fewAtOnce(AT_ONCE, WRITES === 'all' ? all : (WRITES?.split(',').map(Number) ?? some), (last) =>
+  await fewAtOnce(PARALLEL_CONVERSATIONS, WRITES === 'all' ? all : (WRITES?.split(',').map(Number) ?? some), (last) =>
     play(last).then(
       () => undefined,
       (error) => void problems.push(`${last} ${error.message}`),

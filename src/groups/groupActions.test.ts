@@ -41,7 +41,7 @@ function harness(record: Partial<GroupRecord> = {}) {
     groupLogs: {
       learn: async () => {},
       create: async () => group,
-      putOutBy: () => [],
+      removedBy: () => [],
       async change(_id: string, change: GroupChange) {
         const verdict = reduceGroup(group, change, { did: ME, name: 'Me' }, T);
         if (typeof verdict === 'string') return verdict;

@@ -5,14 +5,14 @@ import { findGroup } from '../messaging/contactList';
 import { createPostman } from '../messaging/sending/postman';
 import { invitePayload, linkPayload } from '../protocol/groups/groupPayloads';
 import type { Committed, GroupDeps, GroupKeys } from './groupServices';
-import { askToJoinAgain } from './joinRequests';
+import { repeatJoinRequests } from './joinRequests';
 import { createGroupFanouts } from './keys/groupFanouts';
 import { createGroupTimers, timerToTell } from './keys/groupTimers';
-import { createHearsay } from './keys/hearsay';
+import { createGatewayQuestions } from './keys/hearsay';
 import { createInboundGroupMessages } from './keys/inboundGroupMessages';
 import { createInboundPayloads } from './keys/inboundPayloads';
 import { createKeySharing } from './keys/keySharing';
-import { createMissedTexts, createTextAnswers } from './keys/olderTexts';
+import { createMessageAnswers, createMessageResending } from './keys/olderTexts';
 import { createPayloadOutbox } from './keys/payloadOutbox';
 import { loadTexts } from './loadTexts';
 
@@ -20,21 +20,21 @@ import { loadTexts } from './loadTexts';
  * In groups up to this size, members get a new key at once. In larger groups they get it with the user's next message, because most members
  * never write.
  */
-const FEW_MEMBERS = 20;
-const [ANSWER_TIMEOUT_MS, ANSWER_CHECK_MS] = [10_000, 500];
+const MAX_MEMBERS_FOR_EARLY_KEYS = 20;
+const [KEY_ANSWER_TIMEOUT_MS, KEY_ANSWER_POLL_MS] = [10_000, 500];
 /** Several changes of a group often arrive together. Keys are then shared only once. */
-const SHARE_DELAY_MS = 50;
+const KEY_SHARING_DELAY_MS = 50;
 
 export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const { store, services, nextMessageId } = deps;
   const postman = createPostman({ ...deps, sender: 'Groups', atOnce: 12 });
   const payloads = createPayloadOutbox(deps, postman);
   const sharing = createKeySharing(deps, postman);
-  const hearsay = createHearsay(deps);
+  const gatewayQuestions = createGatewayQuestions(deps);
   const timers = createGroupTimers(deps);
-  const messages = createInboundGroupMessages(deps, { payloads, hearsay, timers });
-  const sendMissed = createMissedTexts(deps, payloads);
-  const sendTexts = createTextAnswers(deps, { payloads, sharing, sendMissed });
+  const messages = createInboundGroupMessages(deps, { payloads, gatewayQuestions, timers });
+  const sendMissed = createMessageResending(deps, payloads);
+  const sendTexts = createMessageAnswers(deps, { payloads, sharing, sendMissed });
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
   // Called when the user first writes in a group to which a stranger added them. Only from then on are members asked for missing keys.
   const drainSoon = (groupId: GroupId) => void messages.drain(groupId).catch(report);
@@ -47,12 +47,12 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     setTimeout(() => {
       sharingSoon.delete(groupId);
       if (postman.isReady()) share(groupId).catch(report);
-    }, SHARE_DELAY_MS);
+    }, KEY_SHARING_DELAY_MS);
   }
   async function share(groupId: GroupId): Promise<void> {
     await readLog(groupId);
     const group = sharing.openGroup(groupId);
-    if (group && group.members.length <= FEW_MEMBERS) await sharing.shareAhead(group);
+    if (group && group.members.length <= MAX_MEMBERS_FOR_EARLY_KEYS) await sharing.shareAhead(group);
     await sharing.finish([groupId]);
   }
 
@@ -80,8 +80,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
 
   /** Waits up to 10 seconds until no message lacks its key. That is enough for members who are online to answer. */
   async function isAnswered(groupId: GroupId): Promise<boolean> {
-    for (let waited = 0; waited < ANSWER_TIMEOUT_MS; waited += ANSWER_CHECK_MS) {
-      await new Promise((done) => setTimeout(done, ANSWER_CHECK_MS));
+    for (let waited = 0; waited < KEY_ANSWER_TIMEOUT_MS; waited += KEY_ANSWER_POLL_MS) {
+      await new Promise((done) => setTimeout(done, KEY_ANSWER_POLL_MS));
       if (!(await messages.countWaiting(groupId))) return true;
     }
     return false;
@@ -116,10 +116,10 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   return {
     buildGroupFanout,
     takeFanout: messages.takeFanout,
-    takePayload: createInboundPayloads(deps, { payloads, sharing, sendTexts, hearsay, timers, messages }),
+    takePayload: createInboundPayloads(deps, { payloads, sharing, sendTexts, gatewayQuestions, timers, messages }),
     drainDecryptRetries: messages.drainAll,
     async askAgain(did) {
-      await askToJoinAgain(deps, did);
+      await repeatJoinRequests(deps, did);
       await messages.askAgain(did);
     },
     pendingKeys: sharing.countPending,

@@ -35,7 +35,7 @@ test('a group that was created offline is committed with all its changes once th
   // A removed member may read the log up to the commit that removed them.
   await eventually(() => expect(groupOf(cal, id)).toMatchObject({ members: [], bannedDids: [cal.did] }));
   expect(cal.services.groupLogs.seqOf(id)).toBe(4);
-  expect(cal.services.groupLogs.wentAt(id, cal.did)).toBeGreaterThan(0);
+  expect(cal.services.groupLogs.departedAt(id, cal.did)).toBeGreaterThan(0);
 
   // Commits do not list removed people: an admin who removes thousands would otherwise leave no room for later changes.
   await logs.change(id, { kind: 'rename', name: 'Ferns' });

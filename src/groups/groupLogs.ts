@@ -20,8 +20,9 @@ import { emptyFormerNotices } from './formerNotices';
 import type { GroupDeps, GroupLogs } from './groupServices';
 import { createGroupEntries } from './logs/groupEntries';
 import {
+  departedAt,
   type GroupEntry,
-  hasGone,
+  hasLeft,
   isActive,
   isHidden,
   isIn,
@@ -30,7 +31,6 @@ import {
   loggedRecord,
   needsUpdate,
   newEntry,
-  wentAt,
   withLink,
   withOwnChange,
   withTimer,
@@ -49,21 +49,21 @@ import {
 } from './logs/standing';
 
 /** Each group takes a row in the chat list, and its log is read after every login. */
-const MOST_OF_STRANGER = 20;
+const MAX_GROUPS_PER_STRANGER = 20;
 /** The user is asked whether to load the very long log of a stranger's group, but about no more groups than this at once. */
-const MOST_UNDECIDED = 5;
+const MAX_LONG_LOG_QUESTIONS = 5;
 
 /** Messages between the tabs of one account. `read`: the groups whose logs the leading tab has read to the end on its connection. */
-type Told = { changed: GroupId } | { read: GroupId[] } | { isNew: true } | { asks: true };
+type TabMessage = { changed: GroupId } | { read: GroupId[] } | { isNew: true } | { asks: true };
 
 export function createGroupLogs(deps: GroupDeps): GroupLogs {
   const { store, services, now, nextMessageId } = deps;
-  const { post: say, join } = createTabChannel<Told>(() => `halvex-groups-v1:${services.session!.identity.did}`);
+  const { post: say, join } = createTabChannel<TabMessage>(() => `halvex-groups-v1:${services.session!.identity.did}`);
   const leads = () => store.get().isCryptoLeader;
   const entries = createGroupEntries({
     ...deps,
     written: (id) => say({ changed: id }),
-    noted: (id) => isOver(id) && reader.letGo(id),
+    noted: (id) => isOver(id) && reader.releaseWaiting(id),
   });
 
   const reader = createLogReader({
@@ -99,7 +99,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
   const whenRead = (groupId: GroupId): Promise<void> =>
     hasRead(groupId) || mustUpdate(groupId) ? Promise.resolve() : reader.nextReading(normalizeDid(groupId));
 
-  async function hear(told: Told) {
+  async function onTabMessage(told: TabMessage) {
     if ('changed' in told) {
       await entries.reread(told.changed);
       if (!leads()) return;
@@ -138,7 +138,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     const { broughtBy } = entry;
     if (!isUnanswered(entry) || !broughtBy || isConfirmedPeer(store.get(), broughtBy)) return false;
     const isTheirs = (one: GroupEntry) => one.user.is === 'member' && isUnanswered(one) && one.broughtBy === broughtBy;
-    return entries.all().filter(isTheirs).length >= MOST_OF_STRANGER;
+    return entries.all().filter(isTheirs).length >= MAX_GROUPS_PER_STRANGER;
   }
 
   /**
@@ -149,7 +149,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     const isLong = (entry: GroupEntry | undefined) => entry !== undefined && isTooLong(entry);
     if (!isLong(entries.get(id))) return;
     const open = entries.all().filter(({ user }) => user.is === 'undecided' && !user.isRefused);
-    const isRefused = open.length >= MOST_UNDECIDED || undefined;
+    const isRefused = open.length >= MAX_LONG_LOG_QUESTIONS || undefined;
     await entries.update(id, (entry) => (isLong(entry) ? { ...entry!, user: { is: 'undecided', isRefused } } : entry));
   }
 
@@ -209,7 +209,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
    * Adds groups to the contact list that are missing there because the page ended before the list was stored. Chats that the user deleted
    * are marked in the list and stay deleted.
    */
-  async function listUnlisted(isOver: () => boolean) {
+  async function restoreMissingChats(isOver: () => boolean) {
     const { groups, contacts } = store.get();
     const unlisted = groups.filter((group) => isIn(group, entries.me()) && !findContact(contacts, group.id));
     if (!unlisted.length) return;
@@ -233,7 +233,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       gateway.onGroupCommit(reader.takeCommit);
       gateway.onGroupSync(reader.takeSync);
       gateway.onGroupRefused((refusal) => void reader.takeRefusal(refusal));
-      const leave = join((told) => void hear(told).catch(console.error));
+      const leave = join((told) => void onTabMessage(told).catch(console.error));
       if (!leads()) say({ asks: true });
       const undo = [
         reader.onCommitted((committed) => emptyFormerNotices(store, committed)),
@@ -246,7 +246,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
         }),
       ];
       let isOver = false;
-      listUnlisted(() => isOver).catch(console.error);
+      restoreMissingChats(() => isOver).catch(console.error);
       return () => {
         isOver = true;
         for (const stop of undo) stop();
@@ -351,11 +351,11 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const entry = entries.get(groupId);
       return entry !== undefined && wasMuted(entry.log, normalizeDid(did), at);
     },
-    wentAt(groupId, did) {
+    departedAt(groupId, did) {
       const entry = entries.get(groupId);
-      return entry && wentAt(entry, normalizeDid(did));
+      return entry && departedAt(entry, normalizeDid(did));
     },
-    putOutBy(groupId, did) {
+    removedBy(groupId, did) {
       const entry = entries.get(groupId);
       return entry ? putOutBy(entry.log, normalizeDid(did)) : [];
     },
@@ -367,8 +367,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const entry = entries.get(groupId);
       return entry ? leavesSince(entry, normalizeDid(did), since) : 0;
     },
-    knewLink: (groupId, token) => entries.get(groupId)?.links.some((link) => link.token === token) ?? false,
-    async decideOnLong(groupId, isWanted) {
+    knowsLinkToken: (groupId, token) => entries.get(groupId)?.links.some((link) => link.token === token) ?? false,
+    async decideOnLongLog(groupId, isWanted) {
       const id = normalizeDid(groupId);
       await entries.update(id, (entry) =>
         entry?.user.is === 'undecided'
@@ -382,11 +382,11 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       );
       if (isWanted) reader.ask(id);
     },
-    async endRequest(groupId, isFull = false) {
+    async endJoinRequest(groupId, isFull = false) {
       await entries.update(normalizeDid(groupId), (entry) => entry && withoutRequest(entry, isFull));
     },
     broughtBy: (groupId) => entries.get(groupId)?.broughtBy,
-    isUnwelcome(groupId, did) {
+    addedUserDespiteBlock(groupId, did) {
       const { broughtBy, broughtAt = 0 } = entries.get(groupId) ?? {};
       return sameDid(broughtBy, did) && broughtAt > blockedSince(store.get().blockedPeers, did);
     },
@@ -399,7 +399,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     async withdraw(groupId) {
       const id = normalizeDid(groupId);
       if (entries.get(id)?.user.is === 'undecided') {
-        await this.decideOnLong(id, false);
+        await this.decideOnLongLog(id, false);
         return true;
       }
       if (!this.waitsToBeLetIn(id)) return false;
@@ -423,7 +423,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
         const record = entry.isWhole && entry.user.is !== 'asking' && loggedRecord(entry);
         return record && !isIn(record, entries.me()) && !findContact(contacts, entry.id);
       };
-      return entries.all().flatMap((entry) => (hasGone(entry) || hasWithdrawn(entry) || isOut(entry) ? entry.id : []));
+      return entries.all().flatMap((entry) => (hasLeft(entry) || hasWithdrawn(entry) || isOut(entry) ? entry.id : []));
     },
   };
 }

@@ -74,9 +74,9 @@ export type GroupLogs = {
   /** The number of the last commit that was read. */
   seqOf(groupId: GroupId): number;
   /** When the gateway accepted the commit by which this person left or was removed. Undefined if they came back. */
-  wentAt(groupId: GroupId, did: Did): number | undefined;
+  departedAt(groupId: GroupId, did: Did): number | undefined;
   /** The people whom this member removed and who are still out, the latest first. */
-  putOutBy(groupId: GroupId, did: Did): readonly Did[];
+  removedBy(groupId: GroupId, did: Did): readonly Did[];
   /**
    * The people who are removed together with a member: everybody whom they added or let in by a link, and whom those added in turn. People
    * in `known` stay.
@@ -85,17 +85,17 @@ export type GroupLogs = {
   /** How often this person has left the group since the given time. */
   leavesSince(groupId: GroupId, did: Did, since: number): number;
   /** Whether this token belongs to one of the group's invite links, perhaps to one that was replaced long ago. */
-  knewLink(groupId: GroupId, token: string): boolean;
+  knowsLinkToken(groupId: GroupId, token: string): boolean;
   /** Whether the user wants to load the very long log of a stranger's group (`isLong`). */
-  decideOnLong(groupId: GroupId, isWanted: boolean): Promise<void>;
+  decideOnLongLog(groupId: GroupId, isWanted: boolean): Promise<void>;
   /** Ends the user's request to join, because the link is no longer valid or the group is full. The user can open a link again later. */
-  endRequest(groupId: GroupId, isFull?: boolean): Promise<void>;
+  endJoinRequest(groupId: GroupId, isFull?: boolean): Promise<void>;
   /** Whether this member was muted when the gateway accepted their message. */
   wasMuted(groupId: GroupId, did: Did, at: number): boolean;
   /** The member who added the user. Undefined if the user joined by a link. */
   broughtBy(groupId: GroupId): Did | undefined;
   /** Whether this person added the user to the group although the user had blocked them. */
-  isUnwelcome(groupId: GroupId, did: Did): boolean;
+  addedUserDespiteBlock(groupId: GroupId, did: Did): boolean;
   /**
    * Calls the listener in the leading tab for each new commit. A commit of this device (`isOwn`) is reported again after a restart, until
    * the listener's promise has resolved once.
@@ -168,7 +168,7 @@ export type GroupActions = {
 };
 export type ActionDeps = App & { now(): number };
 /** The actions that are loaded when they are first used. */
-export type LateActions = Omit<GroupActions, 'inviteUrl'>;
+export type LazyActions = Omit<GroupActions, 'inviteUrl'>;
 
 declare module '../foundation/app' {
   interface Services {

@@ -24,12 +24,12 @@ import {
   goOffline,
   goOnline,
   groupOf,
-  lose,
   peopleInGroups,
   seesGroup,
   texts,
   viewOf,
   write,
+  writeAndDrop,
 } from './testing/people';
 
 const people = peopleInGroups();
@@ -194,7 +194,7 @@ test('a withdrawn request to join a group lets nobody in, but a new request or a
     });
     for (const member of [ann, bob]) goOnline(member);
     // The user was let in, and the app left the group again.
-    await eventually(() => expect(ann.services.groupLogs.wentAt(lab, user.did), user.name).toBeDefined());
+    await eventually(() => expect(ann.services.groupLogs.departedAt(lab, user.did), user.name).toBeDefined());
     await write(ann, lab, `Without ${user.name}`);
     await write(ann, user.did, 'Are you there?');
     await eventually(() => expect(texts(user, ann.did)).toContain('Are you there?'));
@@ -315,7 +315,7 @@ test('group messages that a gateway drops are not reported as read and arrive la
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await found(ann, 'Lab', [bob]);
   await eventually(() => expect(bob.thread(lab)).toHaveLength(1));
-  await lose(ann, bob, lab, 'one');
+  await writeAndDrop(ann, bob, lab, 'one');
 
   const readByBob = () =>
     ann.thread(lab).flatMap(({ isSystem, readByDids }) => (isSystem ? [] : (readByDids?.includes(bob.did) ?? false)));
@@ -326,7 +326,7 @@ test('group messages that a gateway drops are not reported as read and arrive la
   await write(ann, lab, 'two');
   await eventually(() => expect(readByBob()).toEqual([true, true]));
   expect(seen).toContainEqual([false, true]);
-  for (const text of ['three', 'four']) await lose(ann, bob, lab, text);
+  for (const text of ['three', 'four']) await writeAndDrop(ann, bob, lab, text);
   // This reaction arrives before its message.
   await ann.services.sendControl(lab, encodeReactionControl(ann.thread(lab).at(-1)!.id, '👍', ann.did));
   await write(ann, lab, 'five');

@@ -14,7 +14,7 @@ import type { PayloadOf } from '../protocol/groups/parseGroupPayload';
 import { isGroupMember, MAX_GROUP_MEMBERS } from '../protocol/groups/roles';
 
 /** A person who leaves and joins again all day would make the log long for everybody. */
-const MOST_RETURNS_A_DAY = 5;
+const MAX_RETURNS_PER_DAY = 5;
 const DAY_MS = 86_400_000;
 
 /**
@@ -36,8 +36,8 @@ export async function takeJoinRequest(
     if (!group || !isGroupMember(group, me) || isGroupMember(group, senderDid)) return 'nothing to do';
     if (!hasAnswered(store.get(), groupId) || group.needsUpdate) return 'nothing to do';
     if (isBanned(group.bannedDids, normalizeDid(senderDid))) return 'removed';
-    if ((groupLogs.wentAt(groupId, senderDid) ?? 0) > relayedAt) return 'nothing to do';
-    if (groupLogs.leavesSince(groupId, senderDid, sharedNow() - DAY_MS) >= MOST_RETURNS_A_DAY)
+    if ((groupLogs.departedAt(groupId, senderDid) ?? 0) > relayedAt) return 'nothing to do';
+    if (groupLogs.leavesSince(groupId, senderDid, sharedNow() - DAY_MS) >= MAX_RETURNS_PER_DAY)
       return 'back often enough today';
     if (!opensGroup(group, token, sharedNow())) return 'the link does not count, or no longer';
     return group.members.length < MAX_GROUP_MEMBERS ? 'welcome' : 'full';
@@ -55,7 +55,7 @@ export async function takeJoinRequest(
     );
   else console.warn('[Groups] not let in:', verdict, senderDid, groupId);
   // A wrong token gets no answer, so that guessing tells nothing.
-  const wasLink = verdict === 'the link does not count, or no longer' && groupLogs.knewLink(groupId, token);
+  const wasLink = verdict === 'the link does not count, or no longer' && groupLogs.knowsLinkToken(groupId, token);
   const isFull = verdict === 'full' || undefined;
   if (wasLink || isFull)
     await groupKeys.tell(senderDid, encodeLinkOverControl(groupId, hashOfToken(token), isFull), { notify: false });
@@ -65,7 +65,7 @@ export async function takeJoinRequest(
  * Repeats the user's requests to join that this member may not have been able to read: the member began a new session, for example on a new
  * phone.
  */
-export async function askToJoinAgain({ store, services }: App, did: Did): Promise<void> {
+export async function repeatJoinRequests({ store, services }: App, did: Did): Promise<void> {
   const { groups, myIdentity: me } = store.get();
   for (const { id, standing, createdBy, admins = [], inviteLink } of groups) {
     if (!me || standing !== 'asked' || !inviteLink || !includesDid([createdBy, ...admins], did)) continue;
@@ -77,7 +77,7 @@ export async function askToJoinAgain({ store, services }: App, did: Did): Promis
  * The owner refuses the user's request to join, because they were removed from the group before. Refusals by other members are ignored. The
  * user may still follow another link, because this one may have named a wrong owner.
  */
-export function takeRefusal({ store }: App, { groupId }: PayloadOf<'group_kick'>, senderDid: Did): void {
+export function takeJoinRefusal({ store }: App, { groupId }: PayloadOf<'group_kick'>, senderDid: Did): void {
   const group = findGroup(store.get().groups, groupId);
   if (group?.standing !== 'asked' || !sameDid(group.createdBy, senderDid)) return;
   store.set('contacts', (all) =>

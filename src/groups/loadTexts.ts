@@ -13,7 +13,7 @@ export const fetchTexts = async (): Promise<Namespaces> => {
   const [{ groupTexts: group, groupErrTexts: groupErr, groupSecurityTexts: groupSecurity }] = await Promise.all([
     import('./texts'),
     // Load the actions as well, so that an open sheet also works after the connection is lost.
-    import('./actions/lateActions'),
+    import('./actions/lazyActions'),
   ]);
   return { group, groupErr, groupSecurity };
 };

@@ -24,7 +24,7 @@ test("the user is asked before the very long log of a stranger's group is loaded
   const readBefore = ann!.services.groupLogs.seqOf(lab);
   expect(readBefore).toBeLessThan(120);
 
-  await ann!.services.groupLogs.decideOnLong(lab, true);
+  await ann!.services.groupLogs.decideOnLongLog(lab, true);
   await seesGroup(ann!, lab, { name: 'Lab 120' });
   expect(groupOf(ann!, lab)).toMatchObject({ standing: 'unconfirmed', members: [eve!.did, ann!.did, bob!.did] });
   // Bob does not want the group, and gets no more news of it.

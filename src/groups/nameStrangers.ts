@@ -11,9 +11,9 @@ import { findContact, findGroup } from '../messaging/contactList';
 import { messagesOf } from '../messaging/conversations';
 
 /** The gateway answers 300 lookups a minute, and other parts of the app need some of them. */
-const AT_ONCE = 20;
-const PAUSE_MS = 6_000;
-const AGAIN_MS = 60_000;
+const NAME_LOOKUPS_PER_BATCH = 20;
+const NAME_LOOKUP_INTERVAL_MS = 6_000;
+const FAILED_LOOKUP_RETRY_MS = 60_000;
 
 /** The last writer in each group of the chat list, and everybody in the groups that are open. */
 function inView({ groups, conversations, inThread, activeContactDid, openSheets }: AppState): Did[] {
@@ -68,7 +68,7 @@ export function nameStrangers({ store, services }: App): () => void {
     try {
       return (await services.quorIdService.handleOf(did))?.nickname;
     } catch {
-      setTimeout(() => asked.delete(did), AGAIN_MS);
+      setTimeout(() => asked.delete(did), FAILED_LOOKUP_RETRY_MS);
       return undefined;
     }
   }
@@ -76,12 +76,12 @@ export function nameStrangers({ store, services }: App): () => void {
   async function askForSome(): Promise<void> {
     const state = store.get();
     if (timer || state.gatewayStatus !== 'ok') return;
-    const dids = unknown(state).slice(0, AT_ONCE);
+    const dids = unknown(state).slice(0, NAME_LOOKUPS_PER_BATCH);
     if (!dids.length) return;
     timer = setTimeout(() => {
       timer = undefined;
       void askForSome();
-    }, PAUSE_MS);
+    }, NAME_LOOKUP_INTERVAL_MS);
     for (const did of dids) asked.add(did);
     take(await Promise.all(dids.map(async (did) => [did, await nameOf(did)] as const)));
   }

@@ -109,13 +109,24 @@ function observe(user: TestUser, world: World) {
 /** Departures that one of the apps has already reported. */
 const heard = new Set<string>();
 
-const CHANGES = ['add', 'kick', 'admins', 'rename', 'transfer', 'notice', 'mute', 'muteAll', 'add', 'admins'] as const;
+const CHANGE_KINDS = [
+  'add',
+  'kick',
+  'admins',
+  'rename',
+  'transfer',
+  'notice',
+  'mute',
+  'muteAll',
+  'add',
+  'admins',
+] as const;
 
 async function change(world: World, user: TestUser, other: TestUser, chance: Chance): Promise<string> {
   const { lab } = world;
   const actions = user.services.groupActions;
   const { did, name } = other;
-  const kind = chance.pick(CHANGES);
+  const kind = chance.pick(CHANGE_KINDS);
   const number = chance.below(1_000);
   const group = groupOf(user, lab);
   const admins = group?.admins ?? [];
@@ -237,11 +248,11 @@ const STEPS: readonly [weight: number, name: string, Step][] = [
     },
   ],
 ];
-const DRAWN = STEPS.flatMap((one) => Array.from({ length: one[0] }, () => one));
+const WEIGHTED_STEPS = STEPS.flatMap((one) => Array.from({ length: one[0] }, () => one));
 
 async function step(world: World, chance: Chance): Promise<string> {
   const at = chance.below(world.users.length);
-  const [, name, act] = chance.pick(DRAWN);
+  const [, name, act] = chance.pick(WEIGHTED_STEPS);
   return `${world.users[at]!.name} ${name}: ${(await world.as(at, () => act(world, at, chance))) ?? ''}`;
 }
 

@@ -13,8 +13,8 @@ import { didsOf, eventually, foundAndSeen, groupOf, peopleInGroups, seesGroup, t
 
 const people = peopleInGroups();
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
-const DAY = 86_400_000;
-const COUNT = 250;
+const DAY_MS = 86_400_000;
+const MESSAGES_PER_KEY = 250;
 
 /** Collects all keys on the disk. Encrypted records are opened too, because the key for them is on the same disk. */
 async function thiefOf({ app, crypto: keys }: TestDisk) {
@@ -79,7 +79,7 @@ async function thiefOf({ app, crypto: keys }: TestDisk) {
 const say = (user: TestUser, lab: GroupId, from: number) =>
   fewAtOnce(
     10,
-    Array.from({ length: COUNT }, (_, i) => `${user.name} no ${from + i}`),
+    Array.from({ length: MESSAGES_PER_KEY }, (_, i) => `${user.name} no ${from + i}`),
     (body) => write(user, lab, body),
   );
 /** The names of the records for this group in the crypto worker's database. */
@@ -99,8 +99,8 @@ test('a copied disk opens only the last 200 group messages before each change of
   await say(ann, lab, 0);
   await cal.services.groupActions.leaveGroup(lab);
   await seesGroup(ann, lab, { members: didsOf(ann, bob) });
-  await say(ann, lab, COUNT);
-  for (const one of [ann, bob]) await eventually(() => expect(texts(one, lab)).toHaveLength(2 * COUNT + 1));
+  await say(ann, lab, MESSAGES_PER_KEY);
+  for (const one of [ann, bob]) await eventually(() => expect(texts(one, lab)).toHaveLength(2 * MESSAGES_PER_KEY + 1));
   await ann.services.conversationActions.clearChatLocal(lab);
   await ann.services.stateSaver.save();
   await eventually(async () => expect((await thiefOf(ann.disk)).inTheClear).not.toContain(' no '));
@@ -108,13 +108,13 @@ test('a copied disk opens only the last 200 group messages before each change of
   const chains = sentIn(ann);
   expect(new Set(chains).size).toBe(2);
   const sent = people.gateway().frames.filter(({ did, action }) => did === ann.did && action === 'RelayFanout');
-  expect(sent.length).toBeGreaterThanOrEqual(2 * COUNT);
+  expect(sent.length).toBeGreaterThanOrEqual(2 * MESSAGES_PER_KEY);
   const opened = await (await thiefOf(ann.disk)).read(lab);
   expect(opened.filter((text) => text.startsWith('Bob'))).toEqual([]);
   expect(opened).toHaveLength(400);
 
   ann.close();
-  const later = 45 * DAY;
+  const later = 45 * DAY_MS;
   await people.gateway().advance(later);
   const again = await people.start('Ann', { disk: ann.disk, now: () => Date.now() + later });
   await again.connect();
@@ -145,7 +145,7 @@ test('a copied disk opens no messages of a group that the user has left, once no
 
   await seesGroup(bob, lab, { members: [bob.did] });
   ann.close();
-  const later = 45 * DAY;
+  const later = 45 * DAY_MS;
   await people.gateway().advance(later);
   const again = await people.start('Ann', { disk: ann.disk, now: () => Date.now() + later });
   await again.connect();

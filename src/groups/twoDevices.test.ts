@@ -193,7 +193,7 @@ test('a user who withdrew a request to join on one device, but asked again on an
   // By now, the phone has read the group's log.
   await seesGroup(phone, lab, { members: didsOf(ann, bob, laptop) });
   await eventually(() => expect(texts(laptop, lab)).toEqual(['Welcome!']));
-  expect(ann.services.groupLogs.wentAt(lab, laptop.did)).toBe(undefined);
+  expect(ann.services.groupLogs.departedAt(lab, laptop.did)).toBe(undefined);
 });
 
 /** Ways to withdraw a request to join. Each returns the device on which the user is when a member accepts it. */
@@ -300,7 +300,7 @@ test.each(places)(
     if (!cal.services.session) await cal.connect();
     for (const member of [ann, bob]) goOnline(member);
     // Ann has let Cal in, and Cal's app has left the group again.
-    await eventually(() => expect(ann.services.groupLogs.wentAt(lab, cal.did)).toBeDefined());
+    await eventually(() => expect(ann.services.groupLogs.departedAt(lab, cal.did)).toBeDefined());
     await write(ann, lab, 'Without Cal');
     await write(ann, cal.did, 'Are you there?');
     await eventually(() => expect(texts(cal, ann.did)).toContain('Are you there?'));

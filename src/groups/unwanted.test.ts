@@ -14,17 +14,17 @@ import {
   foundAndSeen,
   goOffline,
   goOnline,
-  lose,
   peopleInGroups,
   seesGroup,
   texts,
   write,
+  writeAndDrop,
 } from './testing/people';
 
 const people = peopleInGroups();
 
 /** More envelopes than a device handles at once. */
-const MANY = 150;
+const FLOOD_SIZE = 150;
 
 /** Sends messages that nobody can decrypt, as a modified app could. `seq`: how much of the group's log their writer claims to have read. */
 async function flood(from: TestUser, to: TestUser, groupOf: (i: number) => GroupId, seq = 1_000_000) {
@@ -35,7 +35,7 @@ async function flood(from: TestUser, to: TestUser, groupOf: (i: number) => Group
     const fanout = { type: 'GROUP_FANOUT', ...named, sk, seq: seq + i, notify: true };
     return from.services.session!.gateway.deliverFanout([to.did], fanout as never);
   };
-  await Promise.all(Array.from({ length: MANY }, (_, i) => send(i)));
+  await Promise.all(Array.from({ length: FLOOD_SIZE }, (_, i) => send(i)));
 }
 
 test("a friend's messages do not wait for a flood of messages to groups that the user left, never joined, or shares with the attacker", async () => {
@@ -64,7 +64,7 @@ test("a friend's messages do not wait for a flood of messages to groups that the
   const { frames } = people.gateway();
   const saved = () => new Set(frames.flatMap(({ did, data }) => (did === ann.did && (data.saved as string[])) || []));
   await ann.services.stateSaver.save();
-  await eventually(() => expect(saved().size).toBeGreaterThan(3 * MANY));
+  await eventually(() => expect(saved().size).toBeGreaterThan(3 * FLOOD_SIZE));
 });
 
 test("a removed member who asks for the group's key is told about the removal, but not the private name that the user gave them", async () => {
@@ -180,7 +180,7 @@ test('group messages that the gateway drops between a user and a person whom the
     reader.store.set('inThread', true);
     await write(writer, lab, 'one');
     await eventually(() => expect(texts(reader, lab)).toContain('one'));
-    await lose(writer, reader, lab, `two by ${writer.name}`);
+    await writeAndDrop(writer, reader, lab, `two by ${writer.name}`);
     await write(writer, lab, 'three');
     await eventually(() => expect(texts(reader, lab), reader.name).toContain(`two by ${writer.name}`));
   }

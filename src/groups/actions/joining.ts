@@ -14,13 +14,13 @@ import { joinPayload } from '../../protocol/groups/groupPayloads';
 import type { ActionDeps } from '../groupServices';
 
 /** Pause before the next member is asked to let the user in. Each approval is a commit in the group's log, so one should be enough. */
-const ASK_NEXT_AFTER_MS = 3_000;
+const JOIN_REQUEST_INTERVAL_MS = 3_000;
 
 export function createJoining({ store, services, now }: ActionDeps) {
   const say = (key: TextKey) => services.toast(translate(key));
 
   /** Opens the chat if the user is in the group, or says that they were removed. Null if the user can ask to join. */
-  function openKnown(groupId: GroupId, me: Identity): true | null {
+  function openIfKnown(groupId: GroupId, me: Identity): true | null {
     const { groups, contacts } = store.get();
     const group = findGroup(groups, groupId);
     // Ignore an earlier refusal: it may have come from somebody whom a forged link named as the owner.
@@ -44,7 +44,7 @@ export function createJoining({ store, services, now }: ActionDeps) {
       const link = parseContactInput(input);
       if (!me || !link?.isGroup) return false;
       const { did: groupId, owner = '', others = [], token, expiresAt = 0, name = '' } = link;
-      if (openKnown(groupId, me)) return true;
+      if (openIfKnown(groupId, me)) return true;
       if (!token || !isGroupDid(groupId) || !PERSON_DID.test(owner)) {
         say('groupErr.linkNeeded');
         return true;
@@ -62,12 +62,12 @@ export function createJoining({ store, services, now }: ActionDeps) {
       await services.stateSaver.save();
       // The link may name the user as a member to ask. Then they are in the group already, and a new device learns that from the group's
       // log.
-      const doorkeepers = withoutDid([owner, ...others], me.did);
+      const membersToAsk = withoutDid([owner, ...others], me.did);
       const request = joinPayload(groupId, me.did, me.nickname, token);
-      // Keep the token, so that `askToJoinAgain` can repeat the request.
+      // Keep the token, so that `repeatJoinRequests` can repeat the request.
       await services.groupLogs.learn(groupId, { inviteLink: { token, createdAt: now(), expiresAt, createdBy: owner } });
-      for (const [i, did] of doorkeepers.entries())
-        await services.groupKeys.tell(did, request, { asksFor: groupId, delayMs: i * ASK_NEXT_AFTER_MS });
+      for (const [i, did] of membersToAsk.entries())
+        await services.groupKeys.tell(did, request, { asksFor: groupId, delayMs: i * JOIN_REQUEST_INTERVAL_MS });
       services.threads.openThread(groupId);
       services.toast(`${translate('scanner.actionJoinGroup')}: ${groupDisplayName(name)}`);
       return true;

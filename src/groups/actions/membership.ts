@@ -66,7 +66,7 @@ export function createMembership({ store, services }: ActionDeps, own: OwnGroups
       if (!(await own.agrees(group, translate('confirm.dissolveGroup'), translate('group.dissolveGroup')))) return;
       Haptics.warning();
       await own.change(groupId, { kind: 'dissolve' }, 'groupErr.notOwner');
-      void own.say(groupId, translate('toast.dissolved'), ({ isClosed = false }) => isClosed);
+      void own.announce(groupId, translate('toast.dissolved'), ({ isClosed = false }) => isClosed);
     },
   };
 }

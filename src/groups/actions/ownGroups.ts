@@ -16,17 +16,17 @@ import { type GroupRole, groupRoleOf, isGroupMember } from '../../protocol/group
 import type { ActionDeps } from '../groupServices';
 
 /** With a working connection, the gateway confirms a change within this time. */
-const SOON_MS = 3_000;
+const CONFIRMATION_TIMEOUT_MS = 3_000;
 
 /** Resolves with true as soon as the condition holds, or with false after the timeout. */
-const whenTrue = (store: Store, isTrue: () => boolean): Promise<boolean> =>
+const waitUntil = (store: Store, isTrue: () => boolean): Promise<boolean> =>
   new Promise((done) => {
     const finish = () => {
       clearTimeout(timer);
       stop();
       done(isTrue());
     };
-    const timer = setTimeout(finish, SOON_MS);
+    const timer = setTimeout(finish, CONFIRMATION_TIMEOUT_MS);
     const stop = store.subscribe(() => isTrue() && finish());
   });
 
@@ -55,13 +55,13 @@ export function createOwnGroups({ store, services }: ActionDeps) {
      * Tells the user that a change is done once the gateway has it, or that it still waits. Says nothing if the change had no effect
      * because the user lost their rights meanwhile: the user is told about that when the log is read.
      */
-    async say(groupId: GroupId, what: string, isSo: (group: GroupRecord) => boolean): Promise<void> {
+    async announce(groupId: GroupId, what: string, isInEffect: (group: GroupRecord) => boolean): Promise<void> {
       const group = () => findGroup(store.get().groups, groupId);
       const isTaken = () => !group()?.waiting?.length;
-      const isSoon = isTaken() || (isConnected(store.get(), services.session) && (await whenTrue(store, isTaken)));
+      const isSoon = isTaken() || (isConnected(store.get(), services.session) && (await waitUntil(store, isTaken)));
       const present = group();
       if (!isSoon) services.toast(translate('group.changeWaits', { what }));
-      else if (!present || isSo(present)) services.toast(what);
+      else if (!present || isInEffect(present)) services.toast(what);
     },
 
     /**

@@ -10,13 +10,21 @@ import { normalizeDid } from '../../foundation/did';
 import { readDid, readFields, readList, readNumber, readText, readTime } from '../../foundation/readers';
 import type { GroupId } from '../../foundation/records';
 import type { Session } from '../../messaging/session';
-import { GROUP_RETRY_TTL_MS, MAIL_LIFETIME_MS } from './lateMessageStore';
-import { chainOf, MAX_CHAINS, type OwnChain, type OwnChains, waitingFor, withChain, withSealed } from './ownChains';
+import { GROUP_RETRY_TTL_MS, MAILBOX_LIFETIME_MS } from './lateMessageStore';
+import {
+  chainOf,
+  MAX_STORED_KEYS_PER_GROUP,
+  type OwnChain,
+  type OwnChains,
+  waitingFor,
+  withChain,
+  withSealed,
+} from './ownChains';
 
 export const SENDER_KEY_OUTBOX_KEY: KvKey = 'halvex_sk_outbox_v1';
 
 /** How long a replaced key is kept. So late, a member may still find a message that needs it, and ask for it. */
-const FORMER_KEPT_MS = MAIL_LIFETIME_MS + GROUP_RETRY_TTL_MS;
+const FORMER_KEY_LIFETIME_MS = MAILBOX_LIFETIME_MS + GROUP_RETRY_TTL_MS;
 
 function readChain(value: unknown): OwnChain | null {
   const fields = readFields(value);
@@ -47,7 +55,7 @@ type Deps = {
 
 export function createChainStore({ services, kv, now, clock }: Deps) {
   const keyFor = (groupId: GroupId): KvRecordKey => `${SENDER_KEY_OUTBOX_KEY}:${normalizeDid(groupId)}`;
-  const readChains = (stored: unknown): OwnChains => readList(stored, MAX_CHAINS, readChain) ?? [];
+  const readChains = (stored: unknown): OwnChains => readList(stored, MAX_STORED_KEYS_PER_GROUP, readChain) ?? [];
 
   async function update(groupId: GroupId, change: (chains: OwnChains) => OwnChains): Promise<OwnChains> {
     let next: OwnChains = [];
@@ -64,7 +72,7 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
   const seal = (key: SenderKeyDistribution) => services.session!.crypto.seal(JSON.stringify(key));
 
   /** Stores replaced keys whose encrypted copy is missing. In the worker's present state, such a key opens only the last messages. */
-  async function tidy(groupId: GroupId, chains: OwnChains): Promise<OwnChains> {
+  async function sealReplaced(groupId: GroupId, chains: OwnChains): Promise<OwnChains> {
     const isMissing = ({ replacedAt, sealed }: OwnChain) => replacedAt !== undefined && !sealed;
     if (!services.session || !chains.some(isMissing)) return chains;
     const inWorker = await present(groupId);
@@ -76,7 +84,7 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
 
   return {
     update,
-    tidy,
+    sealReplaced,
     read: async (groupId: GroupId): Promise<OwnChains> => readChains(await kv.get(keyFor(groupId))),
 
     /**
@@ -100,16 +108,16 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
     },
 
     /** Deletes expired keys in all groups, and returns the groups in which members still wait for a key. */
-    async lookThrough(): Promise<GroupId[]> {
+    async cleanUpAllGroups(): Promise<GroupId[]> {
       const records = await kv.getMany({ prefix: `${SENDER_KEY_OUTBOX_KEY}:` });
-      const isKept = ({ replacedAt = Infinity }: OwnChain) => !clock.isOver(replacedAt + FORMER_KEPT_MS);
+      const isKept = ({ replacedAt = Infinity }: OwnChain) => !clock.isOver(replacedAt + FORMER_KEY_LIFETIME_MS);
       const waiting: GroupId[] = [];
       for (const [key, stored] of records) {
         const groupId = key.slice(SENDER_KEY_OUTBOX_KEY.length + 1);
         let chains = readChains(stored);
         try {
           if (!chains.every(isKept)) chains = await update(groupId, (all) => all.filter(isKept));
-          chains = await tidy(groupId, chains);
+          chains = await sealReplaced(groupId, chains);
         } catch (error) {
           // The disk may be full. Then the stored keys stay as they are.
           console.warn('[Groups] own keys not cleared up yet', error);

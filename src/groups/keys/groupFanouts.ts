@@ -11,17 +11,17 @@ import type { KeySharing } from './keySharing';
  * How long a message waits for its readers to get its key. After that, the message leaves before the key. New members get less time,
  * because invented accounts would delay every message.
  */
-const KEYS_WAIT_MS = 5_000;
-const NEW_MEMBERS_WAIT_MS = 500;
+const KEY_DELIVERY_TIMEOUT_MS = 5_000;
+const NEW_MEMBER_KEY_TIMEOUT_MS = 500;
 /** The message is encrypted again if a member was removed meanwhile. */
-const MOST_TRIES = 3;
+const MAX_ENCRYPTION_ATTEMPTS = 3;
 /** How long a message waits until people whom the user has just added are in the group's log. Before that, their apps would drop it. */
-const NAMES_WAIT_MS = 5_000;
+const MEMBERS_IN_LOG_TIMEOUT_MS = 5_000;
 /** A gateway that does not send the log must not block all other messages. */
-const LOG_WAIT_MS = 15_000;
+const LOG_READING_TIMEOUT_MS = 15_000;
 
 /** Resolves with false if the work takes longer than this. */
-function inTime(work: Promise<unknown>, ms: number): Promise<boolean> {
+function finishesWithin(work: Promise<unknown>, ms: number): Promise<boolean> {
   return new Promise((done, fail) => {
     const timer = setTimeout(() => done(false), ms);
     work.then(() => done(true), fail).finally(() => clearTimeout(timer));
@@ -36,7 +36,7 @@ export function createGroupFanouts(
 ) {
   /** After connecting, nothing is sent to a group before its log was read. */
   async function readLog(groupId: GroupId): Promise<void> {
-    const isRead = await inTime(services.groupLogs.whenRead(groupId), LOG_WAIT_MS);
+    const isRead = await finishesWithin(services.groupLogs.whenRead(groupId), LOG_READING_TIMEOUT_MS);
     if (!isRead || services.groupLogs.needsUpdate(groupId)) throw new Error('The log of the group was not read yet');
   }
 
@@ -44,7 +44,7 @@ export function createGroupFanouts(
    * Waits until everybody who is a member now is in the log. People who join during the wait do not extend it, because while many join by a
    * link, the latest are always missing.
    */
-  function untilNamed(groupId: GroupId): Promise<void> {
+  function untilMembersAreInLog(groupId: GroupId): Promise<void> {
     const present = toDidSet(sharing.openGroup(groupId)?.members);
     const isNamed = () => {
       const named = toDidSet(services.groupLogs.logged(groupId)?.members);
@@ -57,14 +57,15 @@ export function createGroupFanouts(
         stop();
         done();
       };
-      const timer = setTimeout(finish, NAMES_WAIT_MS);
+      const timer = setTimeout(finish, MEMBERS_IN_LOG_TIMEOUT_MS);
       const stop = store.subscribe(() => isNamed() && finish());
     });
   }
 
   async function handOutKeys(groupId: GroupId): Promise<void> {
-    const isDone = await inTime(sharing.finish([groupId]), NEW_MEMBERS_WAIT_MS);
-    if (!isDone) await inTime(sharing.finishKnown(groupId), KEYS_WAIT_MS - NEW_MEMBERS_WAIT_MS);
+    const isDone = await finishesWithin(sharing.finish([groupId]), NEW_MEMBER_KEY_TIMEOUT_MS);
+    if (!isDone)
+      await finishesWithin(sharing.finishKnown(groupId), KEY_DELIVERY_TIMEOUT_MS - NEW_MEMBER_KEY_TIMEOUT_MS);
   }
 
   /**
@@ -79,7 +80,8 @@ export function createGroupFanouts(
       const recipients = await sharing.readersOf(groupId, sk);
       // A member who was removed meanwhile may have got the key. Then the message is encrypted again.
       const { bannedDids } = sharing.mustBeOpen(groupId);
-      if (tries === MOST_TRIES || !members.some((did) => isBanned(bannedDids, did))) return { sk, recipients };
+      if (tries === MAX_ENCRYPTION_ATTEMPTS || !members.some((did) => isBanned(bannedDids, did)))
+        return { sk, recipients };
     }
   }
 
@@ -94,7 +96,7 @@ export function createGroupFanouts(
       await services.groupLogs.learn(groupId, { isAnswered: true });
       answered(groupId);
     }
-    await untilNamed(groupId);
+    await untilMembersAreInLog(groupId);
     if (!services.groupLogs.logged(groupId)) throw new Error('The gateway has not confirmed the group yet');
     const { sk, recipients } = await encrypt(groupId, text, id, former?.sk as GroupCiphertext | undefined);
     const fanout = {

@@ -9,8 +9,8 @@ import { canEditGroupInfo, groupRoleOf, isGroupMember } from '../../protocol/gro
 import type { GroupDeps } from '../groupServices';
 
 /** Dates for timers that nobody with the right has chosen. Both are older than any real choice. */
-const HEARSAY = 1;
-const NEVER_CHOSEN = 2;
+const UNCONFIRMED_TIMER_DATE = 1;
+const NO_TIMER_DATE = 2;
 
 /**
  * The timer that is sent to other members. The owner and admins also send that there is none, which overrides what a plain member told a
@@ -21,7 +21,7 @@ export function timerToTell(
   me: Did,
 ): GroupTimer | undefined {
   if (timer || !canEditGroupInfo(groupRoleOf(me, createdBy, admins))) return timer;
-  return { seconds: 0, setAt: NEVER_CHOSEN };
+  return { seconds: 0, setAt: NO_TIMER_DATE };
 }
 
 export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'store' | 'services' | 'now'>) {
@@ -42,7 +42,9 @@ export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'sto
       if (!group || !isGroupMember(group, by)) return;
       const mayChoose = canEditGroupInfo(groupRoleOf(by, group.createdBy, group.admins));
       if (mayChoose || isNewHere)
-        await groupLogs.learn(groupId, { timer: { seconds, setAt: mayChoose ? Math.min(setAt, now()) : HEARSAY } });
+        await groupLogs.learn(groupId, {
+          timer: { seconds, setAt: mayChoose ? Math.min(setAt, now()) : UNCONFIRMED_TIMER_DATE },
+        });
     },
 
     /** Stores the timers that the user chooses in chats. Returns a function that ends it. */

@@ -9,20 +9,21 @@ import type { Did, GroupId } from '../../foundation/records';
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 
 /** Per person and connection. The envelopes of one person are handled one after the other, so each question may delay the next envelope. */
-const MOST_IN_VAIN = { friend: 20, stranger: 4 };
+const MAX_USELESS_QUESTIONS = { friend: 20, stranger: 4 };
 
 /** `isSettled`: there is nothing to ask any more. `ask` resolves with whether the question brought anything new. */
 type Question = { isSettled(): boolean; ask(): Promise<boolean> };
 
-export function createHearsay({ store, services }: App) {
+export function createGatewayQuestions({ store, services }: App) {
   /** Questions without a result, by the person who caused them. A question counts until it has brought something. */
-  const inVain = new Map<Did, number>();
+  const uselessQuestions = new Map<Did, number>();
   const inTurnOf = createQueues();
   /** Questions that wait for their answer, by the group and by the person who mentioned it. */
   const underWay = new Map<GroupId | Did, Promise<unknown>>();
-  const count = (did: Did, more: number) => void inVain.set(did, (inVain.get(did) ?? 0) + more);
-  const isSpent = (did: Did) =>
-    (inVain.get(did) ?? 0) >= MOST_IN_VAIN[isConfirmedPeer(store.get(), did) ? 'friend' : 'stranger'];
+  const count = (did: Did, more: number) => void uselessQuestions.set(did, (uselessQuestions.get(did) ?? 0) + more);
+  const hasAskedTooMuch = (did: Did) =>
+    (uselessQuestions.get(did) ?? 0) >=
+    MAX_USELESS_QUESTIONS[isConfirmedPeer(store.get(), did) ? 'friend' : 'stranger'];
 
   function note(name: GroupId | Did, asked: Promise<unknown>) {
     const all = Promise.allSettled([underWay.get(name), asked]);
@@ -43,7 +44,7 @@ export function createHearsay({ store, services }: App) {
     }
     // Many messages may arrive at once from a person who tells the truth. None of them may be dropped before the open questions are
     // answered.
-    while (isSpent(did)) {
+    while (hasAskedTooMuch(did)) {
       const open = underWay.get(id) ?? underWay.get(did);
       if (!open) return false;
       await open;
@@ -82,7 +83,7 @@ export function createHearsay({ store, services }: App) {
       return follow(groupId, by, { isSettled: hasRead, ask });
     },
 
-    beginAnew: (): void => inVain.clear(),
+    beginAnew: (): void => uselessQuestions.clear(),
   };
 }
-export type Hearsay = ReturnType<typeof createHearsay>;
+export type GatewayQuestions = ReturnType<typeof createGatewayQuestions>;

@@ -21,7 +21,7 @@ import { type PayloadOf, parsePayload } from '../../protocol/groups/parseGroupPa
 import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
 import type { GroupDeps } from '../groupServices';
 import type { GroupTimers } from './groupTimers';
-import type { Hearsay } from './hearsay';
+import type { GatewayQuestions } from './hearsay';
 import type { Key } from './keyRequests';
 import { createLateMessages, type Opened } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
@@ -31,16 +31,16 @@ export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: 
   isConfirmedPeer(state, did) ? undefined : 'unconfirmed';
 
 /** A message that the gateway accepted before its writer was removed arrives within this time, unless its reader was offline. */
-const LATE_MS = 60_000;
+const LATE_DELIVERY_TOLERANCE_MS = 60_000;
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
 /** How far the sender had read the group's log, and the id of the key with which the message is encrypted. */
-type Said = { seq: number; chainId?: string };
+type SenderProgress = { seq: number; chainId?: string };
 
-type Parts = { payloads: PayloadOutbox; hearsay: Hearsay; timers: GroupTimers };
+type Parts = { payloads: PayloadOutbox; gatewayQuestions: GatewayQuestions; timers: GroupTimers };
 
-export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay, timers }: Parts) {
+export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQuestions, timers }: Parts) {
   const { store, services, now } = deps;
   /** When this connection began. Since then, envelopes arrive as soon as the gateway has accepted them. */
   let connectedAt = Number.POSITIVE_INFINITY;
@@ -57,8 +57,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   function wasIn(groupId: GroupId, did: Did, at: number, cameAt: number): boolean {
     const records = [services.groupLogs.logged(groupId), findGroup(store.get().groups, groupId)];
     if (records.some((group) => group && !group.isClosed && includesDid(group.members, did))) return true;
-    const wentAt = services.groupLogs.wentAt(groupId, did) ?? 0;
-    return at < wentAt && (at < connectedAt || cameAt < wentAt + LATE_MS);
+    const leftAt = services.groupLogs.departedAt(groupId, did) ?? 0;
+    return at < leftAt && (at < connectedAt || cameAt < leftAt + LATE_DELIVERY_TOLERANCE_MS);
   }
   /** Whether the sender and the user were both members when the gateway accepted the message. */
   const wereIn = (groupId: GroupId, { senderDid, relayedAt }: Arrival, cameAt = now()): boolean =>
@@ -76,9 +76,9 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   }
 
   /** Looks up a group that this device does not know. A message may arrive before the invitation. */
-  function lookUp(groupId: GroupId, arrival: Arrival, { seq, chainId }: Said): Promise<unknown> {
+  function lookUp(groupId: GroupId, arrival: Arrival, { seq, chainId }: SenderProgress): Promise<unknown> {
     const word = `${groupId} ${arrival.senderDid} ${chainId}`;
-    return hearsay.follow(groupId, arrival.senderDid, {
+    return gatewayQuestions.follow(groupId, arrival.senderDid, {
       isSettled: () => isShown(groupId) || seq <= (lookedUp.get(word) ?? -1),
       async ask() {
         const { groupLogs } = services;
@@ -95,14 +95,14 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     });
   }
 
-  async function isFromMember(groupId: GroupId, arrival: Arrival, said: Said): Promise<boolean> {
+  async function isFromMember(groupId: GroupId, arrival: Arrival, said: SenderProgress): Promise<boolean> {
     const cameAt = now();
     if (isShown(groupId)) await services.groupLogs.whenRead(groupId);
     await lookUp(groupId, arrival, said);
-    if (!isShown(groupId) || services.groupLogs.isUnwelcome(groupId, arrival.senderDid)) return false;
+    if (!isShown(groupId) || services.groupLogs.addedUserDespiteBlock(groupId, arrival.senderDid)) return false;
     if (counts(groupId, arrival, cameAt)) return true;
     // The sender may have read a change that has not arrived here yet.
-    await hearsay.readUpTo(groupId, said.seq, arrival.senderDid);
+    await gatewayQuestions.readUpTo(groupId, said.seq, arrival.senderDid);
     return counts(groupId, arrival, cameAt);
   }
 
@@ -245,7 +245,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       connectedAt = now();
       late.beginAnew();
       unread.beginAnew();
-      hearsay.beginAnew();
+      gatewayQuestions.beginAnew();
       lookedUp.clear();
     },
   };

@@ -23,12 +23,12 @@ import { readOfChain } from '../../protocol/groups/readOfChain';
 import { isGroupMember } from '../../protocol/groups/roles';
 import { clampMessageId } from '../../protocol/messageEnvelope';
 import type { GroupDeps } from '../groupServices';
-import { takeJoinRequest, takeRefusal } from '../joinRequests';
+import { takeJoinRefusal, takeJoinRequest } from '../joinRequests';
 import type { GroupTimers } from './groupTimers';
-import type { Hearsay } from './hearsay';
+import type { GatewayQuestions } from './hearsay';
 import { type InboundGroupMessages, standingWith } from './inboundGroupMessages';
 import type { KeySharing } from './keySharing';
-import type { TextAnswers } from './olderTexts';
+import type { AnswerMessageRequest } from './olderTexts';
 import type { PayloadOutbox } from './payloadOutbox';
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
@@ -36,15 +36,15 @@ const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDis
 type Parts = {
   payloads: PayloadOutbox;
   sharing: KeySharing;
-  sendTexts: TextAnswers;
-  hearsay: Hearsay;
+  sendTexts: AnswerMessageRequest;
+  gatewayQuestions: GatewayQuestions;
   timers: GroupTimers;
   messages: InboundGroupMessages;
 };
 
 export function createInboundPayloads(
   deps: GroupDeps,
-  { payloads, sharing, sendTexts, hearsay, timers, messages }: Parts,
+  { payloads, sharing, sendTexts, gatewayQuestions, timers, messages }: Parts,
 ) {
   const { store, services } = deps;
   const me = () => store.get().myIdentity?.did ?? '';
@@ -68,8 +68,8 @@ export function createInboundPayloads(
     }
     const show = () => showInvitation(payload, arrival, { known, standing, wasIn });
     if (known) await groupLogs.whenRead(groupId);
-    else if (!(await hearsay.follow(groupId, senderDid, { isSettled: () => false, ask })) && !standing) {
-      const isShown = hearsay.askLater(groupId, senderDid, ask).then(show);
+    else if (!(await gatewayQuestions.follow(groupId, senderDid, { isSettled: () => false, ask })) && !standing) {
+      const isShown = gatewayQuestions.askLater(groupId, senderDid, ask).then(show);
       return void isShown.catch((error) => warn('invitation not shown yet', error));
     }
     return show();
@@ -84,7 +84,7 @@ export function createInboundPayloads(
     const { groupId, inviteLink, timer, seq = 0, at } = payload;
     const { groupLogs } = services;
     if (inviteLink) await groupLogs.learn(groupId, { inviteLink });
-    await hearsay.readUpTo(groupId, seq, senderDid);
+    await gatewayQuestions.readUpTo(groupId, seq, senderDid);
     // The app is too old for the log, so it does not know whether the user is a member. A stranger's group stays hidden until the update.
     if (groupLogs.needsUpdate(groupId))
       return findGroup(store.get().groups, groupId) ? undefined : groupLogs.forget(groupId);
@@ -143,7 +143,7 @@ export function createInboundPayloads(
     const { groupLogs } = services;
     if (!findGroup(store.get().groups, groupId)) return sharing.answerFormer(groupId, senderDid, chainId);
     await groupLogs.whenRead(groupId);
-    await hearsay.readUpTo(groupId, seq, senderDid);
+    await gatewayQuestions.readUpTo(groupId, seq, senderDid);
     if (taken) {
       if (isGroupMember(findGroup(store.get().groups, groupId), senderDid)) await sendTexts(groupId, senderDid, taken);
       return;
@@ -176,7 +176,7 @@ export function createInboundPayloads(
       case 'group_join':
         return takeJoinRequest(deps, payload, arrival);
       case 'group_kick':
-        return takeRefusal(deps, payload, senderDid);
+        return takeJoinRefusal(deps, payload, senderDid);
       case 'group_unsupported': {
         // Only a short notice is stored, not the payload itself: a conversation with too much text could not be saved any more.
         const row = systemRow(senderDid, arrival.relayedAt, unsupportedPayload(payload.protocolVersion));

@@ -11,13 +11,13 @@ import type { PayloadOutbox } from './payloadOutbox';
  * A key usually arrives by itself soon after its first message. If everybody writes at once, asking earlier would double the work of all.
  * The wait is extended, up to a limit, while keys of other members keep arriving.
  */
-const ASK_AFTER_MS = 3_000;
-const ASK_AFTER_MS_PER_MEMBER = 200;
-const MOST_DELAYS = 20;
+const KEY_REQUEST_DELAY_MS = 3_000;
+const KEY_REQUEST_DELAY_PER_MEMBER_MS = 200;
+const MAX_KEY_REQUEST_DELAYS = 20;
 /** Up to so many keys are requested from one member at a time. The next ones are requested when these have arrived. */
-const MOST_ASKED = 20;
+const MAX_REQUESTED_KEYS_PER_MEMBER = 20;
 /** If a member keeps writing but has not sent the key within this time, the request was lost and is repeated. */
-const ASK_AGAIN_AFTER_MS = 60_000;
+const KEY_REQUEST_RETRY_MS = 60_000;
 
 /** Identifies the sender key of a member. */
 export type Key = { senderDid: Did; chainId: string };
@@ -47,19 +47,19 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
     const { keys } = theirs;
     if (!services.otherDevice.isOurs() || !hasAnswered(store.get(), groupId)) return;
     if (fromMe || isOlder || text !== undefined || asked.has(message)) return;
-    if (!keys.has(chainId) && keys.size >= MOST_ASKED) return;
+    if (!keys.has(chainId) && keys.size >= MAX_REQUESTED_KEYS_PER_MEMBER) return;
     asked.add(message);
-    if (performance.now() - (keys.get(chainId) ?? -Infinity) < ASK_AGAIN_AFTER_MS) return;
+    if (performance.now() - (keys.get(chainId) ?? -Infinity) < KEY_REQUEST_RETRY_MS) return;
     keys.set(chainId, performance.now());
     const more = { chainId, seq: services.groupLogs.seqOf(groupId) };
     const askUnlessBusy = (delays: number) => {
       if (!keys.has(chainId)) return;
-      const isBusy = performance.now() - (cameAt.get(groupId) ?? -Infinity) < ASK_AFTER_MS;
-      if (isBusy && delays) return void setTimeout(askUnlessBusy, ASK_AFTER_MS, delays - 1);
+      const isBusy = performance.now() - (cameAt.get(groupId) ?? -Infinity) < KEY_REQUEST_DELAY_MS;
+      if (isBusy && delays) return void setTimeout(askUnlessBusy, KEY_REQUEST_DELAY_MS, delays - 1);
       theirs.wasAsked = true;
       void payloads.tell(senderDid, skRequestPayload(groupId, more));
     };
-    setTimeout(askUnlessBusy, delayMs, delayMs ? MOST_DELAYS : 0);
+    setTimeout(askUnlessBusy, delayMs, delayMs ? MAX_KEY_REQUEST_DELAYS : 0);
   }
 
   /** Notes that this message waits for its key. */
@@ -74,7 +74,7 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
     askLater(groupId: GroupId, entry: GroupRetryEntry): void {
       const members = findGroup(store.get().groups, groupId)?.members.length ?? 0;
       need(groupId, entry);
-      ask(groupId, entry, ASK_AFTER_MS + members * ASK_AFTER_MS_PER_MEMBER);
+      ask(groupId, entry, KEY_REQUEST_DELAY_MS + members * KEY_REQUEST_DELAY_PER_MEMBER_MS);
     },
 
     /** Called when the messages that waited for this key are tried again. */

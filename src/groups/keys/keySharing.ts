@@ -18,11 +18,10 @@ import type { GroupDeps } from '../groupServices';
 import { createChainStore, SENDER_KEY_OUTBOX_KEY } from './chainStore';
 import { timerToTell } from './groupTimers';
 import {
-  among,
   chainOf,
-  closed,
   isHeldBy,
   type OwnChain,
+  onlyForMembers,
   waitingFor,
   wasFor,
   wasHandedOut,
@@ -31,6 +30,7 @@ import {
   withDue,
   withHanded,
   withLost,
+  withoutKeyInUse,
   withUse,
 } from './ownChains';
 import { asService } from './payloadOutbox';
@@ -39,7 +39,7 @@ import { asService } from './payloadOutbox';
  * Members often send each other their keys at the same time, for example when all of them write. Each one begins with the members after
  * them in one circle. So of two people only one has to begin a session, and the other one can use it.
  */
-function inCircle(dids: readonly Did[], me: Did): Did[] {
+function inSendingOrder(dids: readonly Did[], me: Did): Did[] {
   const sorted = dids.toSorted();
   return [...sorted.filter((did) => did > me), ...sorted.filter((did) => did < me)];
 }
@@ -48,13 +48,13 @@ function inCircle(dids: readonly Did[], me: Did): Did[] {
  * Members who had one of the last keys get the next one first. The others may be invented accounts, and finding that out takes long. If
  * nobody has had a key yet, all members count as known.
  */
-type Share = 'known members' | 'other members';
-const SHARES: readonly Share[] = ['known members', 'other members'];
-const LATEST_CHAINS = 3;
+type KeyReceivers = 'known members' | 'other members';
+const ALL_KEY_RECEIVERS: readonly KeyReceivers[] = ['known members', 'other members'];
+const RECENT_KEY_COUNT = 3;
 /** Another tab may replace the key while a message is being encrypted. */
-const MOST_TRIES = 5;
+const MAX_ENCRYPTION_ATTEMPTS = 5;
 /** A member who cannot use a key that was sent to them twice makes the app create a new one, but not more often than this. */
-const RENEW_EVERY_MS = 600_000;
+const KEY_REPLACEMENT_INTERVAL_MS = 600_000;
 
 export function createKeySharing({ store, services, kv, now, clock, locks }: GroupDeps, postman: Postman) {
   const chains = createChainStore({ services, kv, now, clock });
@@ -116,23 +116,23 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
    * Sends the keys that members still need. People who have left get none, and new members get theirs once the log contains them. If the
    * user has left the group, members still get the keys for what the user wrote there.
    */
-  async function handOver(groupId: GroupId, share: Share): Promise<void> {
+  async function handOver(groupId: GroupId, share: KeyReceivers): Promise<void> {
     if (findGroup(store.get().groups, groupId)) await services.groupLogs.whenRead(groupId);
     const known = findGroup(store.get().groups, groupId);
     const group = known?.isProvisional || isGroupMember(known, store.get().myIdentity?.did) ? known : undefined;
     if (!postman.isReady() || group?.isProvisional) return;
     const logged = group && toDidSet(services.groupLogs.logged(groupId)?.members);
     const all = group
-      ? await chains.update(groupId, (all) => among(all, toDidSet(group.members)))
-      : await chains.tidy(groupId, await chains.update(groupId, (all) => closed(all, now())));
+      ? await chains.update(groupId, (all) => onlyForMembers(all, toDidSet(group.members)))
+      : await chains.sealReplaced(groupId, await chains.update(groupId, (all) => withoutKeyInUse(all, now())));
     const timer = group && timerToTell(group, store.get().myIdentity?.did ?? '');
     const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink, timer };
-    const lately = all.slice(-LATEST_CHAINS);
+    const lately = all.slice(-RECENT_KEY_COUNT);
     const isFirst = !lately.some(wasHandedOut);
     const isKnown = (did: Did) => isFirst || lately.some((chain) => wasHandedTo(chain, did));
     const isDue = (did: Did) => (!logged || logged.has(did)) && isKnown(did) === (share === 'known members');
     for (const chain of all) {
-      const waiting = inCircle(waitingFor(chain).filter(isDue), normalizeDid(store.get().myIdentity?.did ?? ''));
+      const waiting = inSendingOrder(waitingFor(chain).filter(isDue), normalizeDid(store.get().myIdentity?.did ?? ''));
       if (!waiting.length) continue;
       const key = await chains.keyOf(groupId, chain);
       if (!key) {
@@ -147,12 +147,12 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
 
   /** Only one tab does this at a time, and in that tab one call after the other. */
-  function alone(groupId: GroupId, share: Share, work: () => Promise<void>): Promise<void> {
+  function alone(groupId: GroupId, share: KeyReceivers, work: () => Promise<void>): Promise<void> {
     const name = `${groupId} ${share}`;
     return inPasses(name, async () => (locks ? locks.request(`${SENDER_KEY_OUTBOX_KEY}:${name}`, work) : work()));
   }
   /** After an error, the keys of this group are sent later. Other groups are not affected. */
-  const pass = (groupId: GroupId, share: Share): Promise<void> =>
+  const pass = (groupId: GroupId, share: KeyReceivers): Promise<void> =>
     alone(groupId, share, () => handOver(groupId, share)).catch(report);
 
   const pending = async (groupId: GroupId): Promise<Did[]> =>
@@ -160,8 +160,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
 
   /** Sends the keys that members still need, and goes on in the background until everybody has them. */
   async function finish(groupIds?: readonly GroupId[]): Promise<void> {
-    const ids = groupIds ?? (await chains.lookThrough());
-    await Promise.all(ids.flatMap((id) => SHARES.map((share) => pass(id, share))));
+    const ids = groupIds ?? (await chains.cleanUpAllGroups());
+    await Promise.all(ids.flatMap((id) => ALL_KEY_RECEIVERS.map((share) => pass(id, share))));
     for (const id of ids) {
       const left = await pending(id);
       if (left.length) unfinished.set(id, left);
@@ -228,7 +228,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
      */
     encrypt: (groupId: GroupId, text: string, id?: string, former?: GroupCiphertext): Promise<GroupCiphertext> =>
       renewals(normalizeDid(groupId), async () => {
-        for (let tries = 0; tries < MOST_TRIES; tries++) {
+        for (let tries = 0; tries < MAX_ENCRYPTION_ATTEMPTS; tries++) {
           const group = mustBeOpen(groupId);
           await renewed(group, false);
           const isFormer = !tries && former && Number(former.epoch) >= group.epoch;
@@ -275,7 +275,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       const theirs = all.filter((chain) => isHeldBy(chain, asker) && isWanted(chain));
       const isUseless = chainId === id && theirs.length > 0 && answered.includes(asker);
       const lastAt = renewedAt.get(group.id) ?? Number.NEGATIVE_INFINITY;
-      if (isUseless && performance.now() - lastAt >= RENEW_EVERY_MS) {
+      if (isUseless && performance.now() - lastAt >= KEY_REPLACEMENT_INTERVAL_MS) {
         renewedAt.set(group.id, performance.now());
         await rotateGroupSenderKey(group);
       }
@@ -293,7 +293,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       const asker = normalizeDid(did);
       const isTheirs = (chain: OwnChain) => chain.id === chainId && isHeldBy(chain, asker);
       if (!chainId || !(await chains.read(groupId)).some(isTheirs)) return;
-      await chains.update(groupId, (all) => withLost(closed(all, now()), chainId, asker));
+      await chains.update(groupId, (all) => withLost(withoutKeyInUse(all, now()), chainId, asker));
       postman.tryAgain([asker]);
       finishSoon(groupId);
     },
@@ -310,7 +310,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
           renewals(normalizeDid(groupId), async () => {
             // Somebody may have added the user to the group again.
             if (!services.groupLogs.left().includes(normalizeDid(groupId))) return;
-            await chains.tidy(groupId, await chains.update(groupId, (all) => closed(all, now())));
+            await chains.sealReplaced(groupId, await chains.update(groupId, (all) => withoutKeyInUse(all, now())));
             await services.session?.crypto.groupForget(groupId);
           }),
         ),
@@ -320,7 +320,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
      * Returns a test for which of the user's messages were sent to this member. If a former phone encrypted a message, the notices in the
      * chat say who was a member then.
      */
-    async textsFor(groupId: GroupId, did: Did): Promise<(row: ChatMessage) => boolean> {
+    async messagesFor(groupId: GroupId, did: Did): Promise<(row: ChatMessage) => boolean> {
       const all = await chains.read(groupId);
       const absences = absencesFrom(messagesOf(store.get().conversations, groupId))(did);
       return ({ id, takenAt = 0 }) => wasFor(all, normalizeDid(did), takenAt) ?? !isInGap(absences, id);

@@ -14,12 +14,12 @@ export const GROUP_RETRY_QUEUE_KEY: KvKey = 'halvex_group_sk_retry_v1';
 /** A key that a member gets late decrypts only so many messages from before. */
 export const GROUP_RETRY_MAX_PER_SENDER = 200;
 /** All waiting messages of a group are in one record, which is written again with each change. */
-const MOST_CHARACTERS = 8_000_000;
-const MOST_ENTRIES = 10_000;
+const MAX_WAITING_CHARACTERS = 8_000_000;
+const MAX_WAITING_MESSAGES = 10_000;
 export const GROUP_RETRY_TTL_MS = 14 * 86_400_000;
 /** How long gateways keep the envelopes in a mailbox. */
-export const MAIL_LIFETIME_MS = 30 * 86_400_000;
-const [BURST_MS, LONGEST_PAUSE_MS] = [10, 2_000];
+export const MAILBOX_LIFETIME_MS = 30 * 86_400_000;
+const [MIN_WRITE_DELAY_MS, MAX_WRITE_DELAY_MS] = [10, 2_000];
 
 export type GroupRetryEntry = {
   senderDid: Did;
@@ -64,12 +64,13 @@ function readEntry(value: unknown): GroupRetryEntry | null {
     isGivenUp: fields?.isGivenUp === true || undefined,
   };
 }
-const readEntries = (stored: unknown): GroupRetryEntry[] => readList(stored, MOST_ENTRIES, readEntry) ?? [];
+const readEntries = (stored: unknown): GroupRetryEntry[] => readList(stored, MAX_WAITING_MESSAGES, readEntry) ?? [];
 
 const shares = {
   ownerOf: ({ senderDid }: GroupRetryEntry) => senderDid,
   // Small entries count with a minimum size, so that there are never more entries than `readEntries` accepts.
-  sizeOf: (entry: GroupRetryEntry) => Math.max(MOST_CHARACTERS / MOST_ENTRIES, JSON.stringify(entry).length),
+  sizeOf: (entry: GroupRetryEntry) =>
+    Math.max(MAX_WAITING_CHARACTERS / MAX_WAITING_MESSAGES, JSON.stringify(entry).length),
 };
 
 /** Removes the ciphertext, which no key can decrypt any more. */
@@ -91,7 +92,7 @@ function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] 
     if (count < GROUP_RETRY_MAX_PER_SENDER) return entry;
     return entry.isSignal ? [] : asOlder(entry);
   });
-  return [...withinShare(left.reverse(), MOST_CHARACTERS, shares)];
+  return [...withinShare(left.reverse(), MAX_WAITING_CHARACTERS, shares)];
 }
 
 export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'isOver'>) {
@@ -100,7 +101,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
    * How long messages are collected before they are written. Grows with the time that a write takes, so that members cannot keep the page
    * busy with many messages.
    */
-  let pauseMs = BURST_MS;
+  let pauseMs = MIN_WRITE_DELAY_MS;
   /** Messages that arrive shortly after each other are written together. */
   const added = new Map<GroupId, { entries: GroupRetryEntry[]; stored: Promise<void> }>();
   /** A cache of what is stored, because it is needed for every incoming message. Read again after entries were changed or removed. */
@@ -131,7 +132,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
 
   /** Messages that their writer was asked for may take as long as envelopes stay in a mailbox. */
   const isExpired = ({ arrivedAt, isOlder }: GroupRetryEntry): boolean =>
-    isOver(arrivedAt + (isOlder ? MAIL_LIFETIME_MS : GROUP_RETRY_TTL_MS));
+    isOver(arrivedAt + (isOlder ? MAILBOX_LIFETIME_MS : GROUP_RETRY_TTL_MS));
 
   function namesIn(groupId: GroupId): Promise<Set<string>> {
     const names = present.get(groupId) ?? list(groupId).then((entries) => new Set(entries.flatMap(namesOf)));
@@ -155,7 +156,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
         added.delete(groupId);
         const beganAt = performance.now();
         await update(groupId, (old) => withoutSurplus([...old, ...entries]));
-        pauseMs = Math.min(Math.max(BURST_MS, 3 * (performance.now() - beganAt)), LONGEST_PAUSE_MS);
+        pauseMs = Math.min(Math.max(MIN_WRITE_DELAY_MS, 3 * (performance.now() - beganAt)), MAX_WRITE_DELAY_MS);
       });
       added.set(groupId, { entries, stored });
       return stored;
@@ -191,7 +192,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
     /** These messages no longer wait. Expired ones are remembered, because the gateway may deliver them again. */
     async settle(groupId: GroupId, ids: readonly MessageId[]): Promise<void> {
       const settled = new Set(ids);
-      const isRemembered = ({ receivedAt }: GroupRetryEntry) => !isOver(receivedAt + MAIL_LIFETIME_MS);
+      const isRemembered = ({ receivedAt }: GroupRetryEntry) => !isOver(receivedAt + MAILBOX_LIFETIME_MS);
       await change(groupId, (entries) =>
         entries.flatMap((entry) => {
           const isSettled = settled.has(entry.msgLocalId);

@@ -21,7 +21,7 @@ import type { GroupDeps } from '../groupServices';
 import { loadTexts } from '../loadTexts';
 import { createKeyRequests, type Key } from './keyRequests';
 import { asOlder, createLateMessageStore, type GroupRetryEntry } from './lateMessageStore';
-import { createTextRequests } from './olderTexts';
+import { createMessageRequests } from './olderTexts';
 import type { PayloadOutbox } from './payloadOutbox';
 
 /**
@@ -36,7 +36,7 @@ type Parts = {
   take(text: string, arrival: Arrival): Promise<void>;
 };
 
-const NO_CHAIN = '-'.repeat(22);
+const PLACEHOLDER_CHAIN_ID = '-'.repeat(22);
 
 /** Makes sure that the gateway keeps the envelope, because nothing confirms it any more. */
 const withoutDelivery = (entry: GroupRetryEntry): GroupRetryEntry => ({ ...entry, deliveryId: undefined });
@@ -47,7 +47,7 @@ export function createLateMessages(
 ) {
   const waiting = createLateMessageStore(kv, clock);
   const keyRequests = createKeyRequests({ store, services }, payloads);
-  const textRequests = createTextRequests({ store, services }, { payloads, waiting });
+  const textRequests = createMessageRequests({ store, services }, { payloads, waiting });
   /** Messages that are already shown in the chat but not saved yet. */
   const settling = new Set<MessageId>();
 
@@ -159,7 +159,7 @@ export function createLateMessages(
   }
 
   /** For messages that no key will decrypt: asks their writers to send them again. Signals among them are dropped without a question. */
-  async function leaveToWriters(groupId: GroupId, entries: readonly GroupRetryEntry[]): Promise<void> {
+  async function requestFromWriters(groupId: GroupId, entries: readonly GroupRetryEntry[]): Promise<void> {
     if (!entries.length) return;
     const shown = new Set(placeholdersIn(groupId));
     const texts = entries.filter(({ msgLocalId }) => shown.has(msgLocalId));
@@ -266,7 +266,7 @@ export function createLateMessages(
       }
       services.inboundMessages.flush();
       finish(groupId, settled);
-      await leaveToWriters(groupId, older);
+      await requestFromWriters(groupId, older);
       const keyless = [...entries, ...asked].filter(({ text }) => text === undefined);
       return { waiting: keyless.length, left: keyless.filter((entry) => !settled.includes(entry)).length };
     },
@@ -286,7 +286,7 @@ export function createLateMessages(
       if (lostKey) {
         keyRequests.answered(groupId, { senderDid, chainId: lostKey });
         const isLost = ({ sk, text, isOlder }: GroupRetryEntry) => sk.chain_id === lostKey && !text && !isOlder;
-        return leaveToWriters(groupId, theirs.filter(isLost));
+        return requestFromWriters(groupId, theirs.filter(isLost));
       }
       const asked = theirs.filter(({ isOlder }) => isOlder);
       const settled: GroupRetryEntry[] = [];
@@ -306,7 +306,7 @@ export function createLateMessages(
         if (entry) await settle(groupId, entry, { text });
         else if (isAhead(text, senderDid, groupId)) {
           // These messages were not encrypted with the group's key, so there is no ciphertext to store.
-          const sk = { id: text, group_id: groupId, sender_did: senderDid, chain_id: NO_CHAIN };
+          const sk = { id: text, group_id: groupId, sender_did: senderDid, chain_id: PLACEHOLDER_CHAIN_ID };
           await waiting.enqueue(groupId, withoutDelivery({ ...entryOf(sk, arrival), text }));
         } else await take(text, { ...arrival, threadDid: groupId });
       }

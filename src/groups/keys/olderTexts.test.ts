@@ -4,7 +4,7 @@ import { BEA, GROUP, ME, message, messagingStore, person } from '../../messaging
 import { parsePayload } from '../../protocol/groups/parseGroupPayload';
 import type { GroupDeps } from '../groupServices';
 import type { KeySharing } from './keySharing';
-import { createMissedTexts, createTextAnswers } from './olderTexts';
+import { createMessageAnswers, createMessageResending } from './olderTexts';
 import type { PayloadOutbox } from './payloadOutbox';
 
 /** Answers requests for old messages, and collects what is sent to each member. */
@@ -18,10 +18,10 @@ function answering(rows: readonly ChatMessage[]) {
   const services = { stateSaver: { reread: async () => {} } };
   const deps = { store, services, now: () => 10_000_000 } as unknown as GroupDeps;
   const payloads = { tell } as unknown as PayloadOutbox;
-  const sharing = { textsFor: async () => () => true } as unknown as KeySharing;
+  const sharing = { messagesFor: async () => () => true } as unknown as KeySharing;
   return {
     said,
-    answer: createTextAnswers(deps, { payloads, sharing, sendMissed: createMissedTexts(deps, payloads) }),
+    answer: createMessageAnswers(deps, { payloads, sharing, sendMissed: createMessageResending(deps, payloads) }),
   };
 }
 

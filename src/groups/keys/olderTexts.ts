@@ -18,13 +18,13 @@ import type { GroupRetryEntry, LateMessageStore } from './lateMessageStore';
 import type { PayloadOptions, PayloadOutbox } from './payloadOutbox';
 
 /** Many such messages arrive together, so one request is sent for all of them. */
-const ASK_DELAY_MS = 500;
+const MESSAGE_REQUEST_DELAY_MS = 500;
 /** A member can have the same messages sent to them again only this often. */
-const ANSWER_EVERY_MS = 600_000;
-const [MOST_TEXTS, MOST_CHARACTERS] = [50, 100_000];
-const MOST_REACTIONS = 200;
+const RESEND_INTERVAL_MS = 600_000;
+const [MAX_MESSAGES_PER_ENVELOPE, MAX_CHARACTERS_PER_ENVELOPE] = [50, 100_000];
+const MAX_RESENT_REACTIONS = 200;
 /** For all members together who are not the user's friends. */
-const [MOST_CHARACTERS_AN_HOUR, HOUR_MS] = [5_000_000, 3_600_000];
+const [MAX_RESENT_CHARACTERS_PER_HOUR, HOUR_MS] = [5_000_000, 3_600_000];
 
 /** Splits messages into portions that fit into one envelope. */
 function inPortions(texts: readonly string[]): string[][] {
@@ -33,7 +33,7 @@ function inPortions(texts: readonly string[]): string[][] {
   for (const text of texts) {
     const last = portions.at(-1);
     size += text.length;
-    if (last && last.length < MOST_TEXTS && size <= MOST_CHARACTERS) last.push(text);
+    if (last && last.length < MAX_MESSAGES_PER_ENVELOPE && size <= MAX_CHARACTERS_PER_ENVELOPE) last.push(text);
     else {
       portions.push([text]);
       size = text.length;
@@ -42,7 +42,7 @@ function inPortions(texts: readonly string[]): string[][] {
   return portions;
 }
 
-export function createTextRequests(
+export function createMessageRequests(
   { store, services }: Pick<GroupDeps, 'store' | 'services'>,
   { payloads, waiting }: { payloads: PayloadOutbox; waiting: LateMessageStore },
 ) {
@@ -71,7 +71,7 @@ export function createTextRequests(
   function askSoon(groupId: GroupId): void {
     clearTimeout(due.get(groupId));
     const run = () => void ask(groupId).catch((error) => console.warn('[Groups] older texts not asked for yet', error));
-    due.set(groupId, setTimeout(run, ASK_DELAY_MS));
+    due.set(groupId, setTimeout(run, MESSAGE_REQUEST_DELAY_MS));
   }
 
   return {
@@ -92,13 +92,13 @@ export function createTextRequests(
  * Sends messages again to a member who lacks them. People who are not friends can only get a limited amount, because accounts cost nothing,
  * and hundreds of invented members could ask for everything. An honest member's app asks again after its next login.
  */
-export function createMissedTexts({ store, now }: Pick<GroupDeps, 'store' | 'now'>, payloads: PayloadOutbox) {
+export function createMessageResending({ store, now }: Pick<GroupDeps, 'store' | 'now'>, payloads: PayloadOutbox) {
   let [since, characters] = [0, 0];
 
   function mayLeave(to: Did, texts: readonly string[]): boolean {
     if (isConfirmedPeer(store.get(), to)) return true;
     if (Math.abs(now() - since) >= HOUR_MS) [since, characters] = [now(), 0];
-    if (characters >= MOST_CHARACTERS_AN_HOUR) return false;
+    if (characters >= MAX_RESENT_CHARACTERS_PER_HOUR) return false;
     characters += texts.join('').length;
     return true;
   }
@@ -108,17 +108,17 @@ export function createMissedTexts({ store, now }: Pick<GroupDeps, 'store' | 'now
     for (const some of inPortions(texts)) await payloads.tell(to, missedPayload(groupId, { texts: some }), options);
   };
 }
-export type MissedTexts = ReturnType<typeof createMissedTexts>;
+export type ResendMessages = ReturnType<typeof createMessageResending>;
 
-export function createTextAnswers(
+export function createMessageAnswers(
   { store, services, now }: GroupDeps,
-  { payloads, sharing, sendMissed }: { payloads: PayloadOutbox; sharing: KeySharing; sendMissed: MissedTexts },
+  { payloads, sharing, sendMissed }: { payloads: PayloadOutbox; sharing: KeySharing; sendMissed: ResendMessages },
 ) {
   const answeredAt = new Map<string, number>();
 
   /** False if this was sent to the member a moment ago. */
   function isDue(name: string): boolean {
-    if (Math.abs(now() - (answeredAt.get(name) ?? 0)) < ANSWER_EVERY_MS) return false;
+    if (Math.abs(now() - (answeredAt.get(name) ?? 0)) < RESEND_INTERVAL_MS) return false;
     answeredAt.set(name, now());
     return true;
   }
@@ -134,14 +134,14 @@ export function createTextAnswers(
       const emoji = row.reactions?.find(({ dids }) => includesDid(dids, me))?.emoji;
       return emoji && row.id <= time && isForThem(row) ? (reactionWord(groupId, row, emoji, me) ?? []) : [];
     });
-    return words.slice(-MOST_REACTIONS);
+    return words.slice(-MAX_RESENT_REACTIONS);
   }
 
   /** `taken`: when the gateway accepted the messages that this member asks for. */
   return async (groupId: GroupId, asker: Did, taken: readonly Time[]): Promise<void> => {
     // Another tab may have just changed the conversation.
     await services.stateSaver.reread([groupId]);
-    const isForThem = await sharing.textsFor(groupId, asker);
+    const isForThem = await sharing.messagesFor(groupId, asker);
     const own = messagesOf(store.get().conversations, groupId).filter(({ isSelf, isSystem }) => isSelf && !isSystem);
     const rowsAt = new Map<Time | undefined, ChatMessage[]>();
     for (const row of own) rowsAt.set(row.takenAt, [...(rowsAt.get(row.takenAt) ?? []), row]);
@@ -160,4 +160,4 @@ export function createTextAnswers(
     if (unsent.length || gone.length) await payloads.tell(asker, missedPayload(groupId, { unsent, gone }));
   };
 }
-export type TextAnswers = ReturnType<typeof createTextAnswers>;
+export type AnswerMessageRequest = ReturnType<typeof createMessageAnswers>;

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import {
-  closed,
   isHeldBy,
   type OwnChains,
   waitingFor,
@@ -9,11 +8,12 @@ import {
   withChain,
   withDue,
   withHanded,
+  withoutKeyInUse,
   withSealed,
   withUse,
 } from './ownChains';
 
-const DAY = 86_400_000;
+const DAY_MS = 86_400_000;
 const [BOB, CAL] = ['did:quor:b', 'did:quor:c'];
 const key = (n: number) => ({ chain_id: `k${n}`, epoch: n }) as unknown as SenderKeyDistribution;
 const ids = (chains: OwnChains) => chains.map(({ id }) => id);
@@ -34,16 +34,16 @@ test('a replaced group key is remembered with the members who may ask for it, as
     expect(waitingFor(chain), chain.id).toEqual([CAL]);
   }
   // Nothing was sent with these keys.
-  for (const n of [9, 10, 11]) chains = withChain(chains, key(n), 20 * DAY);
+  for (const n of [9, 10, 11]) chains = withChain(chains, key(n), 20 * DAY_MS);
   expect(ids(chains)).toEqual([...ids(used(1, 8, 0)), 'k11']);
-  expect(ids(used(12, 200, 20 * DAY, chains))).toHaveLength(100);
+  expect(ids(used(12, 200, 20 * DAY_MS, chains))).toHaveLength(100);
 });
 
 test('a user who has left a group still sends members the keys for messages from before', () => {
-  const left = closed(withDue(used(1, 2, 0), 'k2', ['did:quor:d'], { after: 0 }), DAY);
+  const left = withoutKeyInUse(withDue(used(1, 2, 0), 'k2', ['did:quor:d'], { after: 0 }), DAY_MS);
   expect(left.map(waitingFor)).toEqual([[CAL], [CAL]]);
   expect(left.every((chain) => isHeldBy(chain, BOB))).toBe(true);
-  expect(closed(left, 2 * DAY)).toBe(left);
+  expect(withoutKeyInUse(left, 2 * DAY_MS)).toBe(left);
 });
 
 test('a group message was meant for the members who were to get its key when it was sent', () => {

@@ -7,7 +7,7 @@ import { normalizeDid } from '../../foundation/did';
 import type { Did, Time } from '../../foundation/records';
 
 /** Receivers keep the same number of keys from each sender. */
-export const MAX_CHAINS = 100;
+export const MAX_STORED_KEYS_PER_GROUP = 100;
 
 /** "due": the member has yet to get the key. "owed": the member also needs it for a message that was already sent. */
 export type Holder = 'due' | 'owed' | 'has';
@@ -64,14 +64,14 @@ export function withChain(chains: OwnChains, distribution: SenderKeyDistribution
   if (chains.some((chain) => chain.id === id)) return chains;
   const former = chains.filter(({ isUnused }) => !isUnused).map((chain) => replaced(chain, now));
   const added: OwnChain = { id, epoch, holders: {}, answered: [], isUnused: true };
-  return [...former, added].slice(-MAX_CHAINS);
+  return [...former, added].slice(-MAX_STORED_KEYS_PER_GROUP);
 }
 
 export const withSealed = (chains: OwnChains, id: string, sealed: string): OwnChains =>
   changed(chains, id, (chain) => ({ ...chain, sealed }));
 
 /** The user no longer writes in this group, but its members may still ask for former keys. */
-export const closed = (chains: OwnChains, now: number): OwnChains =>
+export const withoutKeyInUse = (chains: OwnChains, now: number): OwnChains =>
   chains.every(({ replacedAt }) => replacedAt !== undefined) ? chains : chains.map((chain) => replaced(chain, now));
 
 /** Notes the first message that was sent with a key. `after`: when the gateway accepted the user's last message before that. */
@@ -132,7 +132,7 @@ export const withLost = (chains: OwnChains, id: string, did: Did): OwnChains =>
   }));
 
 /** Removes everybody who is not a member of the group, so that they get no key. */
-export function among(chains: OwnChains, members: ReadonlySet<Did>): OwnChains {
+export function onlyForMembers(chains: OwnChains, members: ReadonlySet<Did>): OwnChains {
   const isIn = ([did]: [Did, unknown]) => members.has(did);
   if (chains.every(({ holders }) => Object.entries(holders).every(isIn))) return chains;
   return chains.map((chain) => ({ ...chain, holders: Object.fromEntries(Object.entries(chain.holders).filter(isIn)) }));

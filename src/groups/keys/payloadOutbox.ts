@@ -8,7 +8,7 @@ import type { GroupDeps } from '../groupServices';
 
 export const GROUP_PAYLOADS_KEY = 'halvex_group_letters_v1';
 /** How long gateways keep the envelopes in a mailbox. */
-const LIFETIME_MS = 30 * 86_400_000;
+const PAYLOAD_LIFETIME_MS = 30 * 86_400_000;
 
 export type PayloadJob = QueueJob & {
   to: Did[];
@@ -66,7 +66,7 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
         // The same payload was queued again meanwhile, so it is sent once more.
         if (stored?.createdAt !== job.createdAt) return;
         stored.to = readersOf(stored).filter((did) => !reached.has(did));
-        if (!stored.to.length || clock.isOver(stored.createdAt + LIFETIME_MS)) delete jobs[id];
+        if (!stored.to.length || clock.isOver(stored.createdAt + PAYLOAD_LIFETIME_MS)) delete jobs[id];
       });
     } catch (error) {
       // Its readers get the payload again and recognise the duplicate.

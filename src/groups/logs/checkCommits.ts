@@ -6,7 +6,7 @@ import { claimOf, newerVersionOf } from '../../protocol/groups/groupCommit';
 import type { GroupDeps } from '../groupServices';
 import type { ReadCommit } from './readOn';
 
-const DIGITS_AT_ONCE = 200_000;
+const MAX_HEX_DIGITS_PER_CHECK = 200_000;
 
 export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' | 'now'>) {
   async function checkAtOnce(id: GroupId, commits: readonly GroupCommit[]): Promise<ReadCommit[]> {
@@ -41,7 +41,7 @@ export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' 
     const checked: ReadCommit[] = [];
     while (checked.length < commits.length && isWanted()) {
       let [end, digits] = [checked.length, 0];
-      while (end < commits.length && digits < DIGITS_AT_ONCE) digits += commits[end++]!.payload_hex.length;
+      while (end < commits.length && digits < MAX_HEX_DIGITS_PER_CHECK) digits += commits[end++]!.payload_hex.length;
       const some = await checkAtOnce(id, commits.slice(checked.length, end));
       if (!some.length) break;
       checked.push(...some);

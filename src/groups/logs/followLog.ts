@@ -10,19 +10,19 @@ import type { GroupChange } from '../../protocol/groups/groupChange';
 import { withKnown } from '../../protocol/groups/lastWord';
 import { noteOf } from '../../protocol/groups/notes';
 import { type Actor, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
-import { type GroupEntry, hasGone, isIn, isPutOut, loggedRecord, type OwnChange, withEpoch } from './groupEntry';
+import { type GroupEntry, hasLeft, isIn, loggedRecord, type OwnChange, wasRemoved, withEpoch } from './groupEntry';
 import { olderDepartures, type ReadChange, sortMissing, withoutVoided, withRead } from './missing';
 import { goneEntry, hasWithdrawn, withLeave } from './standing';
 
 /** The user is no member although nobody removed them: they have left, or have never been in the group. */
 const isOutside = (record: Group, log: LoggedGroup, me: Did) =>
-  !record.isClosed && !record.members.includes(me) && !isPutOut(record, log, me);
+  !record.isClosed && !record.members.includes(me) && !wasRemoved(record, log, me);
 
 /**
  * Begins the log anew, because the gateway has another one than before, perhaps from an older copy. All commits that were read count as
  * missing until they are found in the new log.
  */
-export function startAgain(entry: GroupEntry, now: number): GroupEntry {
+export function restartLog(entry: GroupEntry, now: number): GroupEntry {
   const { log, read, missing, standIn, split } = entry;
   const shown = entry.isWhole ? (loggedRecord(entry) ?? standIn) : standIn;
   const older = olderDepartures(log, [...missing, ...read], shown?.members ?? []);
@@ -131,7 +131,7 @@ export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { e
     ...(typeof verdict !== 'string' && broughtBy(commit, me)),
   };
   const isOut = own?.change.kind === 'leave' || (next.isWhole && !isIn(loggedRecord(next), me));
-  if (hasGone(next) && (isOut || !next.due.length)) return { entry: goneEntry(next, me), own };
+  if (hasLeft(next) && (isOut || !next.due.length)) return { entry: goneEntry(next, me), own };
   return { entry: withEpoch(entry, next.isWhole ? withoutAsking(withoutVainChanges(next, me), me) : next, me), own };
 }
 
@@ -186,7 +186,7 @@ export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEnt
   );
   const record = loggedRecord(next);
   const isInside = isIn(record, me);
-  if (hasGone(next)) {
+  if (hasLeft(next)) {
     // The group does not exist, or the user is not in it.
     const isNowhere = !record && !next.missing.length && next.due.every(({ change }) => change.kind === 'leave');
     return isNowhere || !next.due.length || (record && !isInside) ? goneEntry(next, me) : next;
@@ -194,9 +194,9 @@ export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEnt
   if (next.user.is === 'withdrawn') return isInside ? withEpoch(entry, next, me) : goneEntry(next, me);
   if (!record || handedIn || next.due.length || next.user.is === 'asking')
     return withEpoch(entry, withoutAsking(next, me), me);
-  const hasLeft = next.leftWith !== undefined;
+  const leftBefore = next.leftWith !== undefined;
   // The user had left, but the gateway has lost that, so they leave again.
-  if (isInside && hasLeft) return withLeave(next, now);
-  if (hasLeft || isOutside(record, log, me)) return goneEntry(next, me);
+  if (isInside && leftBefore) return withLeave(next, now);
+  if (leftBefore || isOutside(record, log, me)) return goneEntry(next, me);
   return withEpoch(entry, next, me);
 }

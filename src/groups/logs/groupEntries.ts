@@ -9,13 +9,13 @@ import { toRecord } from '../../protocol/groups/bans';
 import { toNotes, toPlain } from '../../protocol/groups/notes';
 import { isOfOtherRules, readStoredLog, type StoredLog, toStoredLog } from '../../protocol/groups/storedLog';
 import type { GroupDeps } from '../groupServices';
-import { startAgain } from './followLog';
+import { restartLog } from './followLog';
 import { type GroupEntry, isActive, isIn, newEntry, shownRecord } from './groupEntry';
 import type { ReadChange } from './missing';
 
 export const GROUPS_KEY = 'halvex_groups_v1';
 const keyOf = (id: GroupId): KvRecordKey => `${GROUPS_KEY}:${id}`;
-const EVERY_GROUP: KvRecordKey = `${GROUPS_KEY}:did:`;
+const STORED_GROUPS_PREFIX: KvRecordKey = `${GROUPS_KEY}:did:`;
 
 /** The storage key for the signed form of a commit, which is only read if the gateway has lost the commit. */
 const signedKey = (group: GroupId, { by, id }: Pick<ReadChange, 'by' | 'id'>): KvRecordKey =>
@@ -63,7 +63,7 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
       log: readStoredLog(log),
       numbersBefore: numbersBefore && toNotes(numbersBefore),
     });
-    return isOfOtherRules(log) && isActive(entry) ? startAgain(entry, now()) : entry;
+    return isOfOtherRules(log) && isActive(entry) ? restartLog(entry, now()) : entry;
   }
 
   /** A new group that only exists in memory is used, unless another tab has stored the group meanwhile. */
@@ -107,7 +107,7 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
     /** Loads all stored groups. Their entries in the contact list are loaded with that list. */
     async load(did: Did): Promise<void> {
       me = normalizeDid(did);
-      const stored = await kv.getMany({ prefix: EVERY_GROUP });
+      const stored = await kv.getMany({ prefix: STORED_GROUPS_PREFIX });
       entries.clear();
       begun.clear();
       const records: GroupRecord[] = [];

@@ -8,15 +8,15 @@ import { isLastWord } from '../../protocol/groups/lastWord';
 import { noteOf } from '../../protocol/groups/notes';
 import { groupRoleOf } from '../../protocol/groups/roles';
 import {
+  fixKnownMembers,
   type GroupEntry,
-  hasGone,
+  hasLeft,
   isActive,
   isIn,
   newEntry,
   nextToCommit,
   shownRecord,
   withOwnChange,
-  withSaid,
 } from './groupEntry';
 import type { ReadChange } from './missing';
 import { type ReadCommit, readOn } from './readOn';
@@ -24,8 +24,8 @@ import { beginEntry, forgetEntry } from './standing';
 
 const PEOPLE = [1, 2, 3, 4, 5].map((n): Did => `did:quor:${n.toString(16).padStart(32, '0')}`);
 /** Only a removed member ever adds this person, so nobody should see them in the group. */
-const GUEST: Did = `did:quor:${'f'.repeat(32)}`;
-const LAB = groupIdOf(PEOPLE[0]!, 'r');
+const GUEST_DID: Did = `did:quor:${'f'.repeat(32)}`;
+const LAB_GROUP_ID = groupIdOf(PEOPLE[0]!, 'r');
 
 /** A random generator (Mulberry32) that gives the same numbers for the same seed. */
 function dice(seed: number) {
@@ -99,7 +99,7 @@ function play(seed: number, steps: number) {
     const entry = devices.get(me);
     if (!current.has(me)) return;
     const due = entry && nextToCommit(entry, me);
-    const said = due && withSaid(entry, due.id);
+    const said = due && fixKnownMembers(entry, due.id);
     if (said) devices.set(me, said);
     const log = truth();
     if (!entry || !due) return;
@@ -115,7 +115,7 @@ function play(seed: number, steps: number) {
       top: `${id} ${time}`,
       payload: 'signed',
     };
-    const { log: after, verdict } = applyCommit(LAB, log, next);
+    const { log: after, verdict } = applyCommit(LAB_GROUP_ID, log, next);
     if (!after.record || (isOthers && typeof verdict === 'string')) return;
     if (log.seq && !isIn(log.record, me) && !isIn(after.record, me)) return;
     commits.push(next);
@@ -134,7 +134,7 @@ function play(seed: number, steps: number) {
     const did = at > 0 && (commits[at]!.change as { did: Did }).did;
     if (!did || !copies[at]!.record?.members.includes(did)) return false;
     hosts.add(did);
-    const add: GroupChange = { kind: 'add', dids: [GUEST], names: [''] };
+    const add: GroupChange = { kind: 'add', dids: [GUEST_DID], names: [''] };
     const former = chance(0.5) ? commits.findLastIndex(({ by }, i) => i > 0 && i < at && by.did === did) : -1;
     const place = former < 0 ? at : former;
     const late = {
@@ -150,7 +150,7 @@ function play(seed: number, steps: number) {
     for (const one of [{ ...late, id: late.top, payload: 'signed' }, ...after]) {
       const next = { ...one, seq: commits.length + 1 };
       commits.push(next);
-      copies.push(applyCommit(LAB, truth(), next).log);
+      copies.push(applyCommit(LAB_GROUP_ID, truth(), next).log);
     }
     return true;
   }
@@ -187,7 +187,7 @@ function play(seed: number, steps: number) {
       const log = truth();
       const next = { seq: log.seq + 1, by: { did: former }, at: time, change, id, top: id, payload: 'signed' };
       const number = (noteOf(log.numbers, former) ?? 0) + pick([1, 9]);
-      const { log: after, verdict } = applyCommit(LAB, log, { ...next, number });
+      const { log: after, verdict } = applyCommit(LAB_GROUP_ID, log, { ...next, number });
       commits.push({ ...next, number });
       copies.push(after);
       stolen.add(id);
@@ -198,10 +198,10 @@ function play(seed: number, steps: number) {
     }
   }
   /** A member mentions the group to this person. */
-  const invite = (me: Did) => devices.set(me, beginEntry(devices.get(me), LAB, { name: 'Lab' }));
+  const invite = (me: Did) => devices.set(me, beginEntry(devices.get(me), LAB_GROUP_ID, { name: 'Lab' }));
 
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
-  devices.set(PEOPLE[0]!, newEntry(LAB, { isWhole: true }));
+  devices.set(PEOPLE[0]!, newEntry(LAB_GROUP_ID, { isWhole: true }));
   own(PEOPLE[0]!, { kind: 'create', random: 'r', name: 'Lab', dids: PEOPLE.slice(1, 4), link });
 
   for (let step = 0; step < steps; step++) {
@@ -232,13 +232,13 @@ function play(seed: number, steps: number) {
     else if (change.kind === 'kick' && chance(0.5)) continue;
     else own(me, change);
     expect(devices.get(me)?.epoch ?? 0, 'an epoch never falls').toBeGreaterThanOrEqual(before);
-    for (const did of truth().record?.members ?? []) if (!devices.has(did) || hasGone(devices.get(did)!)) invite(did);
+    for (const did of truth().record?.members ?? []) if (!devices.has(did) || hasLeft(devices.get(did)!)) invite(did);
   }
   // Everybody comes online and synchronises until nobody has anything left to send.
   for (let i = 0; i < 60; i++)
     for (const me of PEOPLE.filter((did) => !away.has(did))) {
       // A message arrives, which mentions the group.
-      if (isIn(truth().record, me)) devices.set(me, beginEntry(devices.get(me), LAB));
+      if (isIn(truth().record, me)) devices.set(me, beginEntry(devices.get(me), LAB_GROUP_ID));
       sync(me);
       commit(me);
       sync(me);
@@ -269,7 +269,7 @@ test('all members see the same group in the end, after random changes and restor
       const group = shown[i];
       if (away.has(me)) continue;
       const named = `seed ${seed}, person ${i}`;
-      if (isWitnessed) expect(group?.members ?? [], `${named} and the guest`).not.toContain(GUEST);
+      if (isWitnessed) expect(group?.members ?? [], `${named} and the guest`).not.toContain(GUEST_DID);
       if (isForged && group?.split) continue;
       // A leave is never sent if the log does not know the group.
       if (group || isIn(record, me)) expect(devices.get(me)?.due ?? [], named).toEqual([]);
@@ -289,7 +289,7 @@ test('a member who opens the invite link on a new device is in the group as soon
     ...{ seq, by: { did: ada }, at: seq, number: seq, top: String(seq), change },
   });
   const founded = made(1, { kind: 'create', random: 'r', name: 'Lab', dids: [me], link });
-  const asked = beginEntry(undefined, LAB, { name: 'Lab', createdBy: ada, standing: 'asked' });
+  const asked = beginEntry(undefined, LAB_GROUP_ID, { name: 'Lab', createdBy: ada, standing: 'asked' });
   expect(shownRecord(asked, me)?.standing).toBe('asked');
   let { entry } = readOn(asked, { commits: [founded], latest: 1 }, me, 2);
   entry = readOn(entry, { commits: [made(2, { kind: 'rename', name: 'Lab 2' })], latest: 2 }, me, 3).entry;
@@ -310,7 +310,7 @@ test('a user who left is in the group again only if its log has both the leave a
     });
     return readOn(entry, { commits, latest: commits.length }, me, 9).entry;
   };
-  const left = read(newEntry(LAB), founded, notice, notice, notice, leave);
+  const left = read(newEntry(LAB_GROUP_ID), founded, notice, notice, notice, leave);
   expect(left.user.is).toBe('left');
   const cases: [is: string, log: GroupChange[]][] = [
     ['member', [founded, notice, notice, notice, leave, added]],
@@ -320,7 +320,7 @@ test('a user who left is in the group again only if its log has both the leave a
     ['leaving', [founded, notice]],
     ['left', [founded, leave]],
   ];
-  for (const [is, log] of cases) expect(read(beginEntry(left, LAB), ...log).user.is, `${log.length}`).toBe(is);
+  for (const [is, log] of cases) expect(read(beginEntry(left, LAB_GROUP_ID), ...log).user.is, `${log.length}`).toBe(is);
 });
 
 test('nobody who left a group comes back by an older log, even if the commit of their departure is not kept any more', () => {
@@ -341,7 +341,7 @@ test('nobody who left a group comes back by an older log, even if the commit of 
       bea,
       1,
     );
-  const before = read(newEntry(LAB), made).entry;
+  const before = read(newEntry(LAB_GROUP_ID), made).entry;
   for (let i = 0; i < 1_200; i++) add(ada, { kind: 'rename', name: `Lab ${i}` });
   const long = read(before, made).entry;
   expect(shownRecord(long, bea)?.name).toBe('Lab 1199');
@@ -363,8 +363,8 @@ test('a removed member cannot add people to a group by signing a new commit in t
   const founded = made(1, ada, 1, { kind: 'create', random: 'r', name: 'Lab', dids: [bea, cal], link });
   const add = (did: Did) => made(2, cal, 1, { kind: 'add', dids: [did], names: [''] });
   const removed = made(3, ada, 2, { kind: 'kick', did: cal, name: '', known: [ada, bea, cal, dan] });
-  let entry = newEntry(LAB);
-  for (const commits of [[founded, add(dan), removed], [founded], [founded], [founded, add(GUEST), removed]])
+  let entry = newEntry(LAB_GROUP_ID);
+  for (const commits of [[founded, add(dan), removed], [founded], [founded], [founded, add(GUEST_DID), removed]])
     entry = readOn(entry, { commits, latest: commits.length }, bea, 9).entry;
   expect(entry.log.seq).toBe(3);
   expect(shownRecord(entry, bea)?.members).toEqual([ada, bea]);
@@ -394,11 +394,11 @@ test('if an admin repeats an old removal that the gateway lost, the people whom 
   for (let i = 0; i < 30; i++) add(ada, { kind: 'kick', did: stranger(300 + i), name: '', known });
   const read = (entry: GroupEntry, commits: readonly ReadCommit[]) =>
     readOn(entry, { commits, latest: commits.length }, bea, 1).entry;
-  const entry = read(read(read(newEntry(LAB), made), copy), copy);
+  const entry = read(read(read(newEntry(LAB_GROUP_ID), made), copy), copy);
   expect(shownRecord(entry, bea)?.members).toEqual([ada, bea]);
   const { change, by } = nextToCommit(entry, bea) as ReadChange;
   expect([by, change]).toMatchObject([bea, { kind: 'kick', did: cal }]);
-  const { log } = applyCommit(LAB, entry.log, { seq: 4, by: { did: bea }, at: 9, change, number: 1 });
+  const { log } = applyCommit(LAB_GROUP_ID, entry.log, { seq: 4, by: { did: bea }, at: 9, change, number: 1 });
   expect(log.record?.members).toEqual([ada, bea]);
 });
 
@@ -412,7 +412,7 @@ test('commits without an effect do not fill the storage of other members', () =>
     const [seq, did] = [i + 1, i ? cal : ada];
     return { seq, by: { did }, at: seq, number: seq, id: `${seq}`, top: `${seq}`, change: i ? again : founded };
   });
-  const { entry } = readOn(newEntry(LAB), { commits, latest: commits.length }, bea, 1);
+  const { entry } = readOn(newEntry(LAB_GROUP_ID), { commits, latest: commits.length }, bea, 1);
   expect(entry.log.seq).toBe(100);
   expect(JSON.stringify(entry).length).toBeLessThan(10_000);
 });
@@ -423,7 +423,11 @@ test('the name of a group is shown in one line, whatever its owner has signed', 
     ...{ kind: 'create', random: 'r', name: 'Ann\u202e\n(owner)', dids: [] },
     link: { hash: '', expiresAt: 0 },
   };
-  const { entry } = withOwnChange(newEntry(LAB, { isWhole: true }), { change: founding, byName: '', at: 1 }, owner);
+  const { entry } = withOwnChange(
+    newEntry(LAB_GROUP_ID, { isWhole: true }),
+    { change: founding, byName: '', at: 1 },
+    owner,
+  );
   expect(shownRecord(entry, owner)?.name).toBe('Ann (owner)');
 });
 
@@ -490,7 +494,7 @@ describe('after the gateway was restored from a copy in which a member still had
       },
     ],
   ])('%s', (_, { before, since, seen, held }) => {
-    let entry = newEntry(LAB);
+    let entry = newEntry(LAB_GROUP_ID);
     let log = logOf([founded, appointed, ...before]);
     const read = () => {
       for (let i = 0; i < 3; i++) entry = readOn(entry, { commits: log, latest: log.length }, dan, 9).entry;
@@ -507,7 +511,7 @@ describe('after the gateway was restored from a copy in which a member still had
     }
     expect(read()).toMatchObject({ ...seen, split: { held, missing: before.length } });
     // A device that knows only the log sees the same, unless the owner has named two successors.
-    const fresh = readOn(newEntry(LAB), { commits: log, latest: log.length }, bea, 9).entry;
+    const fresh = readOn(newEntry(LAB_GROUP_ID), { commits: log, latest: log.length }, bea, 9).entry;
     if (!held) expect(shownRecord(fresh, bea)).toMatchObject(seen);
   });
 
@@ -519,10 +523,10 @@ describe('after the gateway was restored from a copy in which a member still had
     const readAll = (entry: GroupEntry, commits: ReadCommit[]) =>
       readOn(entry, { commits, latest: commits.length }, ada, 9).entry;
     const readAfter = (former: ReadCommit[], log: ReadCommit[]) =>
-      readAll(readAll(readAll(newEntry(LAB), former), log), log);
+      readAll(readAll(readAll(newEntry(LAB_GROUP_ID), former), log), log);
 
     const log = logWith(cal, 1, out(dan));
-    const { record } = readAll(newEntry(LAB), log).log;
+    const { record } = readAll(newEntry(LAB_GROUP_ID), log).log;
     expect(readAfter(logWith(cal, 1, out(bea)), log).log.record).toEqual(record);
     // Cal's commit comes after his removal in this log.
     expect(readAfter(logWith(ada, 3, out(cal)), log).read.map(({ by }) => by)).not.toContain(cal);

@@ -35,7 +35,7 @@ import { withKnown } from '../../protocol/groups/lastWord';
 import { noteOf } from '../../protocol/groups/notes';
 import { type Actor, foundGroup, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
 import { PROTOCOL_VERSION } from '../../protocol/protocolVersion';
-import { type ReadChange, sortMissing, wentBy, withMissing } from './missing';
+import { departedBy, type ReadChange, sortMissing, withMissing } from './missing';
 
 export type OwnChange = { id: string; change: GroupChange; byName: string; at: number; rowId?: MessageId };
 export type CommittedChange = OwnChange & { seq: number };
@@ -104,7 +104,7 @@ export type GroupEntry = {
   leftWith?: number;
 };
 
-const MOST_LINKS = 20;
+const MAX_INVITE_LINKS = 20;
 
 export const newEntry = (id: GroupId, more: Partial<GroupEntry> = {}): GroupEntry => ({
   id: normalizeDid(id),
@@ -125,14 +125,14 @@ export const isIn = (record: Group | undefined, did: Did): boolean =>
   record !== undefined && !record.isClosed && record.members.includes(did);
 
 /** The user has left, even if the log does not say so yet. */
-export const hasGone = ({ user }: GroupEntry): boolean => user.is === 'left' || user.is === 'leaving';
+export const hasLeft = ({ user }: GroupEntry): boolean => user.is === 'left' || user.is === 'leaving';
 
 /** Whether the log goes on with a change for which this app is too old. Until the update, the group stays as it is. */
 export const needsUpdate = ({ needs = 0 }: GroupEntry): boolean => needs > PROTOCOL_VERSION;
 
 /** Whether this device still has to read the group's log. */
 export const isActive = (entry: GroupEntry): boolean =>
-  entry.user.is !== 'undecided' && (!hasGone(entry) || entry.due.length > 0);
+  entry.user.is !== 'undecided' && (!hasLeft(entry) || entry.due.length > 0);
 
 /** Whether the user sees nothing of this group. */
 export const isHidden = ({ user }: GroupEntry): boolean => user.is === 'spokenOf' || user.is === 'withdrawn';
@@ -144,7 +144,7 @@ export const isUnanswered = ({ user }: GroupEntry): boolean => 'isUnanswered' in
  * Whether the user was removed, or was let in by somebody who was removed at that moment. In the second case, the user can join again by
  * another link.
  */
-export const isPutOut = (record: Group, { went }: LoggedGroup, me: Did) =>
+export const wasRemoved = (record: Group, { went }: LoggedGroup, me: Did) =>
   isBanned(record.bannedDids, me) || (!record.members.includes(me) && noteOf(went, me)?.by !== undefined);
 
 /** The group as its log defines it, without the user's changes that still wait. While the log is read again, the group as it was before. */
@@ -154,8 +154,8 @@ export function loggedRecord({ log, isWhole, standIn, missing }: GroupEntry): Gr
 }
 
 /** When the gateway accepted the commit by which this person left or was removed. Undefined if they came back. */
-export const wentAt = ({ log, missing }: GroupEntry, did: Did): number | undefined =>
-  noteOf(log.went, did)?.at ?? missing.findLast((one) => wentBy(one) === did)?.at;
+export const departedAt = ({ log, missing }: GroupEntry, did: Did): number | undefined =>
+  noteOf(log.went, did)?.at ?? missing.findLast((one) => departedBy(one) === did)?.at;
 
 /** How often this person has left the group since the given time. */
 export const leavesSince = ({ read }: Pick<GroupEntry, 'read'>, did: Did, since: number): number =>
@@ -193,7 +193,7 @@ export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined
   const standing: GroupRecord['standing'] =
     user.is === 'asking' ? 'asked' : isUnanswered(entry) ? 'unconfirmed' : undefined;
   const inviteLink = links.find(({ token }) => hashOfToken(token) === record.link?.hash);
-  const members = isPutOut(record, log, me) ? [] : record.members;
+  const members = wasRemoved(record, log, me) ? [] : record.members;
   const split = isWhole && entry.split ? { ...entry.split, held: entry.missing.length } : undefined;
   const waiting = entry.due.length ? entry.due.flatMap(({ rowId }) => rowId ?? []) : undefined;
   const told = { standing, timer, inviteLink, split, waiting, needsUpdate: needsUpdate(entry) || undefined };
@@ -224,7 +224,7 @@ export function withOwnChange(
 ): { entry: GroupEntry; verdict: Verdict } {
   const isUnread = !entry.isWhole && entry.user.is !== 'asking';
   const view = own.change.kind === 'leave' && isUnread ? viewOfLeaving : viewOf;
-  const mayChange = !hasGone(entry) && (!needsUpdate(entry) || own.change.kind === 'leave');
+  const mayChange = !hasLeft(entry) && (!needsUpdate(entry) || own.change.kind === 'leave');
   const record = mayChange ? view(entry, me) : undefined;
   const by: Actor = { did: me, name: own.byName };
   const verdict = record
@@ -259,7 +259,7 @@ export const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => 
 const readRecord = (entry: GroupEntry) => (needsUpdate(entry) ? undefined : loggedRecord(entry));
 
 /** Adds the known members to an own change before it is first sent, so that it is the same if it has to be sent again. */
-export const withSaid = (entry: GroupEntry, id: string): GroupEntry => ({
+export const fixKnownMembers = (entry: GroupEntry, id: string): GroupEntry => ({
   ...entry,
   due: entry.due.map((own) =>
     own.id === id ? { ...own, change: withKnown(own.change, { record: readRecord(entry) }) } : own,
@@ -279,7 +279,7 @@ export function withLink(entry: GroupEntry, link: InviteLink): GroupEntry {
   const { links } = entry;
   if (links.some(({ token }) => token === link.token)) return entry;
   const named = entry.log.record?.link?.hash;
-  const surplus = links.length < MOST_LINKS ? -1 : links.findIndex(({ token }) => hashOfToken(token) !== named);
+  const surplus = links.length < MAX_INVITE_LINKS ? -1 : links.findIndex(({ token }) => hashOfToken(token) !== named);
   return { ...entry, links: [...links.filter((_, i) => i !== surplus), link] };
 }
 

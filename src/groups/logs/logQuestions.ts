@@ -4,11 +4,11 @@ import type { Session } from '../../messaging/session';
 import type { GroupEntries } from './groupEntries';
 import { isActive, isUnanswered } from './groupEntry';
 
-const SHORTEST_PAUSE_MS = 50;
+const MIN_LOG_REQUEST_PAUSE_MS = 50;
 
 type Deps = { entries: GroupEntries; connected(): Session | null };
 
-export function createLogQuestions({ entries, connected }: Deps) {
+export function createLogRequests({ entries, connected }: Deps) {
   /** Logs for which an answer is still to come, and the commit after which it continues. */
   const asked = new Map<GroupId, number>();
   /** For groups of strangers: when the last part of the log was requested, and how long the answer took. */
@@ -20,7 +20,7 @@ export function createLogQuestions({ entries, connected }: Deps) {
    * as its answer took, and only while no other log is being loaded. So friends' messages get through on a slow connection.
    */
   function askBehind(id: GroupId) {
-    const pause = Math.max(SHORTEST_PAUSE_MS, strange.get(id)?.tookMs ?? 0);
+    const pause = Math.max(MIN_LOG_REQUEST_PAUSE_MS, strange.get(id)?.tookMs ?? 0);
     const isOther = (other: GroupId) => other !== id && !timers.has(other);
     const ask = () => {
       timers.delete(id);

@@ -16,27 +16,27 @@ import { createCommitCheck } from './checkCommits';
 import { hasLeftElsewhere } from './followLog';
 import type { GroupEntries } from './groupEntries';
 import { isActive, isUnanswered, withoutUntold } from './groupEntry';
-import { createLogQuestions } from './logQuestions';
+import { createLogRequests } from './logQuestions';
 import { createOwnChanges } from './ownChanges';
 import { type Ahead, isUnchanged, readAhead } from './readAhead';
 import { type Applied, type ReadCommit, readOn } from './readOn';
 
-const MOST_EARLY = 100;
+const MAX_EARLY_COMMITS = 100;
 /** A long log is stored in parts of this size, because each write takes longer the larger the group is. */
-const STORED_AT_ONCE = 4_000;
-const DIGITS_AT_ONCE = 4_000_000;
+const MAX_COMMITS_PER_WRITE = 4_000;
+const MAX_HEX_DIGITS_PER_WRITE = 4_000_000;
 /** If the stored group has changed while a long log was loading, its commits are judged inside the transaction, but not more than this. */
-const JUDGED_AT_ONCE = 400;
+const MAX_COMMITS_PER_TRANSACTION = 400;
 
 /** Answers of the gateway that continue each other and are not stored yet. */
-type Gathered = {
+type CollectedParts = {
   pages: readonly Promise<ReadCommit[]>[];
   ahead?: Promise<Ahead | undefined>;
   last?: GroupCommit;
   count: number;
   digits: number;
 };
-const NOTHING: Gathered = { pages: [], count: 0, digits: 0 };
+const NO_COLLECTED_PARTS: CollectedParts = { pages: [], count: 0, digits: 0 };
 
 type Listener = (committed: Committed) => void | Promise<void>;
 type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & { entries: GroupEntries; taken(id: GroupId): void };
@@ -51,20 +51,20 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   /** Commits that arrived before the ones that precede them in the log. */
   const early = new Map<GroupId, readonly ReadCommit[]>();
   /** Parts of long logs that are still loading. For each group in this list, the next part was already requested. */
-  const gathered = new Map<GroupId, Gathered>();
+  const gathered = new Map<GroupId, CollectedParts>();
 
   const connected = () => {
     const { session } = services;
     return store.get().isCryptoLeader && session?.gateway.isReady() ? session : null;
   };
 
-  const questions = createLogQuestions({ entries, connected });
+  const questions = createLogRequests({ entries, connected });
   function ask(groupId: GroupId) {
     const id = normalizeDid(groupId);
     if (!gathered.has(id)) questions.askFrom(id, entries.get(id)?.log.seq ?? 0);
   }
 
-  const { commitDue, dropVain, ...changes } = createOwnChanges({
+  const { commitDue, cleanUpIneffective, ...changes } = createOwnChanges({
     ...{ store, services, now, entries, connected, ask },
     hasRead: (id) => read.has(id),
   });
@@ -76,14 +76,14 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     });
 
   /** Continues everything that waits for this group's log. */
-  function letGo(id: GroupId) {
+  function releaseWaiting(id: GroupId) {
     for (const resolve of waiting.get(id) ?? []) resolve();
     waiting.delete(id);
   }
 
   function isRead(id: GroupId) {
     read.add(id);
-    letGo(id);
+    releaseWaiting(id);
   }
 
   /** The new commits and those that arrived too early, in the order of the log. */
@@ -117,7 +117,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     }
   }
 
-  async function take(id: GroupId, answers: Pick<Gathered, 'pages' | 'ahead'>, latest?: number) {
+  async function take(id: GroupId, answers: Pick<CollectedParts, 'pages' | 'ahead'>, latest?: number) {
     const came = (await Promise.all(answers.pages)).flat();
     const judged = await answers.ahead;
     const known = entries.get(id);
@@ -132,7 +132,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
         if (!entry || !isActive(entry)) return entry;
         const ahead = judged && isUnchanged(judged.base, entry) ? judged : undefined;
         // Only a part of a long log is judged here. The rest is requested again.
-        const commits = ahead ? fresh : fresh.slice(0, JUDGED_AT_ONCE);
+        const commits = ahead ? fresh : fresh.slice(0, MAX_COMMITS_PER_TRANSACTION);
         const reading = readOn(ahead?.entry ?? entry, { commits, latest }, entries.me(), now());
         applied = [...(ahead?.applied ?? []), ...reading.applied];
         state = reading.state;
@@ -142,17 +142,17 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       fresh,
     );
     showRows(id, applied);
-    dropVain(id, before, applied).catch(report);
+    cleanUpIneffective(id, before, applied).catch(report);
     const entry = entries.get(id);
     if (entry?.split && !before.split)
       appEventBus.emit('group:forked', { groupId: id, term: 1, seqNum: entry.split.seq });
     const last = entry?.log.seq ?? 0;
     // A restored gateway assigns the commit numbers anew, so commits that arrived early are dropped.
     const left = last < before.log.seq ? [] : inOrder(id, fresh, last + 1);
-    early.set(id, left.slice(0, MOST_EARLY));
+    early.set(id, left.slice(0, MAX_EARLY_COMMITS));
     if (state === 'stopped') {
       read.delete(id);
-      letGo(id);
+      releaseWaiting(id);
     } else if (left[0]?.seq === last + 1) takeOrAskAgain(id, { pages: [] });
     if (state === 'more' || (entry && hasLeftElsewhere(entry, entries.me()))) ask(id);
     if (state === 'read') isRead(id);
@@ -174,7 +174,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   const report = (error: unknown) => console.error('[Groups] log not read', error);
 
   /** If the commits cannot be stored, requests them again after a pause, because messages may be waiting for this log. */
-  function takeOrAskAgain(id: GroupId, came: Pick<Gathered, 'pages' | 'ahead'>, latest?: number) {
+  function takeOrAskAgain(id: GroupId, came: Pick<CollectedParts, 'pages' | 'ahead'>, latest?: number) {
     const failed = (error: unknown) => {
       console.warn('[Groups] log not read, asking again', error);
       const count = (failures.get(id) ?? 0) + 1;
@@ -192,7 +192,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
    * alone, because the gateway may have another log by now.
    */
   function gather(id: GroupId, commits: readonly GroupCommit[], latest: number) {
-    const former = gathered.get(id) ?? NOTHING;
+    const former = gathered.get(id) ?? NO_COLLECTED_PARTS;
     gathered.delete(id);
     const [first, last] = [commits[0], commits.at(-1)];
     const goesOn = former.last
@@ -200,18 +200,18 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
         first.payload_hex === former.last.payload_hex &&
         first.taken_at === former.last.taken_at
       : first !== undefined && first.seq <= (entries.get(id)?.log.seq ?? 0) + 1;
-    const { pages, ahead, count, digits } = goesOn ? former : NOTHING;
+    const { pages, ahead, count, digits } = goesOn ? former : NO_COLLECTED_PARTS;
     const page = check(id, commits);
     // This error is handled where the page is used. Without this line, a page that is dropped before would cause an unhandled rejection.
     page.catch(() => {});
-    const all: Gathered = {
+    const all: CollectedParts = {
       pages: [...pages, page],
       ahead,
       last,
       count: count + commits.length,
       digits: commits.reduce((sum, { payload_hex }) => sum + payload_hex.length, digits),
     };
-    const isLong = all.count >= STORED_AT_ONCE || all.digits >= DIGITS_AT_ONCE;
+    const isLong = all.count >= MAX_COMMITS_PER_WRITE || all.digits >= MAX_HEX_DIGITS_PER_WRITE;
     const hasMore = last !== undefined && last.seq < latest && last !== first;
     if (!goesOn || !hasMore || isLong || !questions.askFrom(id, last.seq)) return takeOrAskAgain(id, all, latest);
     gathered.set(id, { ...all, ahead: judge(id, { commits: page, latest }, ahead).catch(() => undefined) });
@@ -221,7 +221,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   async function judge(
     id: GroupId,
     { commits, latest }: { commits: Promise<ReadCommit[]>; latest: number },
-    ahead?: Gathered['ahead'],
+    ahead?: CollectedParts['ahead'],
   ) {
     const base = entries.get(id);
     const former = ahead ? await ahead : base && { base, entry: base, applied: [] };
@@ -242,7 +242,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     takeRefusal: changes.takeRefusal,
     forgetConnection,
     isRead,
-    letGo,
+    releaseWaiting,
     hasRead: (id: GroupId) => read.has(id),
     allRead: (): GroupId[] => [...read],
     /** The group was added anew, so its log has to be read again. */

@@ -34,12 +34,12 @@ export type ReadChange = {
   digits?: number;
 };
 
-const MOST_CHANGES = 1_000;
-const MOST_HEX_DIGITS = 500_000;
-const MOST_KNOWN = 5_000;
+const MAX_KEPT_COMMITS = 1_000;
+const MAX_SIGNED_COMMITS_HEX_DIGITS = 500_000;
+const MAX_KEPT_KNOWN_MEMBERS = 5_000;
 
 /** The person who left or was removed by this change. */
-export const wentBy = ({ by, change }: Pick<ReadChange, 'by' | 'change'>): Did | undefined => {
+export const departedBy = ({ by, change }: Pick<ReadChange, 'by' | 'change'>): Did | undefined => {
   if (change.kind === 'kick') return normalizeDid(change.did);
   return change.kind === 'leave' ? by : undefined;
 };
@@ -50,15 +50,19 @@ export const isKnown = (
   { id, by, change }: { id?: string; by: { did: Did }; change?: GroupChange },
 ): boolean => {
   const did = normalizeDid(by.did);
-  const gone = change && wentBy({ by: did, change });
-  return missing.some((one) => (one.id === id && one.by === did) || (gone !== undefined && wentBy(one) === gone));
+  const gone = change && departedBy({ by: did, change });
+  return missing.some((one) => (one.id === id && one.by === did) || (gone !== undefined && departedBy(one) === gone));
 };
 
 /** Limits for the details that are kept of all commits together. Beyond a limit, the oldest commits lose theirs. */
-const LIMITS: readonly { most: number; sizeOf(one: ReadChange): number; slim(one: ReadChange): ReadChange }[] = [
-  { most: MOST_HEX_DIGITS, sizeOf: ({ digits = 0 }) => digits, slim: ({ digits: _, ...bare }) => bare },
+const KEPT_DETAIL_LIMITS: readonly {
+  most: number;
+  sizeOf(one: ReadChange): number;
+  slim(one: ReadChange): ReadChange;
+}[] = [
+  { most: MAX_SIGNED_COMMITS_HEX_DIGITS, sizeOf: ({ digits = 0 }) => digits, slim: ({ digits: _, ...bare }) => bare },
   {
-    most: MOST_KNOWN,
+    most: MAX_KEPT_KNOWN_MEMBERS,
     sizeOf: ({ change }) => ('known' in change && change.known?.length) || 0,
     slim: (one) => ({ ...one, change: withoutKnown(one.change) }),
   },
@@ -73,10 +77,10 @@ export function withRead(all: readonly ReadChange[], next: ReadChange): readonly
   const replaced = next.change.kind === 'notice' ? all.filter(({ change }) => change.kind === 'notice') : [];
   const kept = [...(replaced.length ? all.filter((one) => !replaced.includes(one)) : all), next];
   const first = () => kept.findIndex(({ change }) => change.kind !== 'kick' && change.kind !== 'leave');
-  const surplus = kept.length > MOST_CHANGES ? kept.splice(Math.max(0, first()), 1) : [];
+  const surplus = kept.length > MAX_KEPT_COMMITS ? kept.splice(Math.max(0, first()), 1) : [];
   const gone = [...replaced, ...surplus];
   const former = sums.get(all);
-  const present = LIMITS.map(({ most, sizeOf, slim }, which) => {
+  const present = KEPT_DETAIL_LIMITS.map(({ most, sizeOf, slim }, which) => {
     const count = (some: readonly ReadChange[]) => some.reduce((sum, one) => sum + sizeOf(one), 0);
     let sum = former ? former[which]! + sizeOf(next) - count(gone) : count(kept);
     for (let i = 0; sum > most; i++) {
@@ -90,13 +94,13 @@ export function withRead(all: readonly ReadChange[], next: ReadChange): readonly
   return kept;
 }
 
-/** Departures that the log still notes, but whose commits are no longer kept because there were more than `MOST_CHANGES` later ones. */
+/** Departures that the log still notes, but whose commits are no longer kept because there were more than `MAX_KEPT_COMMITS` later ones. */
 export function olderDepartures(
   { record, went, numbers }: LoggedGroup,
   known: readonly ReadChange[],
   members: readonly Did[],
 ): ReadChange[] {
-  const told = new Set(known.map(wentBy));
+  const told = new Set(known.map(departedBy));
   return Object.entries(toPlain(went)).flatMap(([did, { at, seq }]) => {
     if (!record || told.has(did) || members.includes(did)) return [];
     const number = noteOf(numbers, did) ?? 0;
@@ -114,17 +118,17 @@ const applied = (log: LoggedGroup, { change, by, byName, at }: ReadChange): { lo
     ...{ seq: log.seq, by: { did: by, name: byName }, at, change, number: (noteOf(log.numbers, by) ?? 0) + 1 },
   });
 
-const heirOf = ({ change }: ReadChange): Did | undefined =>
+const newOwnerOf = ({ change }: ReadChange): Did | undefined =>
   change.kind === 'transfer' ? normalizeDid(change.did) : undefined;
 
 /** Applies a departure or a change of the owner even if the present log would not allow its author to do this. */
-function asDecided({ record: logged, ...log }: LoggedGroup, one: ReadChange): Group {
+function withDecisionOf({ record: logged, ...log }: LoggedGroup, one: ReadChange): Group {
   const { change, by } = one;
   let { record } = withReturned({ ...log, record: logged! }, change, by);
-  const heir = heirOf(one);
+  const heir = newOwnerOf(one);
   if (heir && heir !== record.createdBy && record.members.includes(heir))
     return { ...ownedBy(record, heir), isClosed: undefined };
-  const gone = wentBy(one);
+  const gone = departedBy(one);
   if (!gone) return logged!;
   if (record.members.includes(gone)) record = withoutMember(record, gone);
   if (change.kind !== 'kick') return record;
@@ -143,7 +147,7 @@ export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): G
   let next = log;
   for (const one of missing) {
     const { verdict, log: after } = applied(next, one);
-    next = typeof verdict === 'string' ? { ...next, record: asDecided(next, one) } : after;
+    next = typeof verdict === 'string' ? { ...next, record: withDecisionOf(next, one) } : after;
   }
   lastAnswers.set(missing, { log, record: next.record });
   return next.record;
@@ -199,7 +203,7 @@ export function sortMissing(
     return { missing, next, lost };
   }
   const isIn = record.members.includes(me);
-  const owner = missing.map(heirOf).findLast(Boolean);
+  const owner = missing.map(newOwnerOf).findLast(Boolean);
   let kept: ReadChange[] = [];
   for (const [i, one] of missing.entries()) {
     const { change, by, at } = one;

@@ -16,24 +16,24 @@ import { loadTexts } from '../loadTexts';
 import type { GroupEntries } from './groupEntries';
 import {
   dueLeave,
+  fixKnownMembers,
   type GroupEntry,
-  hasGone,
+  hasLeft,
   loggedRecord,
   nextToCommit,
   type OwnChange,
   viewOf,
   withLink,
-  withSaid,
 } from './groupEntry';
 import type { Applied } from './readOn';
 
 /** A change is sent again if it is not in the log after this time. */
-const REPEAT_AFTER_MS = 30_000;
+const COMMIT_RETRY_MS = 30_000;
 /**
  * All members could hand in what the gateway has lost, but one is enough. So each waits for a random time, which is longer in larger
  * groups.
  */
-const TURN_MS = 10;
+const LOST_COMMIT_DELAY_PER_MEMBER_MS = 10;
 
 /** Whether the app itself added a person because they showed the invite link. */
 const isByLink = ({ change }: OwnChange): boolean => change.kind === 'add' && change.byLink === true;
@@ -76,7 +76,7 @@ export function createOwnChanges({ store, services, now, entries, connected, has
     if (!dueLeave(entry) && (!entry.isWhole || !hasRead(id))) return;
     if (!entry.due.length && !hasAnswered(store.get(), id)) return;
     if (!('by' in next) && isLastWord(next.change) && next.change.known === undefined) {
-      const isSaid = entries.update(id, (stored) => stored && withSaid(stored, next.id));
+      const isSaid = entries.update(id, (stored) => stored && fixKnownMembers(stored, next.id));
       return void isSaid.then(() => commitDue(id)).catch(report);
     }
     clearTimeout(last?.timer);
@@ -84,12 +84,12 @@ export function createOwnChanges({ store, services, now, entries, connected, has
       sent.delete(id);
       ask(id);
       commitDue(id);
-    }, REPEAT_AFTER_MS);
+    }, COMMIT_RETRY_MS);
     sent.set(id, { id: next.id, timer });
     const submit = (payload: string) => session.gateway.submitGroupCommit(id, entry.epoch, payload);
     if ('by' in next && next.by !== entries.me()) {
       const isStillNext = () => nextToCommit(entries.get(id) ?? entry, entries.me())?.id === next.id;
-      const turn = Math.random() * record.members.length * TURN_MS;
+      const turn = Math.random() * record.members.length * LOST_COMMIT_DELAY_PER_MEMBER_MS;
       const handIn = async () => {
         const payload = connected() && isStillNext() && (await entries.payloadOf(id, next));
         if (payload) submit(payload);
@@ -110,7 +110,7 @@ export function createOwnChanges({ store, services, now, entries, connected, has
    * is not added at all, since they can ask another member: strangers could otherwise make this app change the group until it has reached
    * its limit.
    */
-  async function letOthersPass(id: GroupId, own: OwnChange) {
+  async function moveBehindOthers(id: GroupId, own: OwnChange) {
     const later = isByLink(own) ? [] : [own];
     await entries.update(
       id,
@@ -124,7 +124,7 @@ export function createOwnChanges({ store, services, now, entries, connected, has
    * Removes notices of own changes that had no effect, because somebody else was first or the user had lost their rights. In the second
    * case, the user is told.
    */
-  async function dropVain(id: GroupId, before: GroupEntry, applied: readonly Applied[]): Promise<void> {
+  async function cleanUpIneffective(id: GroupId, before: GroupEntry, applied: readonly Applied[]): Promise<void> {
     const verdicts = new Map(applied.flatMap(({ verdict, own }) => (own ? [[own.id, verdict] as const] : [])));
     const waits = new Set(entries.get(id)?.due.map((own) => own.id));
     const vain = before.due.filter((own) => !waits.has(own.id) && typeof verdicts.get(own.id) !== 'object');
@@ -132,14 +132,14 @@ export function createOwnChanges({ store, services, now, entries, connected, has
     if (rows.length) void services.stateSaver.deleteMessages(id, rows);
     const isChosen = (own: OwnChange) => own.change.kind !== 'leave' && !isByLink(own);
     const isLost = vain.some((own) => isChosen(own) && verdicts.get(own.id) !== 'repeat');
-    if (!isLost || hasGone(before)) return;
+    if (!isLost || hasLeft(before)) return;
     await loadTexts();
     services.toast(translate('group.changeLost', { name: groupDisplayName(loggedRecord(before)?.name) }));
   }
 
   return {
     commitDue,
-    dropVain,
+    cleanUpIneffective,
 
     /** The gateway has refused a change for now. It is sent again every 30 seconds, and the user is told once why it waits. */
     async takeRefusal({ group_id, reason }: GroupRefusal): Promise<void> {
@@ -150,13 +150,13 @@ export function createOwnChanges({ store, services, now, entries, connected, has
         const vain = sent.get(id)?.id;
         if (!entry?.due.some((one) => one.id === vain)) return;
         await entries.update(id, (stored) => stored && { ...stored, due: stored.due.filter((one) => one.id !== vain) });
-        await dropVain(id, entry, []);
+        await cleanUpIneffective(id, entry, []);
         return commitDue(id);
       }
       if (reason !== 'no room' && reason !== 'too many') return ask(id);
       if (!own || toldOf.has(own.id)) return;
       toldOf.add(own.id);
-      if (reason === 'too many' && own.change.kind === 'add') await letOthersPass(id, own);
+      if (reason === 'too many' && own.change.kind === 'add') await moveBehindOthers(id, own);
       if (isByLink(own)) return;
       await loadTexts();
       services.toast(translate(reason === 'no room' ? 'group.gatewayFull' : 'group.changedTooOften'));

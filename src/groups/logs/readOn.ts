@@ -2,7 +2,7 @@
 import { normalizeDid } from '../../foundation/did';
 import type { Did, Time } from '../../foundation/records';
 import { applyCommit, type Judgement, type NextCommit } from '../../protocol/groups/applyCommit';
-import { completeEntry, isSettled, startAgain, withCommit, withSorted } from './followLog';
+import { completeEntry, isSettled, restartLog, withCommit, withSorted } from './followLog';
 import { dueLeave, type GroupEntry, isActive, needsUpdate, type OwnChange } from './groupEntry';
 import { isKnown, weigh } from './missing';
 import { goneEntry } from './standing';
@@ -43,7 +43,7 @@ export function readOn(
   me: Did,
   now: number,
 ): Reading {
-  const again = (): Reading => ({ entry: startAgain(entry, now), applied: [], state: 'more' });
+  const again = (): Reading => ({ entry: restartLog(entry, now), applied: [], state: 'more' });
   if (latest !== undefined && latest < entry.log.seq) return again();
   const leave = dueLeave(entry);
   const left = leave && commits.find(({ id, by }) => id === leave.id && normalizeDid(by.did) === me);

@@ -2,10 +2,10 @@
 import { randomHex } from '../../foundation/bytes';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import { noteOf } from '../../protocol/groups/notes';
-import { type GroupEntry, hasGone, isIn, isUnanswered, loggedRecord, newEntry, provisional } from './groupEntry';
+import { type GroupEntry, hasLeft, isIn, isUnanswered, loggedRecord, newEntry, provisional } from './groupEntry';
 
 /** The log of an honest group with 200 members has some hundred kilobytes, with two hex digits for each byte. */
-const LONG_LOG_DIGITS = 10_000_000;
+const LONG_LOG_HEX_DIGITS = 10_000_000;
 
 /**
  * The entry for a group that somebody has mentioned. If the user has left it, the log is read again, because only the log says whether they
@@ -33,7 +33,7 @@ export function beginEntry(
 function isBegunAnew(entry: GroupEntry, asks: boolean): boolean {
   if (entry.user.is === 'left' || !asks) return entry.user.is === 'left';
   // A user only asks to join a group whose log they have read if they were removed from it.
-  return hasWithdrawn(entry) || (!hasGone(entry) && entry.log.record !== undefined);
+  return hasWithdrawn(entry) || (!hasLeft(entry) && entry.log.record !== undefined);
 }
 
 /** Ends the user's request to join, because the link is no longer valid or the group is full. */
@@ -62,7 +62,7 @@ export const isAwaited = ({ user, isWhole, due, missing, log }: GroupEntry): boo
 export const isTooLong = (entry: GroupEntry): boolean =>
   isUnanswered(entry) &&
   !entry.isWhole &&
-  entry.digits > LONG_LOG_DIGITS &&
+  entry.digits > LONG_LOG_HEX_DIGITS &&
   !(entry.user.is === 'member' && entry.user.mayBeLong);
 
 /** The user no longer wants to join. If somebody else has added them since, they stay in the group. */
@@ -89,7 +89,7 @@ export const withLeave = (entry: GroupEntry, now: number): GroupEntry => ({
  */
 export function forgetEntry(entry: GroupEntry, me: Did): GroupEntry | undefined {
   const { user, log, leftWith } = entry;
-  if (hasGone(entry) || user.is === 'withdrawn' || user.is === 'undecided') return entry;
+  if (hasLeft(entry) || user.is === 'withdrawn' || user.is === 'undecided') return entry;
   const isSpokenOf = user.is === 'spokenOf';
   if (entry.due.length && !isSpokenOf) return { ...entry, user: { is: 'leaving' } };
   // The user cannot have left a group that was never shown.

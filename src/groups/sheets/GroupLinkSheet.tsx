@@ -15,10 +15,10 @@ import { GroupSheet, useChange } from './GroupSheet';
 import { useCloseWhen } from './useCloseWhen';
 import { type OpenGroup, useGroupInfo } from './useGroupInfo';
 
-const COPIED_MS = 2_000;
+const COPIED_LABEL_MS = 2_000;
 const DAY_MS = 86_400_000;
 
-const VALIDITIES: readonly [key: TextKey, ms: number][] = [
+const LINK_VALIDITY_CHOICES: readonly [key: TextKey, ms: number][] = [
   ['group.valid1d', DAY_MS],
   ['group.valid7d', 7 * DAY_MS],
   ['group.validForever', 0],
@@ -50,7 +50,7 @@ export function GroupLinkSheet({ groupId, onClose }: { groupId: GroupId; onClose
 function Invitation({ info: { group, name } }: { info: OpenGroup }) {
   const t = useT();
   const { groupActions, toast } = useServices();
-  const [isCopied, copy] = useCopy(COPIED_MS);
+  const [isCopied, copy] = useCopy(COPIED_LABEL_MS);
   const url = groupActions.inviteUrl(group);
   if (!url)
     return (
@@ -112,7 +112,7 @@ function Validity({ info: { group, groupId } }: { info: OpenGroup }) {
         </p>
       )}
       <div className={styles.buttons}>
-        {VALIDITIES.map(([key, ms]) => (
+        {LINK_VALIDITY_CHOICES.map(([key, ms]) => (
           <Button
             key={key}
             small

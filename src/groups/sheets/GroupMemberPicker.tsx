@@ -9,11 +9,11 @@ import { openSheet } from '../../foundation/sheets';
 import { selectFriends } from '../../messaging/contacts/selectFriends';
 import { GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
 import { Button, EmptyState, isEnter, TextField, useCloseLayer } from '../../ui';
-import { Candidates, SEARCH_FROM } from './Candidates';
+import { Candidates, MAX_PEOPLE_WITHOUT_SEARCH } from './Candidates';
 import styles from './GroupMemberPicker.module.css';
 import { GroupSheet, useChange } from './GroupSheet';
 
-const TEXTS = {
+const PICKER_TEXTS = {
   create: {
     title: 'group.createTitle',
     intro: 'group.createIntro',
@@ -33,7 +33,7 @@ const TEXTS = {
 } as const;
 
 type Props = {
-  mode: keyof typeof TEXTS;
+  mode: keyof typeof PICKER_TEXTS;
   /** People who are in the group already. */
   excludeDids?: readonly Did[];
   /**
@@ -64,7 +64,7 @@ export function GroupMemberPicker({ mode, excludeDids = [], removedDids = [], on
   const [name, setName] = useState('');
   const [picked, setPicked] = useState<readonly Did[]>([]);
   const [isBusy, setBusy] = useState(false);
-  const texts = TEXTS[mode];
+  const texts = PICKER_TEXTS[mode];
   const given = mode === 'create' ? name.trim() : '';
   const isReady = picked.length > 0 && (mode === 'add' || given !== '');
   const people = useRef<HTMLDivElement>(null);
@@ -87,7 +87,7 @@ export function GroupMemberPicker({ mode, excludeDids = [], removedDids = [], on
   return (
     <GroupSheet
       title={t(texts.title)}
-      tall={candidates.length > SEARCH_FROM}
+      tall={candidates.length > MAX_PEOPLE_WITHOUT_SEARCH}
       flush
       footer={candidates.length > 0 && <PickButton ref={pickButton} mode={mode} isReady={isReady} onPress={pick} />}
       onClose={onClose}
@@ -133,7 +133,7 @@ type PickButtonProps = {
 function PickButton({ ref, mode, isReady, onPress }: PickButtonProps) {
   const t = useT();
   const close = useCloseLayer();
-  const { action, busy, failed } = TEXTS[mode];
+  const { action, busy, failed } = PICKER_TEXTS[mode];
   const [isBusy, change] = useChange(failed);
   return (
     <Button

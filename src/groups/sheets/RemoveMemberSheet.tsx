@@ -3,7 +3,7 @@ import { useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did, GroupId } from '../../foundation/records';
 import { Button, useCloseLayer } from '../../ui';
-import { Candidates, SEARCH_FROM } from './Candidates';
+import { Candidates, MAX_PEOPLE_WITHOUT_SEARCH } from './Candidates';
 import styles from './GroupMemberPicker.module.css';
 import { GroupSheet, useChange } from './GroupSheet';
 import { useCloseWhen } from './useCloseWhen';
@@ -28,7 +28,7 @@ export function RemoveMemberSheet({ groupId, did, onClose }: Props) {
   return (
     <GroupSheet
       title={t('group.kickAria', { name: member.name })}
-      tall={candidates.length > SEARCH_FROM}
+      tall={candidates.length > MAX_PEOPLE_WITHOUT_SEARCH}
       flush
       footer={<RemoveButton groupId={groupId} member={member} picked={picked} />}
       onClose={onClose}

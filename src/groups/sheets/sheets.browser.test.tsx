@@ -24,7 +24,7 @@ afterEach(() => {
 });
 
 const DEE = `did:quor:${'d5'.repeat(16)}`;
-const OTHER: Did = `did:quor:group:${'e6'.repeat(8)}`;
+const OTHER_GROUP_ID: Did = `did:quor:group:${'e6'.repeat(8)}`;
 const lab = {
   id: GROUP,
   name: 'Lab',
@@ -45,11 +45,11 @@ function start(record: Partial<GroupRecord> = {}) {
       { did: BEA, name: 'Bea' },
       { did: CAL, name: 'Cal' },
       { did: GROUP, name: 'Lab', isGroup: true, memberDids: group.members },
-      { did: OTHER, name: 'Club', isGroup: true, memberDids: [ME, BEA] },
+      { did: OTHER_GROUP_ID, name: 'Club', isGroup: true, memberDids: [ME, BEA] },
       { did: `did:quor:channel:${'f7'.repeat(8)}`, name: 'News', isChannel: true },
       { did: `did:quor:${'a8'.repeat(16)}`, name: 'Stranger', unconfirmed: true },
     ],
-    groups: [group, { ...lab, id: OTHER, name: 'Club', members: [ME, BEA] }],
+    groups: [group, { ...lab, id: OTHER_GROUP_ID, name: 'Club', members: [ME, BEA] }],
     nicknames: { [DEE]: 'Dee' },
   });
   const { store, services } = live;
@@ -105,19 +105,19 @@ test('a sheet closes with its conversation, and what was typed into it is there 
   openThread(GROUP);
   openSheet(store, 'groupInfo', { groupId: GROUP });
   await expect.element(info).toBeVisible();
-  openThread(OTHER);
+  openThread(OTHER_GROUP_ID);
   await nothing();
   openThread(GROUP);
   openSheet(store, 'newGroup', {});
   const sheet = page.getByRole('dialog', { name: 'New group' });
   await sheet.getByRole('textbox', { name: 'Group name' }).fill('Trip');
-  openThread(OTHER);
+  openThread(OTHER_GROUP_ID);
   await nothing();
   openThread(GROUP);
   await expect.element(sheet.getByRole('textbox', { name: 'Group name' })).toHaveValue('Trip');
   await sheet.getByRole('checkbox', { name: /^Cal/ }).click();
   // Creating the group leads to another chat, and the sheet does not open again.
-  answers.push(async () => openThread(OTHER));
+  answers.push(async () => openThread(OTHER_GROUP_ID));
   await sheet.getByRole('button', { name: 'Create group' }).click();
   await expect.poll(() => store.get().openSheets).toEqual([]);
 });

@@ -4,7 +4,7 @@ import type { GroupChange } from '../../protocol/groups/groupChange';
 import { encodeCommit } from '../../protocol/groups/groupCommit';
 import { joinPayload } from '../../protocol/groups/groupPayloads';
 
-const STRANGERS = 40;
+const INVENTED_PEOPLE_COUNT = 40;
 
 /** Sends a change without asking the app, which would refuse some changes. */
 export async function signChange(
@@ -24,7 +24,7 @@ export async function signChange(
  */
 export async function attack(user: TestUser, groupId: GroupId, others: readonly Did[], start: number): Promise<void> {
   const strangers = Array.from(
-    { length: STRANGERS },
+    { length: INVENTED_PEOPLE_COUNT },
     (_, i) => `did:quor:${(start + i).toString(16).padStart(32, '0')}`,
   );
   const changes: GroupChange[] = [

@@ -77,7 +77,7 @@ export const write = (user: TestUser, groupId: GroupId, body: string) =>
   user.services.messageSender.send(groupId, { body });
 
 /** Writes a message that the gateway drops on its way to one of the members. */
-export async function lose(writer: TestUser, reader: TestUser, groupId: GroupId, body: string): Promise<void> {
+export async function writeAndDrop(writer: TestUser, reader: TestUser, groupId: GroupId, body: string): Promise<void> {
   const { gateway } = reader.services.session!;
   const dropped = new Promise<void>((drop) =>
     gateway.onIncomingMessage(async (delivery) => {
