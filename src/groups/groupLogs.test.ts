@@ -53,7 +53,8 @@ test("notices about a user's own group changes disappear if the changes had no e
   const rows = (user: TestUser) => user.thread(lab).map(({ text }) => parsePayload(text));
   const removals = (user: TestUser) => rows(user).flatMap((row) => (row.kind === 'group_kick' ? [row.byDid] : []));
 
-  // Another member was first. There is also no notice about a person whom the app was about to add because they had the invite link.
+  // Ann removes Dan before Bob's removal of him arrives. There is also no notice about Eve, whom Bob's app was about to add because she had
+  // the invite link.
   goOffline(bob);
   const letIn: GroupChange = { kind: 'add', dids: [eve.did], names: ['Eve'], byLink: true };
   expect(await bob.services.groupLogs.change(lab, letIn)).toBe('done');

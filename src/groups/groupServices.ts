@@ -130,7 +130,7 @@ export type GroupKeys = GroupSending & {
   forget(groupId: GroupId): Promise<void>;
   /** How many members have yet to receive a key of the user. */
   pendingKeys(groupId: GroupId): Promise<number>;
-  /** Sends a payload to single members. It is stored until the gateway has it. */
+  /** Sends a signal, such as an invitation, to single members. It is stored until the gateway has it. */
   tell(
     dids: Did | readonly Did[],
     payload: string,

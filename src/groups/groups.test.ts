@@ -146,7 +146,7 @@ test('a person joins by an invite link while the owner is offline, and can ask a
   expect(await write(dan, lab, 'Let me in')).toBe('refused');
   expect(dan.toasts).toContain(translate('sendErr.notLetIn'));
 
-  // Both are asked, and both would let Dan in.
+  // Bob and Cal both get Dan's request to join, and both would let him in.
   for (const member of [bob, cal]) goOnline(member);
   for (const member of [bob, cal, dan]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal, dan) });
   await write(dan, lab, 'Hello');

@@ -1,4 +1,4 @@
-/** Messages that wait for a group's log, or that fail repeatedly, only delay messages that need the same. */
+/** Messages that wait for a group's log, or that fail repeatedly, must not delay unrelated messages. */
 import { beforeEach, expect, test } from 'vitest';
 import { randomHex } from '../foundation/bytes';
 import { person } from '../messaging/testing/fixtures';

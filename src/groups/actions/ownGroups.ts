@@ -15,7 +15,7 @@ import type { GroupChange } from '../../protocol/groups/groupChange';
 import { type GroupRole, groupRoleOf, isGroupMember } from '../../protocol/groups/roles';
 import type { ActionDeps } from '../groupServices';
 
-/** With a working connection, the gateway confirms a change within this time. */
+/** With a working connection, the gateway confirms a change of a group within this time. */
 const CONFIRMATION_TIMEOUT_MS = 3_000;
 
 /** Resolves with true as soon as the condition holds, or with false after the timeout. */

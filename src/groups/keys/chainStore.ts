@@ -23,7 +23,7 @@ import {
 
 export const SENDER_KEY_OUTBOX_KEY: KvKey = 'halvex_sk_outbox_v1';
 
-/** How long a replaced key is kept. So late, a member may still find a message that needs it, and ask for it. */
+/** How long a replaced key is kept, because a member may still find a message that needs it, and ask for it. */
 const FORMER_KEY_LIFETIME_MS = MAILBOX_LIFETIME_MS + GROUP_RETRY_TTL_MS;
 
 function readChain(value: unknown): OwnChain | null {
@@ -97,7 +97,7 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
       await kv.flush();
     },
 
-    /** The key that decrypts the messages of a chain; null if it is lost. */
+    /** Returns the sender key with this chain id; null if it is lost. */
     async keyOf(groupId: GroupId, chain: OwnChain): Promise<SenderKeyDistribution | null> {
       const { id, sealed } = chain;
       // Only ask the worker for a key that is in use: if it has none, it creates a new one.

@@ -8,13 +8,16 @@ import { findContact, findGroup } from '../../messaging/contactList';
 import { canEditGroupInfo, groupRoleOf, isGroupMember } from '../../protocol/groups/roles';
 import type { GroupDeps } from '../groupServices';
 
-/** Dates for timers that nobody with the right has chosen. Both are older than any real choice. */
+/**
+ * Dates for a timer that was only reported by a plain member, and for having no timer. Both are older than any real choice, so a real
+ * choice replaces them.
+ */
 const UNCONFIRMED_TIMER_DATE = 1;
 const NO_TIMER_DATE = 2;
 
 /**
- * The timer that is sent to other members. The owner and admins also send that there is none, which overrides what a plain member told a
- * new one.
+ * The timer that is sent to other members. The owner and admins also send that there is no timer, which overrides what a plain member told
+ * a new one.
  */
 export function timerToTell(
   { timer, createdBy, admins }: Omit<GroupRecord, 'bannedDids'>,

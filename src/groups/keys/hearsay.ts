@@ -8,17 +8,20 @@ import { createQueues } from '../../foundation/queues';
 import type { Did, GroupId } from '../../foundation/records';
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 
-/** Per person and connection. The envelopes of one person are handled one after the other, so each question may delay the next envelope. */
+/**
+ * How many questions without a result one person may cause per connection. The envelopes of one person are handled one after the other, so
+ * each question may delay the next envelope.
+ */
 const MAX_USELESS_QUESTIONS = { friend: 20, stranger: 4 };
 
-/** `isSettled`: there is nothing to ask any more. `ask` resolves with whether the question brought anything new. */
+/** A question to the gateway. `isSettled`: the answer is already known. `ask` resolves with whether the question brought anything new. */
 type Question = { isSettled(): boolean; ask(): Promise<boolean> };
 
 export function createGatewayQuestions({ store, services }: App) {
-  /** Questions without a result, by the person who caused them. A question counts until it has brought something. */
+  /** How many questions to the gateway each person has caused that brought nothing. Open questions are included. */
   const uselessQuestions = new Map<Did, number>();
   const inTurnOf = createQueues();
-  /** Questions that wait for their answer, by the group and by the person who mentioned it. */
+  /** Open questions to the gateway, by the group and by the person who mentioned it. */
   const underWay = new Map<GroupId | Did, Promise<unknown>>();
   const count = (did: Did, more: number) => void uselessQuestions.set(did, (uselessQuestions.get(did) ?? 0) + more);
   const hasAskedTooMuch = (did: Did) =>
@@ -32,8 +35,8 @@ export function createGatewayQuestions({ store, services }: App) {
   }
 
   /**
-   * Resolves when the gateway has answered, or with false if this person has caused too many useless questions. If several people mention
-   * the same, it is asked only once.
+   * Asks the gateway about something that this person has mentioned. Resolves when the answer is there, or with false if the person has
+   * already caused too many useless questions. If several people mention the same, the gateway is asked only once.
    */
   async function follow(groupId: GroupId, by: Did, { isSettled, ask }: Question): Promise<boolean> {
     const [id, did] = [normalizeDid(groupId), normalizeDid(by)];
@@ -66,8 +69,8 @@ export function createGatewayQuestions({ store, services }: App) {
     follow,
 
     /**
-     * For friends who have caused too many useless questions: their next one is asked after the earlier ones. Only messages of the same
-     * group wait for it.
+     * Asks the gateway about a group that a friend has mentioned, even if this friend has caused too many useless questions. Such questions
+     * are asked one after the other, and only messages of the same group wait for them.
      */
     async askLater(groupId: GroupId, by: Did, ask: () => Promise<unknown>): Promise<void> {
       const asked = inTurnOf(normalizeDid(by), ask);

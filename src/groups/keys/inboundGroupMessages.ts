@@ -64,7 +64,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
   const wereIn = (groupId: GroupId, { senderDid, relayedAt }: Arrival, cameAt = now()): boolean =>
     [senderDid, store.get().myIdentity?.did ?? ''].every((did) => wasIn(groupId, did, relayedAt, cameAt));
 
-  /** The group also has to be shown still: a user who has left reads nothing more, even if the log does not say so yet. */
+  /** Also checks that the group is still shown: a user who has left reads nothing more, even if the log does not say so yet. */
   const counts = (groupId: GroupId, arrival: Arrival, cameAt: number): boolean =>
     isShown(groupId) && wereIn(groupId, arrival, cameAt);
 

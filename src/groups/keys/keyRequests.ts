@@ -14,7 +14,7 @@ import type { PayloadOutbox } from './payloadOutbox';
 const KEY_REQUEST_DELAY_MS = 3_000;
 const KEY_REQUEST_DELAY_PER_MEMBER_MS = 200;
 const MAX_KEY_REQUEST_DELAYS = 20;
-/** Up to so many keys are requested from one member at a time. The next ones are requested when these have arrived. */
+/** How many keys are requested from one member at a time. The next ones are requested when these have arrived. */
 const MAX_REQUESTED_KEYS_PER_MEMBER = 20;
 /** If a member keeps writing but has not sent the key within this time, the request was lost and is repeated. */
 const KEY_REQUEST_RETRY_MS = 60_000;
@@ -77,7 +77,7 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
       ask(groupId, entry, KEY_REQUEST_DELAY_MS + members * KEY_REQUEST_DELAY_PER_MEMBER_MS);
     },
 
-    /** Called when the messages that waited for this key are tried again. */
+    /** Notes that no message waits for this key any more, because all of them are tried again now. */
     use: (groupId: GroupId, key: Key): void => void needed.delete(nameOf(groupId, key)),
 
     /** Called when a key has arrived. Returns whether messages are waiting for it. */

@@ -36,8 +36,8 @@ import {
 import { asService } from './payloadOutbox';
 
 /**
- * Members often send each other their keys at the same time, for example when all of them write. Each one begins with the members after
- * them in one circle. So of two people only one has to begin a session, and the other one can use it.
+ * The order in which members get the user's key: first those whose DID comes after the user's own, then the others. Members often send each
+ * other keys at the same moment. In this order, usually only one of two people begins a session, and the other one uses it.
  */
 function inSendingOrder(dids: readonly Did[], me: Did): Did[] {
   const sorted = dids.toSorted();
@@ -61,7 +61,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
   const renewals = createQueues();
   const inPasses = createQueues();
   const renewedAt = new Map<GroupId, number>();
-  /** Keys that are not in the storage any more. Trying again would not help. */
+  /** Ids of keys that are not in the storage any more. Trying again to send them would not help. */
   const lost = new Set<string>();
   /** Groups with members who could not be reached yet. */
   const unfinished = new Map<GroupId, Did[]>();
@@ -70,7 +70,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
   const othersIn = (group: Pick<GroupRecord, 'members'>) => withoutDid(group.members, store.get().myIdentity?.did);
 
   /**
-   * When the gateway accepted the user's last message in the group. Its clock may be wrong, but its times can be compared with each other.
+   * When the gateway accepted the user's last message in the group. The gateway's clock may be wrong, but its times can be compared with
+   * each other.
    */
   const lastTakenIn = (groupId: GroupId): Time =>
     messagesOf(store.get().conversations, groupId).reduce(
@@ -146,12 +147,12 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
 
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
 
-  /** Only one tab does this at a time, and in that tab one call after the other. */
+  /** Works on the keys of a group in one tab at a time, and in that tab one call after the other. */
   function alone(groupId: GroupId, share: KeyReceivers, work: () => Promise<void>): Promise<void> {
     const name = `${groupId} ${share}`;
     return inPasses(name, async () => (locks ? locks.request(`${SENDER_KEY_OUTBOX_KEY}:${name}`, work) : work()));
   }
-  /** After an error, the keys of this group are sent later. Other groups are not affected. */
+  /** Sends the keys of one group. After an error they are sent later, and other groups are not affected. */
   const pass = (groupId: GroupId, share: KeyReceivers): Promise<void> =>
     alone(groupId, share, () => handOver(groupId, share)).catch(report);
 
@@ -305,7 +306,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     forget: (groupId: GroupId): Promise<void> =>
       alone(groupId, 'known members', () =>
         alone(groupId, 'other members', () =>
-          // In the queue of the encryption, because the worker creates a key if it has none: a message that is still being encrypted would
+          // Uses the queue of the encryption. The worker creates a key if it has none, so a message that is still being encrypted would
+          // otherwise create a new key after this.
           // otherwise create one after this.
           renewals(normalizeDid(groupId), async () => {
             // Somebody may have added the user to the group again.

@@ -11,7 +11,7 @@ import { parsePeerControl } from '../../protocol/controlMessage';
 import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
 
 export const GROUP_RETRY_QUEUE_KEY: KvKey = 'halvex_group_sk_retry_v1';
-/** A key that a member gets late decrypts only so many messages from before. */
+/** How many earlier messages a key can still decrypt if a member gets it late. */
 export const GROUP_RETRY_MAX_PER_SENDER = 200;
 /** All waiting messages of a group are in one record, which is written again with each change. */
 const MAX_WAITING_CHARACTERS = 8_000_000;

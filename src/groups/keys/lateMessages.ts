@@ -38,7 +38,7 @@ type Parts = {
 
 const PLACEHOLDER_CHAIN_ID = '-'.repeat(22);
 
-/** Makes sure that the gateway keeps the envelope, because nothing confirms it any more. */
+/** Without its delivery id, a message is never confirmed, so the gateway keeps it. */
 const withoutDelivery = (entry: GroupRetryEntry): GroupRetryEntry => ({ ...entry, deliveryId: undefined });
 
 export function createLateMessages(
@@ -122,8 +122,8 @@ export function createLateMessages(
   }
 
   /**
-   * Once the conversation is saved, the gateway may delete the messages, then they no longer wait here, and then the crypto worker may
-   * delete its copies.
+   * Once the conversation is saved, tells the gateway to delete the messages, removes them from those that wait, and then lets the crypto
+   * worker delete its copies.
    */
   function finish(groupId: GroupId, entries: readonly GroupRetryEntry[]) {
     const ids = entries.map(({ msgLocalId }) => msgLocalId);
@@ -136,7 +136,7 @@ export function createLateMessages(
       for (const id of ids) settling.delete(id);
       await services.session?.crypto.confirmSaved(entries.map(({ sk }) => keptName(sk.id, sk.sender_did, sk.group_id)));
     }
-    // If this fails, the next start does it.
+    // If this fails, it is done at the next start.
     const report = (error: unknown) => console.warn('[LateMessages] not settled', error);
     services.stateSaver.onSaved(() => void settle().catch(report));
   }
@@ -273,7 +273,7 @@ export function createLateMessages(
 
     /**
      * Receives what a writer sent again to this member only. A requested message takes its place by the time at which the gateway had
-     * accepted it, whatever its writer says now.
+     * accepted it, not by the time that its writer claims now.
      */
     async takeAgain(
       groupId: GroupId,
@@ -294,7 +294,7 @@ export function createLateMessages(
         const entry = asked.find((one) => one.receivedAt === takenAt && !settling.has(one.msgLocalId));
         // Two tabs may have stored the same message while the connection moved from one to the other.
         for (const copy of asked.filter(({ sk }) => sk.id === entry?.sk.id)) {
-          // Marked at once, because several answers may arrive at the same time.
+          // Marked as handled at once, because several answers may arrive at the same time.
           settling.add(copy.msgLocalId);
           settled.push(copy);
           if (copy !== entry) changeRow(groupId, copy.msgLocalId, () => []);
@@ -305,7 +305,7 @@ export function createLateMessages(
         const entry = find(splitPassage(text).takenAt);
         if (entry) await settle(groupId, entry, { text });
         else if (isAhead(text, senderDid, groupId)) {
-          // These messages were not encrypted with the group's key, so there is no ciphertext to store.
+          // Messages that are sent again are not encrypted with the group's key, so there is no ciphertext to store.
           const sk = { id: text, group_id: groupId, sender_did: senderDid, chain_id: PLACEHOLDER_CHAIN_ID };
           await waiting.enqueue(groupId, withoutDelivery({ ...entryOf(sk, arrival), text }));
         } else await take(text, { ...arrival, threadDid: groupId });

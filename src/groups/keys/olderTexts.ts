@@ -19,11 +19,11 @@ import type { PayloadOptions, PayloadOutbox } from './payloadOutbox';
 
 /** Many such messages arrive together, so one request is sent for all of them. */
 const MESSAGE_REQUEST_DELAY_MS = 500;
-/** A member can have the same messages sent to them again only this often. */
+/** The same message is sent again to the same member at most once in this time. */
 const RESEND_INTERVAL_MS = 600_000;
 const [MAX_MESSAGES_PER_ENVELOPE, MAX_CHARACTERS_PER_ENVELOPE] = [50, 100_000];
 const MAX_RESENT_REACTIONS = 200;
-/** For all members together who are not the user's friends. */
+/** How much is sent again in an hour to all members together who are not the user's friends. */
 const [MAX_RESENT_CHARACTERS_PER_HOUR, HOUR_MS] = [5_000_000, 3_600_000];
 
 /** Splits messages into portions that fit into one envelope. */
@@ -76,7 +76,7 @@ export function createMessageRequests(
 
   return {
     askSoon,
-    /** Requests the messages of this person again that were already requested. */
+    /** Repeats the requests for messages that were already sent to this person. */
     askAgain(did: Did): void {
       for (const [name, groupId] of asked) {
         if (!sameDid(name.split(' ')[0], did)) continue;
@@ -116,7 +116,7 @@ export function createMessageAnswers(
 ) {
   const answeredAt = new Map<string, number>();
 
-  /** False if this was sent to the member a moment ago. */
+  /** False if the same message or reaction was sent to this member a moment ago. */
   function isDue(name: string): boolean {
     if (Math.abs(now() - (answeredAt.get(name) ?? 0)) < RESEND_INTERVAL_MS) return false;
     answeredAt.set(name, now());

@@ -70,7 +70,7 @@ export function withChain(chains: OwnChains, distribution: SenderKeyDistribution
 export const withSealed = (chains: OwnChains, id: string, sealed: string): OwnChains =>
   changed(chains, id, (chain) => ({ ...chain, sealed }));
 
-/** The user no longer writes in this group, but its members may still ask for former keys. */
+/** Marks all keys as replaced, because the user no longer writes in this group. Its members may still ask for these keys. */
 export const withoutKeyInUse = (chains: OwnChains, now: number): OwnChains =>
   chains.every(({ replacedAt }) => replacedAt !== undefined) ? chains : chains.map((chain) => replaced(chain, now));
 
@@ -81,7 +81,7 @@ export const withUse = (chains: OwnChains, id: string, after: Time): OwnChains =
 export const isHeldBy = ({ holders, had }: OwnChain, did: Did): boolean =>
   holders[did] === 'has' || (had?.includes(did) ?? false);
 
-/** Also true for members who have lost the key and are getting it again. */
+/** Whether this member has ever received the key, even if they have lost it since. */
 export const wasHandedTo = (chain: OwnChain, did: Did): boolean => isHeldBy(chain, did) || chain.answered.includes(did);
 export const wasHandedOut = ({ holders, had, answered }: OwnChain): boolean =>
   Boolean(had) || answered.length > 0 || Object.values(holders).includes('has');

@@ -1,4 +1,4 @@
-/** The outbox for payloads to single members. Each is stored until the gateway has it. */
+/** The outbox for signals of groups to single members, such as invitations. Each is stored until the gateway has it. */
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { findGroup } from '../../messaging/contactList';
@@ -14,11 +14,11 @@ export type PayloadJob = QueueJob & {
   to: Did[];
   text: string;
   notify: boolean;
-  /** The payload is only sent to people who are members of this group. */
+  /** The signal is only sent to people who are members of this group. */
   groupId?: GroupId;
-  /** The payload is only sent while the user waits to be let into this group. */
+  /** The signal is only sent while the user waits to be let into this group. */
   asksFor?: GroupId;
-  /** How long the payload waits before it is sent. */
+  /** How long the signal waits before it is sent. */
   delayMs?: number;
 };
 export type PayloadOptions = Partial<Pick<PayloadJob, 'notify' | 'groupId' | 'asksFor' | 'delayMs'>>;
@@ -41,11 +41,11 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
     const same = Object.values(jobs).find(({ text, to }) => text === job.text && to.join() === job.to.join());
     return same ? { ...job, id: same.id } : job;
   });
-  /** Payloads that this tab is sending at the moment. */
+  /** Signals that this tab is sending at the moment. */
   const underWay = new Set<MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** The people to whom the payload still has to be sent. */
+  /** The people to whom the signal still has to be sent. */
   function readersOf({ to, groupId, asksFor }: PayloadJob): Did[] {
     if (asksFor && findGroup(store.get().groups, asksFor)?.standing !== 'asked') return [];
     const members = groupId && findGroup(store.get().groups, groupId)?.members;
@@ -63,13 +63,13 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
       const reached = new Set(await postman.deliverToEach(readersOf(job), text, handOver));
       await queue.update((jobs) => {
         const stored = jobs[id];
-        // The same payload was queued again meanwhile, so it is sent once more.
+        // The same signal was queued again meanwhile, so it is sent once more.
         if (stored?.createdAt !== job.createdAt) return;
         stored.to = readersOf(stored).filter((did) => !reached.has(did));
         if (!stored.to.length || clock.isOver(stored.createdAt + PAYLOAD_LIFETIME_MS)) delete jobs[id];
       });
     } catch (error) {
-      // Its readers get the payload again and recognise the duplicate.
+      // Its readers get the signal again and recognise the duplicate.
       console.warn('[Groups] a letter not noted as sent yet', error);
     } finally {
       underWay.delete(id);
@@ -94,7 +94,7 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
     flush,
 
     /**
-     * Resolves when the payload is stored. With `notify`, its readers get a notification, so use it only if there is something new to see.
+     * Resolves when the signal is stored. With `notify`, its readers get a notification, so use it only if there is something new to see.
      */
     async tell(
       to: Did | readonly Did[],

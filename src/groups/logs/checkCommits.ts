@@ -27,7 +27,7 @@ export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' 
         change: claim?.change,
         number: claim?.proof.number,
         id: claim?.proof.id,
-        // Includes the time, because a commit that was lost and handed in again was accepted at another time.
+        // This mark includes the time, because a commit that the gateway had lost and that was handed in again has a new time.
         top: `${signed[i]!.signature || payload_hex.slice(0, 256)} ${taken_at ?? ''}`,
         formerAt: former_at,
         payload: payload_hex,

@@ -66,7 +66,7 @@ function play(seed: number, steps: number) {
   const hosts = new Set<Did>();
   /** Members who were removed by a person without the right, and the devices that know this. */
   const robbed: { did: Did; witnesses: readonly Did[] }[] = [];
-  /** People who left or whom anybody else removed. */
+  /** People who left the group, or who were removed by a member with the right to do so. */
   const gone = new Set<Did>();
 
   function own(me: Did, change: GroupChange) {

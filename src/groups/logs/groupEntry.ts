@@ -40,7 +40,7 @@ import { departedBy, type ReadChange, sortMissing, withMissing } from './missing
 export type OwnChange = { id: string; change: GroupChange; byName: string; at: number; rowId?: MessageId };
 export type CommittedChange = OwnChange & { seq: number };
 
-/** What the user is to a group, as far as this device knows. */
+/** The user's relation to a group, as far as this device knows. */
 export type Standing =
   /**
    * A member, or removed from the group. `isUnanswered`: a stranger has added the user, who has not written there yet. `mayBeLong`: the
@@ -57,8 +57,8 @@ export type Standing =
    */
   | { is: 'undecided'; isRefused?: true }
   /**
-   * The user has withdrawn their request to join, on any of their devices. If a member accepts it all the same, the app leaves the group at
-   * once, unless the user has asked again or somebody has added them.
+   * The user has withdrawn their request to join, on any of their devices. If a member still accepts it, the app leaves the group at once,
+   * unless the user has asked again or somebody has added them.
    */
   | { is: 'withdrawn' }
   /** The user has left, but the log does not say so yet. */
@@ -87,7 +87,7 @@ export type GroupEntry = {
   split?: GroupSplit;
   /** Only set while the log is read again: the highest commit number of each sender before that. Not all commits from then are kept. */
   numbersBefore?: LoggedGroup['numbers'];
-  /** Rises whenever somebody is no longer a member, and never falls. The user's sender key must be of this epoch. */
+  /** This number rises whenever a member leaves or is removed, and never falls. The user's sender key must be of this epoch. */
   epoch: number;
   /** Invite links with their tokens. A link is valid if the log has its hash. */
   links: readonly InviteLink[];
@@ -124,7 +124,7 @@ export const newEntry = (id: GroupId, more: Partial<GroupEntry> = {}): GroupEntr
 export const isIn = (record: Group | undefined, did: Did): boolean =>
   record !== undefined && !record.isClosed && record.members.includes(did);
 
-/** The user has left, even if the log does not say so yet. */
+/** Whether the user has left the group, even if the log does not say so yet. */
 export const hasLeft = ({ user }: GroupEntry): boolean => user.is === 'left' || user.is === 'leaving';
 
 /** Whether the log goes on with a change for which this app is too old. Until the update, the group stays as it is. */
@@ -283,7 +283,7 @@ export function withLink(entry: GroupEntry, link: InviteLink): GroupEntry {
   return { ...entry, links: [...links.filter((_, i) => i !== surplus), link] };
 }
 
-/** The latest choice counts. One that is dated in the future, because a clock was ahead, counts as made now. */
+/** The latest choice of a timer counts. One that is dated in the future, because a clock was ahead, counts as made now. */
 export function withTimer(entry: GroupEntry, timer: GroupTimer, now: number): GroupEntry {
   const old = entry.timer;
   return old && Math.min(old.setAt, now) >= timer.setAt ? entry : { ...entry, timer };

@@ -25,7 +25,10 @@ const MAX_EARLY_COMMITS = 100;
 /** A long log is stored in parts of this size, because each write takes longer the larger the group is. */
 const MAX_COMMITS_PER_WRITE = 4_000;
 const MAX_HEX_DIGITS_PER_WRITE = 4_000_000;
-/** If the stored group has changed while a long log was loading, its commits are judged inside the transaction, but not more than this. */
+/**
+ * If the stored group has changed while a long log was loading, its commits are judged again while they are stored, at most this many at a
+ * time.
+ */
 const MAX_COMMITS_PER_TRANSACTION = 400;
 
 /** Answers of the gateway that continue each other and are not stored yet. */
@@ -202,7 +205,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       : first !== undefined && first.seq <= (entries.get(id)?.log.seq ?? 0) + 1;
     const { pages, ahead, count, digits } = goesOn ? former : NO_COLLECTED_PARTS;
     const page = check(id, commits);
-    // This error is handled where the page is used. Without this line, a page that is dropped before would cause an unhandled rejection.
+    // An error is handled when this part is used. If the part is dropped before that, its error must not be reported as unhandled.
     page.catch(() => {});
     const all: CollectedParts = {
       pages: [...pages, page],

@@ -94,7 +94,7 @@ export function withRead(all: readonly ReadChange[], next: ReadChange): readonly
   return kept;
 }
 
-/** Departures that the log still notes, but whose commits are no longer kept because there were more than `MAX_KEPT_COMMITS` later ones. */
+/** Departures that the log still notes, but whose commits are no longer kept, because the list of commits is limited. */
 export function olderDepartures(
   { record, went, numbers }: LoggedGroup,
   known: readonly ReadChange[],
@@ -153,7 +153,7 @@ export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): G
   return next.record;
 }
 
-/** When somebody loses their rights by this change, drops their removals of people who are members for the author of the change. */
+/** Drops removals by people who lose their rights with this change, if the change still lists the removed person as a member. */
 export function withoutVoided(
   all: readonly ReadChange[],
   { record }: LoggedGroup,
@@ -216,7 +216,7 @@ export function sortMissing(
     }
     const rest = missing.slice(i + 1);
     if (verdict !== 'refused' && canHandIn(one)) {
-      // From somebody who is no member by its log, the gateway accepts nothing else.
+      // The user is no member by the gateway's log. From such a person, it only accepts a commit that makes them a member.
       if (isIn || verdict.record.members.includes(me))
         return { missing: kept.length === i ? missing : [...kept, one, ...rest], next: one, lost };
       kept.push(one);
