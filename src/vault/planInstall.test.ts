@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type Brought, type Found, wayIn } from './wayIn';
+import { type ArrivingSecrets, type DeviceState, planInstall } from './planInstall';
 
 const vault = { isSame: true, hasWords: true };
 const [phrase, key, nothing] = [
@@ -8,7 +8,7 @@ const [phrase, key, nothing] = [
   { hasPassword: false, hasWords: false },
 ];
 
-const cases: [what: string, found: Found, brought: Brought, way: string, mustAsk?: 'asks'][] = [
+const cases: [what: string, found: DeviceState, brought: ArrivingSecrets, way: string, mustAsk?: 'asks'][] = [
   ['a new device', { whose: 'nobody', isRunning: false, vault: null }, phrase, 'moveIn'],
   ['its own device, without a new password', { whose: 'same', isRunning: true, vault }, nothing, 'join'],
   ['its own device, with a new password', { whose: 'same', isRunning: true, vault }, phrase, 'lockAnew'],
@@ -28,12 +28,15 @@ const cases: [what: string, found: Found, brought: Brought, way: string, mustAsk
     'moveIn',
     'asks',
   ],
-  // The words lie in the vault, and nowhere else.
+  // In these cases the recovery phrase is only in the vault on the device.
   ['the key alone, while the account runs', { whose: 'same', isRunning: true, vault }, key, 'join'],
   ['the key alone, at the gate', { whose: 'same', isRunning: false, vault }, key, 'lockAnew', 'asks'],
   ['the key alone, after signing out', { whose: 'nobody', isRunning: false, vault }, key, 'moveIn', 'asks'],
 ];
 
-test.each(cases)('%s', (_what, found, brought, way, mustAsk) => {
-  expect(wayIn(found, brought)).toEqual({ way, mustAsk: mustAsk === 'asks' });
-});
+test.each(cases)(
+  'what happens to the account on the device when another one is installed: %s',
+  (_what, found, brought, way, mustAsk) => {
+    expect(planInstall(found, brought)).toEqual({ way, mustAsk: mustAsk === 'asks' });
+  },
+);

@@ -1,8 +1,8 @@
 import { CryptoError } from '../CryptoError';
 
-/** Lets no error out but the core's own: a library's or the platform's own text may quote keys or plaintext. */
-export function guarded<T extends Record<string, (...args: never[]) => unknown>>(operations: T): T {
-  const hide = (error: unknown) => (error instanceof CryptoError ? error : new CryptoError('encryption failure'));
+/** Replaces every error that is no `CryptoError`, because texts of libraries and browsers may quote keys or plaintext. */
+export function withSafeErrors<T extends Record<string, (...args: never[]) => unknown>>(operations: T): T {
+  const safeError = (error: unknown) => (error instanceof CryptoError ? error : new CryptoError('encryption failure'));
   const guard =
     (operation: (...args: never[]) => unknown) =>
     (...args: never[]) => {
@@ -10,11 +10,11 @@ export function guarded<T extends Record<string, (...args: never[]) => unknown>>
         const result = operation(...args);
         return result instanceof Promise
           ? result.catch((error) => {
-              throw hide(error);
+              throw safeError(error);
             })
           : result;
       } catch (error) {
-        throw hide(error);
+        throw safeError(error);
       }
     };
   return Object.fromEntries(Object.entries(operations).map(([name, run]) => [name, guard(run)])) as T;

@@ -1,4 +1,7 @@
-/** Whenever a page ends, its account and the people in it survive, and nothing of them lies open behind the gate. */
+/**
+ * The page is closed before each single write of an operation. Account and contacts must survive, and a signed-out device must not contain
+ * readable data.
+ */
 import { expect, test, vi } from 'vitest';
 import { deviceSettings } from '../device/deviceSettings';
 import { arePeopleDue } from '../foundation/pendingDeviceTransfer';
@@ -18,7 +21,7 @@ let handles = 0;
 const now = () => Date.now();
 const add = (page: Page, ...friends: Contact[]) => page.setFriends((all) => [...all, ...friends]);
 
-/** Ann has Bob and Cal as friends, and has blocked Dee; only Bob stands in the gateway's copy. */
+/** Ann has the friends Bob and Cal, and has blocked Dee. The contact list at the gateway only contains Bob. */
 async function createAnn() {
   const device = newDevice();
   const [phrase, quorId] = [generate12Words(), `ann_${++handles}`];
@@ -65,54 +68,57 @@ const endings: [
   ],
 ];
 
-test.each(endings)('%s survives an end at any write', async (_what, passwords, prepare, act) => {
-  for (let writes = 0; ; writes++) {
-    const ann = await createAnn();
-    const { device } = ann;
-    let page = await device.start();
-    await prepare(page, ann);
-    page = await device.start(writes);
-    await act(page, ann).catch(() => {});
-    const isOver = !page.isDead();
+test.each(endings)(
+  'no contacts are lost if the page is closed at any write during: %s',
+  async (_what, passwords, prepare, act) => {
+    for (let writes = 0; ; writes++) {
+      const ann = await createAnn();
+      const { device } = ann;
+      let page = await device.start();
+      await prepare(page, ann);
+      page = await device.start(writes);
+      await act(page, ann).catch(() => {});
+      const isOver = !page.isDead();
 
-    const what = `ended before write ${writes + 1}`;
-    page = await device.start();
-    if (page.did()) await expectAll(page, what);
-    else expect(await device.remnants(), what).toEqual([]);
-    let opened = '';
-    for (const password of passwords)
-      if (
-        await page.unlock(password).then(
-          () => true,
-          () => false,
+      const what = `ended before write ${writes + 1}`;
+      page = await device.start();
+      if (page.did()) await expectAll(page, what);
+      else expect(await device.remnants(), what).toEqual([]);
+      let opened = '';
+      for (const password of passwords)
+        if (
+          await page.unlock(password).then(
+            () => true,
+            () => false,
+          )
         )
-      )
-        opened = password;
-    expect(passwords, what).toContain(opened);
-    await expectAll(page, what);
-    expect(await page.online(), what).toBe(true);
+          opened = password;
+      expect(passwords, what).toContain(opened);
+      await expectAll(page, what);
+      expect(await page.online(), what).toBe(true);
 
-    // Handle and the password that holds bring everybody to another device.
-    const other = await newDevice().start();
-    const restored = await other.gateActions.restore({
-      text: '',
-      quorId: ann.quorId,
-      nickname: '',
-      password: opened,
-      confirmPassword: '',
-    });
-    expect(restored, what).toHaveProperty('data');
-    other.enter();
-    await other.online();
-    await expectAll(other, what);
-    if (isOver) break;
-    expect(writes).toBeLessThan(40);
-  }
-});
+      // On another device, handle and password must restore all contacts.
+      const other = await newDevice().start();
+      const restored = await other.gateActions.restore({
+        text: '',
+        quorId: ann.quorId,
+        nickname: '',
+        password: opened,
+        confirmPassword: '',
+      });
+      expect(restored, what).toHaveProperty('data');
+      other.enter();
+      await other.online();
+      await expectAll(other, what);
+      if (isOver) break;
+      expect(writes).toBeLessThan(40);
+    }
+  },
+);
 
-test('whoever cannot start the app and has forgotten the password finds the chats again by the words', async () => {
+test('a user who cannot start the app and forgot the password keeps the chats by entering the recovery phrase', async () => {
   const ann = await createAnn();
-  // The disk did not answer, so that the gate shows.
+  // The user sees the sign-in screen, because the storage did not respond.
   let page = await ann.device.start(undefined, { running: () => null });
   await byWords(page, ann, 'another');
   page = await ann.device.start();
@@ -122,7 +128,7 @@ test('whoever cannot start the app and has forgotten the password finds the chat
   await expect(page.unlock('first one')).rejects.toThrow('Incorrect password');
 });
 
-test('a sign-in that finds no room for who is blocked fails, and the next one brings them back', async () => {
+test('if there is no room for the list of blocked people, signing in fails, and the next attempt restores that list', async () => {
   const ann = await createAnn();
   await (await ann.device.start()).signOut();
   let page = await ann.device.start();
@@ -138,7 +144,7 @@ test('a sign-in that finds no room for who is blocked fails, and the next one br
   await expectAll(page, 'with room again');
 });
 
-test('erasing everything, once begun, goes on after an end at any write', async () => {
+test('erasing everything continues at the next start if the page was closed at any write', async () => {
   for (let writes = 1; ; writes++) {
     const { device } = await createAnn();
     const page = await device.start(writes);
@@ -153,7 +159,7 @@ test('erasing everything, once begun, goes on after an end at any write', async 
   }
 });
 
-test('name and photo come along by every way, though the vault was locked when they were chosen', async () => {
+test('a new name and picture reach all devices, even if the vault was locked when the user chose them', async () => {
   const ann = await createAnn();
   const avatarRef = { type: 'media_v1', cid: 'c', mime: 'image/jpeg', size: 1, name: 'a', key: 'k', iv: 'i' } as const;
   let page = await ann.device.start();
@@ -170,11 +176,11 @@ test('name and photo come along by every way, though the vault was locked when t
   const typed = { text: '', quorId: ann.quorId, nickname: '', password: 'first one', confirmPassword: 'first one' };
   expect(await page.gateActions.restore(typed)).toHaveProperty('data');
   page.enter();
-  // Friends hear nothing before that.
+  // Friends are not told about the new device before the contact list has arrived.
   expect(arePeopleDue()).toBe(true);
   await page.online();
   expect([mine(), arePeopleDue()]).toEqual([['Ann Miller', 'c'], false]);
-  // The clock is ahead, and set right before the next choice.
+  // The first name is chosen while the clock is a day ahead, and the second one after the clock was corrected.
   const clock = vi.spyOn(Date, 'now').mockReturnValue(now() + 86_400_000);
   rename('Ann Jones');
   clock.mockRestore();
@@ -195,8 +201,8 @@ test('name and photo come along by every way, though the vault was locked when t
   expect(mine()).toEqual(['Ann Smith', 'c']);
 });
 
-test('an account arrives with its chats, or says that they are missing, after an end at any write; the next try brings them', async () => {
-  const CHATS = 'halvex_history_v1:test';
+test('after an interrupted installation, the app knows if chats are missing, and the next attempt adds them', async () => {
+  const CHATS_STORAGE_KEY = 'halvex_history_v1:test';
   const history = readBackupPayload({
     contacts: [bob],
     conversations: { [bob.did]: [{ id: 1_700_000_000_000, senderDid: bob.did, text: 'hello' }] },
@@ -222,17 +228,17 @@ test('an account arrives with its chats, or says that they are missing, after an
 
     page = await open();
     if (page.accountVault.getVaultHints()?.quorId !== 'tmp') {
-      // Nobody explains the app to them anew.
+      // The introduction to the app is not shown again.
       expect(deviceSettings.isWelcomed.get(), what).toBe(true);
       if (!page.did()) await page.unlock('second one');
-      const hasChats = (await device.remnants()).includes(CHATS);
+      const hasChats = (await device.remnants()).includes(CHATS_STORAGE_KEY);
       expect(page.accountVault.lacksHistory(), what).toBe(!hasChats);
-      // Nor is that forgotten with a new password.
+      // The mark for missing chats survives a new password.
       await page.installAccount({ secret: account.secret, quorId: account.quorId, password: 'third one' });
       expect(page.accountVault.lacksHistory(), what).toBe(!hasChats);
     }
     await page.installAccount({ ...account, isAgreed: true });
-    expect(await device.remnants(), what).toContain(CHATS);
+    expect(await device.remnants(), what).toContain(CHATS_STORAGE_KEY);
     expect([page.accountVault.lacksHistory(), page.accountVault.chatsSince()], what).toEqual([false, 0]);
     if (isOver) break;
     expect(writes).toBeLessThan(60);

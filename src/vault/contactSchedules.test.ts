@@ -1,7 +1,7 @@
 /**
- * One account on three devices. Its user adds, deletes, blocks and mutes people, joins and leaves groups, takes new names, signs out
- * and in, sets passwords and loses phones at random, while any page may end at any write, and any answer of the gateway get lost. In the
- * end all devices show the same. `SCHEDULES=1000` runs more of it, `SEED=123` one again.
+ * A user with three devices adds, deletes, blocks and mutes people, joins and leaves groups, changes names and passwords, signs out and in,
+ * and loses phones, all in random order. Pages are closed before random writes, and answers of the gateway get lost. In the end, all
+ * devices must show the same. `SCHEDULES=1000` runs more schedules, `SEED=123` repeats one.
  */
 import { expect, test, vi } from 'vitest';
 import type { Chance } from '../crypto/core/testing/chance';
@@ -19,28 +19,28 @@ import { openVault } from './vaultRecord';
 const { gateway, newDevice } = lastingDevices();
 keepQuiet();
 
-const PEOPLE: readonly Did[] = ['b', 'c', 'd', 'e'].map((letter) => `did:quor:${letter.repeat(32)}`);
-const GROUPS: readonly Did[] = ['1', '2'].map((digit) => `did:quor:group:${digit.repeat(16)}`);
+const PEOPLE_DIDS: readonly Did[] = ['b', 'c', 'd', 'e'].map((letter) => `did:quor:${letter.repeat(32)}`);
+const GROUP_DIDS: readonly Did[] = ['1', '2'].map((digit) => `did:quor:group:${digit.repeat(16)}`);
 const contactOf = (did: Did): Contact => ({ did, name: did, ...(isGroupDid(did) && { isGroup: true }) });
-type Word = 'friend' | 'deleted' | 'blocked' | 'unblocked';
+type Decision = 'friend' | 'deleted' | 'blocked' | 'unblocked';
 
 let accounts = 0;
 
 async function run(chance: Chance, log: string[]) {
-  // Passwords tried before no longer count.
+  // Let an hour pass, so that the gateway forgets earlier wrong passwords.
   gateway().advance(3_600_000);
   const [phrase, quorId] = [generate12Words(), `person_${process.pid % 10_000}_${++accounts}`];
   const devices = [0, 1, 2].map(newDevice);
   const passwords = ['password 0'];
-  /** What the user said last of somebody, on which device, and whether that device has been online since. */
-  const words = new Map<Did, { word: Word; by: number; isSafe: boolean }>();
-  /** Whom the user has muted, or no longer. */
+  /** The latest decision about each person, the device on which it was made, and whether that device has synced since. */
+  const words = new Map<Did, { word: Decision; by: number; isSafe: boolean }>();
+  /** The latest decision to mute each person or not. */
   const mutes = new Map<Did, { isMuted: boolean; by: number; isSafe: boolean }>();
   let newest = { password: passwords[0]!, by: 0, isSafe: false };
 
   let uploads = 0;
   let isLineBad = false;
-  /** A page on this device, which its user may have in hand or not. */
+  /** Opens a page on this device. `isInUse` says whether the user is using the device. */
   async function start(device: number, writesLeft?: number, isInUse = chance.below(3) > 0): Promise<Page> {
     let started: Page | undefined;
     started = await devices[device]!.start(writesLeft, {
@@ -65,18 +65,18 @@ async function run(chance: Chance, log: string[]) {
   await page.online();
   newest.isSafe = true;
 
-  const stateOf = async (did: Did): Promise<Word | undefined> => {
+  const stateOf = async (did: Did): Promise<Decision | undefined> => {
     if (loadBlocklist().some((peer) => peer.did === did)) return 'blocked';
     return (await page.contactStore.loadContacts()).some((contact) => contact.did === did) ? 'friend' : undefined;
   };
-  function say(did: Did, word: Word) {
+  function say(did: Did, word: Decision) {
     words.set(did, { word, by: current, isSafe: false });
     mutes.delete(did);
   }
 
   async function setPerson(did: Did): Promise<void> {
     const now = await stateOf(did);
-    const next: Word =
+    const next: Decision =
       now === 'friend'
         ? isGroupDid(did)
           ? 'deleted'
@@ -92,14 +92,14 @@ async function run(chance: Chance, log: string[]) {
         next === 'friend' ? [...all, contactOf(did)] : all.filter((contact) => contact.did !== did),
       );
     if (!page.isDead()) return void say(did, next);
-    // Half of it may have been stored.
+    // The page was closed meanwhile, so the decision may be stored only in part.
     page = await start(current);
     const after = await stateOf(did);
     if (after !== now) say(did, after ?? (now === 'blocked' ? 'unblocked' : 'deleted'));
   }
 
   const steps: Record<string, () => Promise<unknown>> = {
-    person: () => setPerson(chance.pick([...PEOPLE, ...GROUPS])),
+    person: () => setPerson(chance.pick([...PEOPLE_DIDS, ...GROUP_DIDS])),
     mute: async () => {
       const friends = await page.contactStore.loadContacts();
       if (!friends.length) return;
@@ -163,7 +163,7 @@ async function run(chance: Chance, log: string[]) {
     'person person person person mute mute name online online online signOut unlock unlock words cloud lose'.split(' ');
 
   for (let i = 0; i < 18; i++) {
-    // Nobody decides twice within a millisecond.
+    // Give each decision a time of its own.
     const decidedAt = Date.now();
     await vi.waitUntil(() => Date.now() > decidedAt + 1, { interval: 1 });
     const device = chance.pick([0, 0, 0, 1, 1, 2]);
@@ -181,18 +181,18 @@ async function run(chance: Chance, log: string[]) {
     if (!page.did() && devices[device]) expect(await devices[device]!.remnants(), 'behind the gate').toEqual([]);
   }
 
-  // Everything that had the chance to leave its device comes back with the words alone.
+  // A new device gets everything that was synced, by the recovery phrase alone.
   devices.push(newDevice());
   const onEach = async <T>(look: (device: number) => Promise<T>) => {
     const seen: T[] = [];
     for (const device of devices.keys()) {
-      // The newest one is in use: a copy that only others have made has no date yet, and gets one then.
+      // Mark the newest device as in use, because only a device in use renews the date of the contact list.
       page = await start(device, undefined, device === devices.length - 1 || undefined);
       for (const password of passwords) if (!page.did()) await page.unlock(password).catch(() => {});
       if (!page.did()) await page.installAccount({ ...account, password: 'the very last', isNewPassword: true });
       page.enter();
       const isUp = await page.online();
-      // Others may have a former password still, and say that the copy of the phrase is not theirs.
+      // Other devices may still have a former password. Their sync reports that the recovery phrase was encrypted with a newer one.
       if (device === devices.length - 1) expect(isUp).toBe(true);
       seen.push(await look(device));
     }
@@ -215,7 +215,8 @@ async function run(chance: Chance, log: string[]) {
   for (const [did, { word, isSafe }] of words)
     if (isSafe) {
       const state = await stateOf(did);
-      // Deleting somebody takes no block of another device away; a page that ends in between may have blocked and not deleted.
+      // Deleting somebody does not undo a block from another device. And if the page was closed halfway, a blocked person may still be a
+      // friend.
       const holds = {
         friend: state === 'friend',
         blocked: state === 'blocked',
@@ -226,6 +227,6 @@ async function run(chance: Chance, log: string[]) {
     }
 }
 
-test('everything that a user said of somebody holds, unless it had no chance to leave its device', async () => {
+test('every decision about a person reaches all devices, unless its device never went online afterwards', async () => {
   await playSchedules(run, () => {}, { usual: 12 });
 }, 3_600_000);
