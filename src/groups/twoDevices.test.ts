@@ -306,7 +306,7 @@ test.each(places)(
     await eventually(() => expect(texts(cal, ann.did)).toContain('Are you there?'));
     expect([...chats]).toEqual([]);
 
-    // An invitation by a member still works.
+    // A member can still add Cal to the group.
     await ann.services.groupActions.handleAddMembers(lab, [cal.did]);
     for (const member of [ann, bob, cal]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal) });
   },

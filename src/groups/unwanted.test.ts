@@ -138,7 +138,7 @@ test('a blocked person reaches the user only in groups that both were in before 
   await new Promise((resolve) => setTimeout(resolve, 50));
   const trap = await found(bob, 'Hi again', [ann, cal]);
   await write(bob, trap, 'you cannot get rid of me');
-  // A stranger who mentions the group does not make it visible either.
+  // The group also stays hidden when a stranger mentions it.
   await flood(dan, ann, () => trap);
   for (const lab of [shared, older]) await write(bob, lab, 'who brings the tent?');
   for (const lab of [shared, older]) await eventually(() => expect(texts(ann, lab)).toEqual(['who brings the tent?']));

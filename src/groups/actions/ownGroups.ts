@@ -46,7 +46,7 @@ export function createOwnGroups({ store, services }: ActionDeps) {
       return { me, group, role: groupRoleOf(me.did, group.createdBy, group.admins) };
     },
 
-    /** Throws if the change is refused. The group may have changed since the user opened the screen. */
+    /** Changes a group. Throws if the change is refused, because the group may have changed since the user opened the screen. */
     async change(groupId: GroupId, change: GroupChange, refusal: TextKey): Promise<void> {
       if ((await services.groupLogs.change(groupId, change)) === 'refused') throw new ErrorForUser(refusal);
     },
