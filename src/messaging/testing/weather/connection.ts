@@ -1,21 +1,21 @@
-/** A device's connection to the gateway. Frames arrive in order in both directions, and are lost if the line breaks meanwhile. */
+/** A device's connection to the gateway. Frames arrive in order in both directions, and are lost if the connection breaks meanwhile. */
 import type { Chance } from '../../../crypto/core/testing/chance';
 import { CONNECTING, type GatewaySocket, OPEN } from '../../../gateway/gatewayPorts';
 import type { GatewayEvent } from '../../../gateway/wire';
 import type { Gateway } from './gateway';
 import { inPage, outsidePages, type Page } from './pages';
 
-const CLOSED = 3;
+const SOCKET_CLOSED = 3;
 type Socket = { -readonly [K in keyof GatewaySocket]: GatewaySocket[K] };
 
-/** "cut": the device knows that it is offline. "dead": neither end notices. */
-export type LineState = 'good' | 'cut' | 'dead';
-export type Line = ReturnType<typeof createLine>;
+/** "cut": the device knows that it is offline. "dead": nothing arrives, but neither end notices. */
+export type ConnectionState = 'good' | 'cut' | 'dead';
+export type Connection = ReturnType<typeof createConnection>;
 
-export function createLine(gateway: Gateway, chance: Chance) {
-  let state: LineState = 'good';
+export function createConnection(gateway: Gateway, chance: Chance) {
+  let state: ConnectionState = 'good';
   let setAt = Date.now();
-  /** Closes a socket that is open. */
+  /** Functions that close the open sockets. */
   const open = new Set<() => void>();
 
   function inOrder(isAlive: () => boolean) {
@@ -30,7 +30,7 @@ export function createLine(gateway: Gateway, chance: Chance) {
   return {
     isOnline: () => state !== 'cut',
     isGood: () => state === 'good',
-    /** When it last became what it is. */
+    /** When the state last changed. */
     setAt: () => setAt,
 
     openSocket(page: Page): GatewaySocket {
@@ -45,7 +45,7 @@ export function createLine(gateway: Gateway, chance: Chance) {
       };
       const end = () => {
         open.delete(end);
-        socket.readyState = CLOSED;
+        socket.readyState = SOCKET_CLOSED;
         inPage(page, () => page.isClosed || socket.onclose?.({} as never));
       };
       const socket: Socket = {
@@ -53,7 +53,7 @@ export function createLine(gateway: Gateway, chance: Chance) {
         send: (text) => up(20, () => take?.(JSON.parse(text))),
         close() {
           open.delete(end);
-          socket.readyState = CLOSED;
+          socket.readyState = SOCKET_CLOSED;
         },
       };
       open.add(end);
@@ -69,7 +69,7 @@ export function createLine(gateway: Gateway, chance: Chance) {
       return socket;
     },
 
-    set(next: LineState) {
+    set(next: ConnectionState) {
       const [isOver, isBack] = [next === 'cut', next === 'good' && state !== 'good'];
       state = next;
       setAt = Date.now();
