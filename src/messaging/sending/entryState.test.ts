@@ -20,7 +20,7 @@ const unsending = (state: EntryState, envelopeId?: string): MessageOutboxEntry =
   ...{ ...common, text: '', notify: false, state, changes: { former: message(T), envelopeId } },
 });
 
-/** "gone" if the entry leaves the outbox, "same" if the event changes nothing, otherwise the new state. */
+/** Returns "gone" if the entry leaves the outbox, "same" if the event changes nothing, otherwise the new state. */
 function outcome(entry: MessageOutboxEntry, event: EntryEvent): string {
   const after = next(entry, event);
   return after === null ? 'gone' : after === entry ? 'same' : after.state.name;
@@ -84,7 +84,7 @@ test('an unsending is never given up, and is undone if it came too late, after a
   const late: EntryEvent = { name: 'too late', at: T + 9 };
   const asking = next(unsending(states.sealed, 'of the text'), late)!;
   expect(asking.state).toEqual({ name: 'asking', envelopeId: 'of the text', takenLateAt: T + 9 });
-  // It keeps the envelope id of the message, however often it is encrypted.
+  // The unsending keeps the envelope id of its message, however often it is encrypted.
   const again = next(asking, { name: 'encrypted', from: asking, text: '', envelope, at: T })!;
   expect(again.state).toEqual(asking.state);
   expect(outcome(again, late)).toBe('late');

@@ -15,9 +15,9 @@ import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelop
 import type { NewJob, QueueJob } from './persistentQueue';
 
 export type EntryState =
-  /** Nobody else has it. */
+  /** Only this device has the message or signal. */
   | { name: 'written' }
-  /** Must be encrypted for a new session. Its reader may already have a copy from the old one. */
+  /** The message or signal must be encrypted for a new session. Its reader may already have a copy from the old one. */
   | { name: 'owed' }
   /**
    * Encrypted and sent; the gateway may have it. A retry uses the same envelope, so that the gateway recognises the duplicate.
@@ -30,7 +30,7 @@ export type EntryState =
    * the envelope id of that message: if the gateway knows the id, it answers with the earlier time at which it accepted the message.
    */
   | { name: 'asking'; envelopeId: string; takenLateAt: Time }
-  /** The gateway has it. The entry stays while the full disk has no room for the new status of the message. */
+  /** The gateway has the message. Its outbox entry stays while the disk is full, because the new status cannot be stored. */
   | { name: 'taken'; at: Time; envelopeId?: string }
   /** An unsending or edit that came too late, so readers ignore it. It has yet to be undone on this device. */
   | { name: 'late' };
@@ -40,24 +40,24 @@ type Common = QueueJob & {
   /** What gets encrypted: an encoded message or signal. */
   text: string;
   state: EntryState;
-  /** When it was first sent. */
+  /** When this message or signal was first sent. */
   leftAt?: Time;
-  /** It was also sent in an earlier session, so its reader may already have it. */
+  /** The message was also sent in an earlier session, so its reader may already have it. */
   isAgain?: true;
-  /** How many sessions its reader has begun while it waited. Shows whether it was encrypted for an old one. */
+  /** How many sessions the reader has begun while this entry waited. Shows whether it was encrypted for an old one. */
   sessions?: number;
 };
-/** A message. It has the same id in its conversation. */
+/** A message in the outbox. It has the same id in its conversation. */
 export type TextEntry = Common & {
   notify?: undefined;
-  /** When its writer edited it before it was sent. Readers are not told. */
+  /** When the writer edited this message before it was sent. Readers are not told of such edits. */
   editedAt?: Time;
 };
 /** The message that a signal unsends or edits. */
 export type Changes = {
   /** The message before this change, and before earlier edits that were never sent. */
   former: ChatMessage;
-  /** The envelope of that message, if nobody knows whether the gateway has it. */
+  /** The envelope of the changed message, if nobody knows whether the gateway has it. */
   envelopeId?: string;
   /** When the gateway first accepted the signal. Readers count from that time, even if the signal is sent again for a new session. */
   takenAt?: Time;
@@ -85,19 +85,19 @@ export const newEntry = ({
   notify === false ? { ...job, state, notify, ...(former && { changes: { former } }) } : { ...job, state };
 
 export type EntryEvent =
-  /** It was encrypted at this time and is about to be sent. `from`: the entry when the encryption began. */
+  /** The entry was encrypted and is about to be sent. `from`: the entry when the encryption began. */
   | { name: 'encrypted'; from: MessageOutboxEntry; text: string; envelope?: RelayEnvelope; at: Time }
-  /** The gateway accepted it, but the new status of the message cannot be stored now. */
+  /** The gateway accepted the message, but the full disk has no room for its new status. */
   | { name: 'accepted, disk full'; envelopeId?: string; at: Time }
   /** The gateway accepted an envelope that its reader can no longer decrypt, because a new session has begun. */
   | { name: 'accepted for old session'; at: Time }
-  /** The gateway accepted it, and the new status of the message is stored. */
+  /** The gateway accepted the message, and its new status is stored. */
   | { name: 'accepted'; envelopeId?: string }
-  /** The gateway has no room for it, or it could not be encrypted. With `retriesForever` it is never given up. */
+  /** The gateway has no room for the message, or it could not be encrypted. With `retriesForever` it is never given up. */
   | { name: 'attempt failed'; retriesForever: boolean; at: Time }
   | { name: 'new session' }
   | { name: 'edited'; body: string; at: Time }
-  /** Readers ignore this unsending or edit. `at`: when the gateway accepted it, or would have. */
+  /** Readers ignore this unsending or edit, because it came too late. `at`: when the gateway accepted it, or would have. */
   | { name: 'too late'; at: Time };
 
 export const MESSAGE_OUTBOX_MAX_ATTEMPTS = 5;
@@ -110,7 +110,7 @@ export function envelopeIdOf({ state }: Pick<MessageOutboxEntry, 'state'>): stri
   return state.name === 'asking' || state.name === 'taken' ? state.envelopeId : undefined;
 }
 
-/** When it was first sent; `now` if it has not been sent yet. */
+/** When this entry was first sent; `now` if it has not been sent yet. */
 export const firstLeftAt = ({ state, leftAt = 0 }: MessageOutboxEntry, now: Time): Time =>
   (state.name !== 'written' && leftAt) || now;
 
@@ -145,7 +145,7 @@ export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutbo
       return { ...entry, state: after, changes: { ...entry.changes, takenAt: event.at } };
     }
     case 'accepted':
-      // Keep an entry that was encrypted again since, or has to be.
+      // Keep an outbox entry that was encrypted again since, or has to be.
       return envelopeIdOf(entry) === event.envelopeId && !isOutdated(entry) ? null : entry;
     case 'attempt failed': {
       const attempts = entry.attempts + 1;
@@ -163,7 +163,7 @@ export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutbo
       return { ...renewed, state: after, isAgain: true, lastAttemptAt: undefined };
     }
     case 'edited': {
-      // Once it was sent, readers have to be told of the edit by a signal.
+      // Once a message was sent, its readers have to be told of an edit by a signal.
       if (state.name !== 'written' || entry.notify === false) return entry;
       const text = encodeRichMessage({ ...decodeEnvelope(entry.text), body: event.body });
       return { ...entry, text, editedAt: event.at };

@@ -34,13 +34,13 @@ const findCurrent = (messages: readonly ChatMessage[], former: ChatMessage) =>
 /** Undoes an unsending or edit. Other news of the message stays, such as that it was read. */
 const withChangeUndone = (message: ChatMessage, former: ChatMessage): ChatMessage => {
   const { text, recalled, isEdited, editedAt, editHistory } = former;
-  // Unsending a message also unpins it, so the pin comes back.
+  // Unsending a message also unpins it. If the unsending is undone, the pin comes back.
   const { pinned } = message.recalled ? former : message;
   const words = { text, recalled, recalledText: undefined, isEdited, editedAt, editHistory };
   return { ...message, ...words, pinned };
 };
 
-/** Whether no reader has this change. */
+/** Whether no reader knows of this unsending or edit yet. */
 const isUnseen = ({ state: { name } }: MessageOutboxEntry) =>
   name === 'written' || name === 'asking' || name === 'late';
 
@@ -48,7 +48,7 @@ export function createLateChanges({ store, services, now, update, resending }: D
   const messageOf = ({ conversationId }: MessageOutboxEntry, former: ChatMessage) =>
     findCurrent(messagesOf(store.get().conversations, conversationId), former);
 
-  /** Whether the gateway did not know the message that it was asked for, and accepted the unsending in its place. */
+  /** Whether the gateway did not know the unsent message, and accepted its unsending under the same envelope id. */
   const hasReplacedMessage = ({ state }: MessageOutboxEntry, answeredAt: number): boolean =>
     state.name === 'asking' && answeredAt > state.takenLateAt;
 
@@ -63,22 +63,22 @@ export function createLateChanges({ store, services, now, update, resending }: D
     return hasReplacedMessage(entry, answeredAt) && status !== 'delivered' && status !== 'read';
   }
 
-  /** Whether readers ignore this change if the gateway accepted it at `answeredAt`. */
+  /** Whether readers ignore this unsending or edit as too late, if the gateway accepted it at `answeredAt`. */
   function isLate(entry: MessageOutboxEntry, answeredAt: number): boolean {
     const { text, state } = entry;
     const { former, takenAt: firstTakenAt = answeredAt } = changesOf(entry) ?? {};
-    // The earliest time counts. It is 1 if the gateway doubted its clock, and then readers accept any change.
+    // Readers accept the change if any copy of it came in time, or while the gateway doubted its clock.
     const takenAt = Math.min(firstTakenAt, answeredAt);
     if (!former || isMessageUnknown(entry, answeredAt)) return false;
     const message = messageOf(entry, former) ?? former;
     // Without an answer, the gateway may have the message since it was first sent, which can be long after it was written.
     const sentAt = message.takenAt ?? Math.max(sentAtOf(message), former.leftAt ?? 0);
     const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
-    // Readers count in the same way, because a message id may be a little ahead of the gateway's clock.
+    // Readers compare in the same way, because a message id may be a little ahead of the gateway's clock.
     return !isOpen(sentAt, Math.max(state.name === 'asking' ? state.takenLateAt : takenAt, sentAt));
   }
 
-  /** Changes of the same message that were made after this one. */
+  /** Later edits and unsendings of the same message. */
   const changesAfter = ({ createdAt }: MessageOutboxEntry, former: ChatMessage, entries: Entries) =>
     Object.values(entries).flatMap((later) => {
       const changes = changesOf(later);
@@ -138,7 +138,7 @@ export function createLateChanges({ store, services, now, update, resending }: D
     const isStillChanged = (message: ChatMessage) =>
       (message.recalled || message.editedAt !== former.editedAt) && !isLater(message);
     const { conversations } = store.get();
-    // Readers still have the message if the user has left the group or deleted the chat.
+    // Readers still have a message if the user has left the group or deleted the chat.
     const isGone = !messageOf(entry, former);
     store.set('conversations', (all) =>
       updateMessages(all, conversationId, (messages) => {
@@ -153,13 +153,15 @@ export function createLateChanges({ store, services, now, update, resending }: D
       services.toast(translate(control?.kind === 'edit' ? 'toast.editTooLate' : 'toast.recallTooLate'));
   }
 
-  /** Removes the entry last: if the page closes before that, the next page undoes the change again. */
+  /**
+   * Undoes an unsending or edit that came too late. Removes its outbox entry last, so that the next page repeats this if the page closes.
+   */
   async function undo(entry: MessageOutboxEntry): Promise<void> {
-    // Another tab may have stored the change just before it was closed.
+    // Another tab may have stored the unsending or edit just before it was closed.
     await services.stateSaver.reread([entry.conversationId]);
-    // Read the entry again, because an earlier change of the message may have just been refused as well.
+    // Read the entry again: an earlier edit of the message may have just been refused, and changed the version to go back to.
     showUndone((await update((entries) => entries[entry.id])) ?? entry);
-    // Other tabs may show the change as pending.
+    // Other tabs may show the unsending or edit as pending.
     const former = changesOf(entry)?.former;
     if (former)
       services.stateSaver.changeMessages([
@@ -196,9 +198,9 @@ export function createLateChanges({ store, services, now, update, resending }: D
       const former = stored && changesOf(stored)?.former;
       if (!former || !isUnseen(stored)) return undefined;
       if (stored.state.name === 'late') return stored;
-      // The message itself has yet to leave. The gateway gets both one after the other, so the change is in time.
+      // The message itself still waits. The gateway will get its unsending or edit right after it, and so in time.
       if (entries[former.id]) return undefined;
-      // Without an envelope id the change is undone at once, instead of asking the gateway for the message.
+      // Without an envelope id, the unsending is undone at once, instead of asking the gateway for the message.
       const withoutEnvelope = { ...stored, changes: { former } } as MessageOutboxEntry;
       return markTooLate(withoutEnvelope, entries, now()) && entries[entry.id];
     });

@@ -23,10 +23,10 @@ import type { Sealing } from './sealing';
 import type { HandedOver, Outcome, Settling } from './settling';
 import type { Waiting } from './waitingSignals';
 
-/** "sent": the gateway has it. "parked": it will be sent later, automatically. */
+/** Result of sending. "sent": the gateway has the message. "parked": it will be sent later, automatically. */
 export type Delivery = { outcome: Outcome; error?: unknown };
 
-/** The delay before the next attempt, by the number of attempts so far. */
+/** The delay before the next attempt to send, by the number of attempts so far. */
 export const outboxBackoffMs = (attempts: number): number =>
   Math.min(attempts > MESSAGE_OUTBOX_MAX_ATTEMPTS ? 600_000 : 30_000, 1_000 * 1.8 ** Math.max(0, attempts - 1));
 
@@ -52,7 +52,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
   const { sealing, settling, rows, lateChanges, effects, resending } = deps;
   const batches = createResendBatches({ store, now });
   const inTurnOf = createQueues();
-  /** Entries that this tab is sending right now, or must not send. */
+  /** Ids of outbox entries that this tab is sending right now, or must not send. */
   const inFlight = new Set<MessageId>();
   const newMessages = new Map<MessageId, NewMessage>();
   /** People who have just begun a new session: the messages that they lack are being put back into the outbox. */
@@ -80,12 +80,12 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       if (sealed) entries[entry.id] = sealed;
       return sealed;
     });
-    // The entry was removed or is being undone, here or in another tab.
+    // The outbox entry was removed or is being undone, here or in another tab.
     if (!current || current.state.name === 'late') return null;
     if (current.sessions !== entry.sessions || preparingResends.has(normalizeDid(entry.conversationId)))
       return 'not yet';
     const envelopeId = readFilledText(envelope?.id);
-    // Start again if the entry was edited meanwhile, encrypted by another tab, or encrypted for an old session.
+    // Encrypt the entry again if it was edited meanwhile, encrypted by another tab, or encrypted for an old session.
     if (current.text !== from.text || envelopeIdOf(current) !== envelopeId) return handOver(current);
     rows.showSentVersion(entry, from);
     if (state.name !== 'sealed') resending.resetReceipts(entry);
@@ -105,10 +105,10 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
   async function settle(entry: MessageOutboxEntry, sent: HandedOver | null): Promise<Delivery> {
     if (!sent) return { outcome: 'sent' };
     void rows.markIfSlow(entry, sent.accepted);
-    // The page in which the entry was written already shows its effect.
+    // The page in which a message or signal was written already shows its effect.
     if (!newMessages.has(entry.id)) {
       const accepted = changesOf(entry) ? await sent.accepted : true;
-      // Skip a change that came too late, because another tab may have undone it.
+      // Skip an unsending or edit that came too late, because another tab may have undone it.
       if (accepted && !lateChanges.isLate(entry, settling.timeOf(entry, accepted))) await effects.take(entry);
     }
     return { outcome: await settling.settle(entry, sent) };
@@ -123,14 +123,14 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     for (const entry of entries) {
       if (entry.conversationId !== did || !canBeSent(entry) || isEarly(entry)) continue;
       if (inFlight.has(entry.id)) {
-        // Its reader has begun a new session since. It is sent again after the gateway's answer, before all others.
+        // The reader has begun a new session since. The entry is sent again after the gateway's answer, before all others.
         if (entry.state.name === 'owed') break;
         continue;
       }
       const newMessage = newMessages.get(entry.id);
       if (!isReady() || preparingResends.has(normalizeDid(did)) || (newMessage && !newMessage.isStored)) break;
       if (dueAt(entry) > now()) {
-        // Later entries wait for this retry. After five attempts they overtake it.
+        // Later messages wait for the retry of this one. After five attempts they overtake it.
         if (entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS) break;
         continue;
       }
@@ -146,7 +146,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       const settled = couldNotEncrypt ? settleEncryptionError(entry, sent.error) : settle(entry, sent);
       const delivery = settled
         .catch((error): Delivery => {
-          // The entry stays and is sent again. The gateway recognises the duplicate.
+          // The outbox entry stays and is sent again. The gateway recognises the duplicate.
           console.warn('[MessageOutbox] not noted yet', error);
           return { outcome: 'parked' };
         })
@@ -168,7 +168,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       // The person may begin another session meanwhile.
       await working.finally(() => preparingResends.get(key) === working && preparingResends.delete(key));
     },
-    /** This tab does not send entries whose ids are in this set. */
+    /** The ids of outbox entries that this tab must not send. */
     inFlight,
 
     /**
@@ -190,10 +190,10 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     whenStored: async (id: MessageId): Promise<void> => void (await newMessages.get(id)?.stored.catch(() => undefined)),
     /** The gateway's answer to a message that was just written in this tab. Undefined for all others. */
     answerTo: (id: MessageId): Promise<Delivery> | undefined => newMessages.get(id)?.delivery,
-    /** Whether this tab is sending the entry, or is about to. */
+    /** Whether this tab is sending the message, or is about to. */
     isLeaving: (id: MessageId): boolean => inFlight.has(id) || newMessages.has(id),
 
-    /** When the next attempt is due. Undefined if nothing waits. */
+    /** When the next attempt to send is due. Undefined if nothing waits. */
     async nextDue(): Promise<Time | undefined> {
       const { entries, isEarly } = await look();
       const waiting = entries.filter((entry) => canBeSent(entry) && !inFlight.has(entry.id) && !isEarly(entry));

@@ -1,4 +1,4 @@
-/** How sending changes a message in its conversation: its place, status and expiry. Its id never changes. */
+/** How sending changes a message in its conversation: its place, status and expiry. The message id never changes. */
 import type { Store } from '../../foundation/app';
 import type { ChatMessage, Did, Time } from '../../foundation/records';
 import type { Accepted } from '../../gateway/connectionRequest';
@@ -30,7 +30,7 @@ type Attempt = Pick<MessageOutboxEntry, 'id' | 'conversationId' | 'notify' | 'is
 type Answer = { isDoubted?: boolean; leftAt?: Time; arrivedBefore?: Time };
 
 export function createLeavingRows({ store, services, now, update }: Deps) {
-  /** Undefined for signals, which are not listed in the conversation. */
+  /** The message of an outbox entry. Undefined for signals, which are not listed in the conversation. */
   function rowOf({ id, conversationId, notify }: Attempt): ChatMessage | undefined {
     if (notify === false) return undefined;
     return messagesOf(store.get().conversations, conversationId).find((row) => row.isSelf && row.id === id);
@@ -53,7 +53,7 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
     const { conversationId: did } = entry;
     const former = changesOf(entry)?.former;
     const row = former && rowOf({ id: former.id, conversationId: did, notify: undefined });
-    // Remove the mark even if this tab does not show it, because another tab may.
+    // Remove the "pending" mark even if this tab does not show it, because another tab may.
     if (!row || (isWaiting && row.isChangeWaiting)) return;
     services.stateSaver.changeMessages([{ did, id: row.id, to: { isChangeWaiting: isWaiting || undefined } }]);
   }
@@ -136,7 +136,7 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
       if (!isTaken) await markPending(entry);
     },
 
-    /** The present time, if the reader already has the message from an earlier attempt. */
+    /** The present time, if the reader already has the message from an earlier attempt to send it. */
     arrivedBefore(entry: MessageOutboxEntry): number | undefined {
       const row = rowOf(entry);
       const status = row?.reported ?? row?.status;

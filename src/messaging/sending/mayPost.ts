@@ -11,7 +11,7 @@ const NOT_JOINED_REFUSALS = {
   outdated: 'sendErr.groupOutdated',
 } as const;
 
-/** Some refusals also show a toast. */
+/** Some reasons for not sending a message are also shown as a toast. */
 type PostRefusal = Refusal & { toast?: true };
 
 /**

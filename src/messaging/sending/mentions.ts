@@ -33,7 +33,7 @@ export function mentionedDids(text: string, candidates: readonly MentionCandidat
 /** Whether a text mentions everybody, as by "@all". */
 export const mentionsEveryone = (text: string): boolean => callsIn(text, []).everybody;
 
-/** A name as it is written after "@", without the "~" that marks the names of strangers. */
+/** A name as it is written after "@" in a mention, without the "~" that marks the names of strangers. */
 export const callName = (name: string): string => name.trim().replace(/^[@~]+/, '');
 
 /** All names by which a text can mention this person. The composer offers the first one, because all members know it. */
@@ -43,6 +43,6 @@ export const callsOf = (contacts: readonly Contact[], did: Did): string[] => [
   didShortCode(did).slice(0, 6),
 ];
 
-/** The other members of a group. */
+/** Everybody in a group whom the user can mention, which is all members but the user. */
 export const mentionCandidates = (members: readonly Did[], me: Did, contacts: readonly Contact[]): MentionCandidate[] =>
   withoutDid(members, me).map((did) => ({ did, labels: callsOf(contacts, did) }));

@@ -32,7 +32,7 @@ keepQuiet();
 beforeEach(() => void vi.useFakeTimers({ now: T }));
 afterEach(() => void vi.useRealTimers());
 
-/** A tab that also stores its conversations. */
+/** A simulated tab that also stores its conversations. */
 async function openTab(kv: Kv) {
   const tab = outboxHarness(kv);
   const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: Date.now });
@@ -93,7 +93,7 @@ test('a message that a closed tab had no time to send is sent by another tab', a
   void closed.outbox.deliver(closed.text(T));
   await vi.advanceTimersByTimeAsync(0);
   await other.outbox.wakeWhenDue();
-  // The other tab waits for a second, because the first one may only be slow.
+  // The second tab waits before it sends the message, because the first one may only be slow.
   expect(other.world.relayed).toEqual([]);
   await vi.advanceTimersByTimeAsync(1_000);
   expect(other.world.relayed).toEqual([`text ${T}`]);
@@ -162,7 +162,7 @@ test('a message that was written by a fast clock stands above its answer, also f
 
 const textOf = (body: string) => encodeRichMessage({ body, id: T });
 
-/** A tab with one stored message of the user. */
+/** A simulated tab with one stored message of the user. */
 async function writeText(kv: Kv, status: MessageStatus) {
   const tab = await openTab(kv);
   tab.world.isOnline = false;
@@ -440,7 +440,7 @@ test('waiting signals also take effect on the device that sends them, if the pag
   for (const [i, text] of controls.entries())
     await outbox.enqueue({ id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false });
   await outbox.flush();
-  // The second reaction has replaced the first one.
+  // The user's second reaction has replaced the first one.
   expect(world.relayed).toEqual(controls.toSpliced(3, 1));
   expect(store.get().contacts[0]?.expireAfterSec).toBe(300);
   const [unsent, reactedTo, edited] = [...store.get().conversations[BEA]!].sort((a, b) => a.id - b.id);
@@ -601,7 +601,7 @@ test('messages are sent again in batches, and a reader who keeps beginning new s
   expect(await left(10_000)).toBe(30);
   services.peerSignals.applyPeerDelivered(BEA, ids[29]!);
   expect(await left(2_000)).toBe(30);
-  // The reader's app may send no receipts, so the next batch leaves after a minute.
+  // The reader's app may send no receipts, so the next batch of messages leaves after a minute.
   expect(await left(50_000)).toBe(0);
   expect(await left(10_000)).toBe(30);
 });
@@ -630,7 +630,7 @@ test('a message that is sent again for a new session stays above a later one, fo
   expect(world.relayed.map((sent) => decodeEnvelope(sent).body)).toEqual([`text ${T}`, 'last']);
   const rows = store.get().conversations[BEA]!.filter(({ status }) => status === 'sent');
   expect(rows.map((sent) => sent.id)).toEqual([T, id]);
-  // Its reader may have the message since it was first sent.
+  // The reader may have the message since it was first sent.
   expect(shownAt(rows[0]!)).toBe(T);
 });
 
@@ -766,7 +766,7 @@ test.each<[how: string, isMarkedAtOnce: boolean, hinder: (world: World) => void]
   expect(new Set(marks)).toEqual(new Set([true]));
   expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
 
-  // Another tab sets the mark a moment too late.
+  // Another tab marks the change as pending a moment too late.
   next.store.set('conversations', store.get().conversations);
   await next.outbox.failLost();
   expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
@@ -861,7 +861,7 @@ test('an unsending that reaches the gateway right after its message is in time, 
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
   applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
   world.accepts = () => takenAt;
-  // The other tab has stored by then when the gateway accepted the message.
+  // By then, the other tab has stored when the gateway accepted the message.
   services.stateSaver.reread = async () => services.stateSaver.changeMessages([{ did: BEA, id: T, to: { takenAt } }]);
   await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text, former });
   expect(store.get().conversations[BEA]!.find(({ id }) => id === T)?.recalled).toBe(true);
@@ -896,7 +896,7 @@ test('an unsending is in time if its message waited in the same dead connection,
 test.each([
   ['has', 180_000, T],
   ['has', 600_000, T + 2_000],
-  // The message waited in the connection, so the gateway accepted it together with the unsending.
+  // The message waited in a dead connection, so the gateway accepted it together with its unsending.
   ['got together with its unsending', 180_000, T + 180_000, undefined, true],
   ['never got', 180_000, undefined],
   ['never got', 600_000, undefined],
@@ -1020,7 +1020,7 @@ test('a message stays unsent if one copy of the unsending came in time, even if 
     await outbox.sendAgain(BEA);
     await vi.advanceTimersByTimeAsync(60_000);
     expect(Boolean(store.get().conversations[BEA]![0]!.recalled)).toBe(Boolean(firstTakenAt ?? isDoubted));
-    // The last copy was encrypted for the new session, so the reader can decrypt it.
+    // The last copy of the unsending was encrypted for the new session, so the reader can decrypt it.
     expect([isFirst(), await outbox.getPendingCount()]).toEqual([false, 0]);
   }
 });

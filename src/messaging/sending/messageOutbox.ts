@@ -31,7 +31,7 @@ import { createUserChanges } from './userChanges';
 import { readWaiting, subjectOf } from './waitingSignals';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
-/** The queue of scheduled messages. */
+/** The key under which scheduled messages are stored. */
 export const SCHEDULED_MESSAGES_KEY = 'halvex_scheduled_messages_v1';
 
 export type OutboxFlushResult = { sent: number; failed: number };
@@ -83,7 +83,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       ?.askAgain(did)
       .catch((error) => console.warn('[MessageOutbox] groups have not asked again', error));
 
-  /** A channel has no other readers, so its messages count as sent once they are stored. */
+  /** A channel has no readers but the user, so its messages count as sent once they are stored. */
   async function storeInChannel(job: NewJob<MessageOutboxEntry>, storeEntry: StoreEntry): Promise<Delivery> {
     const entry = await storeEntry(job);
     settling.report(job, 'sent');
@@ -93,7 +93,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
 
   /** Stores a new entry and sends it after those that already wait in its conversation. */
   async function storeAndLeave(job: NewJob<MessageOutboxEntry>, storeEntry: StoreEntry): Promise<Delivery> {
-    // Everything that is sent is also stored in the user's own history, even if the page closes now.
+    // Every message that is sent is also stored in the user's own history, even if the page closes now.
     const isSignal = job.notify === false;
     const storing = isSignal ? services.stateSaver.storeFirst(() => storeEntry(job)) : storeEntry(job);
     const stored = Promise.all([storing, services.stateSaver.save()]);
@@ -156,11 +156,11 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     clearTimeout(timer);
     if (dueAt === undefined || !isReady()) return;
     const run = () => void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
-    // Wait at least a second, because another tab may be sending the entry.
+    // Wait at least a second before a retry, because another tab may be sending the same message.
     timer = setTimeout(run, Math.max(1_000, dueAt - now()));
   }
 
-  /** Sends everything that is due. Does nothing if another run is active, here or in another tab. */
+  /** Sends all messages and signals that are due. Does nothing if another run is active, here or in another tab. */
   async function flush(): Promise<OutboxFlushResult> {
     const result = { sent: 0, failed: 0 };
     if (!isReady()) return result;
@@ -172,11 +172,11 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       await wakeWhenDue();
       for (const { outcome } of await Promise.all(handed ?? [])) if (outcome !== 'parked') result[outcome]++;
     } finally {
-      // Set the timer even if storing failed.
+      // Set the timer for the next attempt even if storing failed.
       await wakeWhenDue();
     }
     if (result.sent < RESEND_BATCH_SIZE) return result;
-    // A full batch was sent, so another one may wait.
+    // A full batch of messages was sent, so another one may wait.
     const rest = await flush();
     return { sent: result.sent + rest.sent, failed: result.failed + rest.failed };
   }

@@ -244,10 +244,10 @@ test('only a failed message can be sent again, and it keeps its id', async () =>
   const { handleResend, deliver, sendControl, rows, world } = harness({ contacts, conversations: { [BEA]: [row] } });
   await handleResend(row);
   await handleResend(message(T + 2, 'c', { ...failed, status: 'sent' }));
-  // Only its expiry is new, because the timer of the conversation has changed.
+  // Only the expiry of the message is new, because the timer of the conversation has changed.
   expect(deliver.mock.calls).toMatchObject([[{ id: T, text: text(T + 60_000) }]]);
   expect(rows()[0]).toMatchObject({ status: 'sending', text: text(T + 60_000), expireAt: T + 60_000 });
-  // With a `claimedId` somebody may have the message, so its time begins at once.
+  // With a `claimedId`, somebody may have the message already. Its expiry is then set before it goes to the outbox.
   world.time = T + 3_600_000;
   await handleResend({ ...row, claimedId: T });
   expect(deliver).toHaveBeenLastCalledWith(expect.objectContaining({ text: text(T + 3_660_000) }));

@@ -48,7 +48,7 @@ export type Draft = {
   body: string;
   reply?: QuotedMessage | null;
   forward?: RichMessage['forward'];
-  /** The user typed it for this conversation, so the assistant may answer it. */
+  /** The user typed this message for this conversation, so the assistant may answer it. */
   isTyped?: true;
   /** False: without a connection the message fails at once instead of waiting. */
   waits?: false;
@@ -122,7 +122,7 @@ export function createMessageSender(deps: Deps) {
   const othersIn = (thread: Contact, me: Identity): Did[] =>
     withoutDid(thread.memberDids ?? findGroup(store.get().groups, thread.did)?.members, me.did);
 
-  /** The expiry if the message is sent at once. It is set again when the message is really sent. */
+  /** When a disappearing message ends if it is sent at once. Set again when it is really sent. */
   const expiryIn = (thread: Contact, id: MessageId) =>
     thread.isAi ? undefined : expireAtFromTtl(thread.expireAfterSec, id);
 
@@ -290,13 +290,13 @@ export function createMessageSender(deps: Deps) {
       return message;
     },
 
-    /** Sends a message whose file was uploaded. Its mentions and its expiry are set now. */
+    /** Sends a message whose file was uploaded, to those who are in the group now. The time of a disappearing message begins. */
     async complete(did: Did, id: MessageId, body: string): Promise<void> {
       const { myIdentity: me, contacts, conversations } = store.get();
       const thread = findContact(contacts, did);
       const row = messagesOf(conversations, did).find((message) => message.id === id);
       if (!me || !thread || !row) return;
-      // The user unsent it just before its upload was stored.
+      // The user unsent the message just before its upload was stored.
       if (row.recalled) return void (await services.mediaOutbox.takeBack(id));
       const text = updateShown(did, row, { body, expireAt: expiryIn(thread, id) });
       await deliver(thread, { id, text }, { by: 'deliverUploaded' });
@@ -336,7 +336,7 @@ export function createMessageSender(deps: Deps) {
       else if (reply) setComposer(store, { ...composer, replyTo: null });
 
       const { outcome } = await post(me, thread, { body, reply, isTyped: true });
-      // If sending failed, the composer replies to the same message again.
+      // If a reply could not be sent, the composer answers the same message again.
       const { composer: after } = store.get();
       if (outcome === 'failed' && replyTo && after.did === did && !after.replyTo && !after.editing)
         setComposer(store, { ...after, replyTo });
@@ -361,12 +361,12 @@ export function createMessageSender(deps: Deps) {
       Haptics.trigger('light');
 
       const { id, claimedId, expireAt } = message;
-      // `claimedId`: another device may have sent it, so the outbox no longer changes its expiry. The time begins now.
+      // `claimedId`: another device may have sent the message, so the outbox will not change its expiry. Set it now.
       const from = claimedId === undefined ? id : now();
-      // If the timer is off by now, the message lasts as long as it was meant to.
+      // If the conversation has no timer by now, the message still disappears after the time that it was written with.
       const newExpiry = expireAt && (expiryIn(open.thread, from) ?? from + expireAt - id);
       const text = newExpiry ? updateShown(did, message, { expireAt: newExpiry }) : message.text;
-      // Its reader may have it from the user's other device.
+      // The reader may have the message from the user's other device.
       const state = claimedId === undefined ? undefined : ({ name: 'owed' } as const);
       const { outcome, error } = await deliver(open.thread, { id, text }, { state });
       if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));

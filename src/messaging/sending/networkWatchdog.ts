@@ -12,16 +12,16 @@ export type NetworkState = {
   lastChangedAt: number;
 };
 
-/** The browser's own estimates, if it has any. */
+/** The browser's estimates of the network, if it has any. */
 export type ConnectionInfo = EventTarget & { type?: string; effectiveType?: string; rtt?: number };
 
 type Gateway = Pick<GatewayClient, 'isReady' | 'resume' | 'waitForAuth' | 'getLastPongAt' | 'checkAndReconnect'>;
 export type NetworkDeps = {
   now(): number;
-  /** True if the browser does not know. */
+  /** Whether the browser is online; true if it does not know. */
   isOnline(): boolean;
   connection?: ConnectionInfo;
-  /** The target of the events `online` and `offline`. */
+  /** The target of the browser's events `online` and `offline`. */
   page: EventTarget;
 };
 
@@ -82,7 +82,7 @@ export function createNetworkWatchdog({ now, isOnline, connection, page }: Netwo
     return false;
   }
 
-  /** Reconnects if the connection is dead. Returns true if it can be used now. */
+  /** Reconnects to the gateway if the connection is dead. Returns true if it can be used now. */
   async function probeAndHeal(gateway: Gateway, force = false): Promise<boolean> {
     if (!currentState.isOnline) {
       console.info('[NetworkWatchdog] System is strictly offline. Skipping probe.');

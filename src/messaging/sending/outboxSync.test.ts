@@ -18,7 +18,7 @@ function harness() {
   const sync = createOutboxSync({
     services: {
       messageOutbox: { flush: stage('texts', 300) as never, stop: () => log.push('stop') },
-      // Never ends, like a large file on a slow connection. The next run must not wait for it.
+      // This upload never ends, like a large file on a slow connection. The next run must not wait for it.
       mediaOutbox: { flush: stage('media', 1e9) as never, stop: () => {} },
       features: {
         outbound: {

@@ -20,12 +20,12 @@ type Deps = {
 };
 
 export function createOutboxSync({ services }: Deps) {
-  /** The steps of a run, each with a pause before it that keeps the page responsive. */
+  /** The steps of sending what waits, each with a pause before it that keeps the page responsive. */
   const stages: readonly [pauseMs: number, run: () => Promise<unknown> | undefined][] = [
     [0, () => services.features.outbound.groups?.flushSenderKeys()],
     [50, () => services.messageOutbox.flush()],
     [120, () => services.features.outbound.groups?.drainDecryptRetries()],
-    // Not awaited: a file may take minutes, and must not delay the next keys and messages.
+    // Not awaited: uploading a file may take minutes, and must not delay the next keys and messages.
     [180, async () => void services.mediaOutbox.flush()],
     [0, async () => void services.features.outbound.moments?.flush()],
   ];

@@ -55,7 +55,7 @@ export function createOwnEffects({ store, services, now, getAll }: Deps) {
       // A later reaction has replaced this one, or is about to.
       const isReplaced = !(await getAll()).some(({ id }) => id === entry.id);
       if (isReplaced || (latestReactions.get(reactionTarget(entry) ?? '') ?? 0) > entry.id) return;
-      // Don't use an id that a fast clock made: later changes by others would be ignored.
+      // Don't use an id that a fast clock made: later choices of others would be ignored.
       const rowId = entry.id - now() > MOST_AHEAD_MS ? now() : entry.id;
       const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId };
       applyControl(control, source, { store, services });

@@ -8,11 +8,11 @@ import { readFields, readNumber } from '../../foundation/readers';
 import type { Did, MessageId } from '../../foundation/records';
 
 export type QueueJob = {
-  /** The id of the message in its conversation. */
+  /** The id of the message that this job sends. */
   id: MessageId;
   conversationId: Did;
   attempts: number;
-  /** Jobs are done in the order of this time. */
+  /** When the job was created. Jobs run in this order. */
   createdAt: number;
   lastAttemptAt?: number;
 };
@@ -24,7 +24,7 @@ export type NewJob<J extends QueueJob> = J extends QueueJob
 
 export type QueueDeps = { kv: Kv; now(): number; locks?: LockManager };
 
-/** Checks only the fields that all jobs have. Each owner checks its own fields when it uses them. */
+/** Checks only the fields that all jobs in a queue have. Each queue's owner checks the other fields when it uses them. */
 const isJob = (value: unknown): boolean => {
   const fields = readFields(value);
   return [fields?.id, fields?.attempts, fields?.createdAt].every((field) => readNumber(field) !== undefined);
@@ -52,19 +52,19 @@ export function createPersistentQueue<J extends QueueJob>(
     return result;
   }
 
-  /** A new job comes last, even if the clock was set back. */
+  /** A new job gets the last place in the queue, even if the clock was set back. */
   function newJob(job: NewJob<J>, jobs: Jobs<J>): J {
     const createdAt = Math.max(now(), ...Object.values(jobs).map((other) => other.createdAt + 1));
     return { ...adjustNew(job, jobs), attempts: 0, createdAt } as unknown as J;
   }
 
-  /** All jobs, oldest first. Fails if they cannot be read. */
+  /** All jobs of the queue, oldest first. Fails if they cannot be read. */
   async function readAll(): Promise<J[]> {
     const stored = await kv.get(key);
     return Object.values(readJobs<J>(stored)).sort((a, b) => a.createdAt - b.createdAt || a.id - b.id);
   }
 
-  /** All jobs, oldest first. Empty if they cannot be read: then nothing is sent, and nothing is lost. */
+  /** All jobs of the queue, oldest first. Empty if they cannot be read: then nothing is sent, and nothing is lost. */
   const getAll = (): Promise<J[]> => readAll().catch(() => []);
 
   /** Returns null without doing the work if this tab or another one is at it. With `waits` it waits for the other tab instead. */
@@ -85,7 +85,7 @@ export function createPersistentQueue<J extends QueueJob>(
     getAll,
     exclusively,
 
-    /** Yields one job after the other. Each is read again, because the job before it may have taken minutes. */
+    /** Yields the jobs of the queue one after the other. Each is read again, because the job before it may have taken minutes. */
     async *oneByOne(): AsyncGenerator<J> {
       for (const { id } of await getAll()) {
         const job = (await getAll()).find((entry) => entry.id === id);
@@ -123,7 +123,7 @@ export function createPersistentQueue<J extends QueueJob>(
       return conversationId ? jobs.filter((job) => job.conversationId === conversationId).length : jobs.length;
     },
 
-    /** Replaces a job with the same id. */
+    /** Adds a job to the queue. It replaces a job with the same id. */
     enqueue: (job: NewJob<J>, beside?: KvChanges): Promise<J> =>
       update((jobs) => {
         const stored = newJob(job, jobs);
@@ -151,7 +151,7 @@ export function createPersistentQueue<J extends QueueJob>(
       return taken;
     },
 
-    /** Returns the removed job, if there was one. */
+    /** Removes a job from the queue, and returns it if it was there. */
     dequeue: (id: MessageId, beside?: KvChanges): Promise<J | undefined> =>
       update((jobs) => {
         const job = jobs[id];
@@ -161,7 +161,7 @@ export function createPersistentQueue<J extends QueueJob>(
 
     clear: (): Promise<void> => kv.delete(key),
 
-    /** Makes one job due at once, or all of them. */
+    /** Lets one job, or all jobs, be tried again at once. */
     resetAttempts: (id?: MessageId): Promise<void> =>
       update((jobs) => {
         for (const job of Object.values(jobs)) {

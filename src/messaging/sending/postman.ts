@@ -6,16 +6,16 @@ import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { Accepted } from '../../gateway/connectionRequest';
 import { isConnected, type Session } from '../session';
 
-/** The longest pause between retries. Some accounts no longer exist. */
+/** The longest pause between retries for one person, whose account may no longer exist. */
 const MAX_RETRY_DELAY_MS = 600_000;
 
 type Gateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout'>;
 type Deps = {
   store: Store;
   services: { session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: Gateway } | null };
-  /** The name of the caller, for the log. */
+  /** The name of the calling service, for the log. */
   sender: string;
-  /** How many people are served in parallel. Looking up keys can take long, and other messages wait meanwhile. */
+  /** For how many people a text is encrypted and sent in parallel. Looking up keys can take long, and other messages wait meanwhile. */
   atOnce: number;
 };
 
@@ -23,7 +23,7 @@ type Deps = {
 export type HandOver = (gateway: Gateway, envelope: CipherEnvelope) => Promise<Accepted>;
 
 export function createPostman({ store, services, sender, atOnce }: Deps) {
-  /** People whom the last attempts did not reach. */
+  /** People who could not be reached by the last attempts, and when to try again. */
   const failures = new Map<Did, { attempts: number; until: number }>();
 
   const isReady = () => isConnected(store.get(), services.session);

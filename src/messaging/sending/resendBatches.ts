@@ -12,7 +12,7 @@ import type { MessageOutboxEntry } from './entryState';
 
 export const RESEND_BATCH_SIZE = 30;
 const HOUR_MS = 3_600_000;
-/** The next batch does not wait longer for receipts: the reader may have closed the app, or hide from strangers. */
+/** After this time the next batch is sent without receipts, because the reader may have closed the app or hide from strangers. */
 const RECEIPT_TIMEOUT_MS = 60_000;
 
 export function createResendBatches({ store, now }: { store: Store; now(): number }) {
@@ -34,7 +34,7 @@ export function createResendBatches({ store, now }: { store: Store; now(): numbe
       batches.delete(did);
     },
 
-    /** Whether this entry belongs to the batch that may be sent now. */
+    /** Whether this message belongs to the batch that may be sent now. */
     mayLeave({ id, conversationId }: MessageOutboxEntry, waiting: readonly MessageOutboxEntry[]): boolean {
       const did = normalizeDid(conversationId);
       let batch = batches.get(did);

@@ -71,7 +71,7 @@ export function createResending({ store, services, now, update }: Deps) {
   }
 
   function putInFront(entries: Entries, did: Did, rows: readonly ChatMessage[]) {
-    // An earlier entry may be just being encrypted, or may have been sent without an answer.
+    // Keep these fields: the earlier entry may be just being encrypted, or may have been sent without an answer.
     const before = rows.map(({ id }) => {
       const { sessions, leftAt, isAgain } = entries[id] ?? {};
       return { sessions, leftAt, isAgain };
@@ -97,10 +97,10 @@ export function createResending({ store, services, now, update }: Deps) {
     }
   }
 
-  /** Adds a signal behind everything that waits. */
+  /** Adds a signal to the end of the outbox. */
   function addSignalLast(entries: Entries, did: Did, id: MessageId, text: string) {
     const createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt + 1));
-    // An earlier entry may be just being encrypted for the old session.
+    // Keep the number of sessions, because the earlier entry may be just being encrypted for the old session.
     const { sessions } = entries[id] ?? {};
     const common = { conversationId: did, isGroup: false, attempts: 0, state: { name: 'written' } } as const;
     entries[id] = { ...common, id, createdAt, sessions, text, notify: false };
@@ -112,7 +112,7 @@ export function createResending({ store, services, now, update }: Deps) {
    */
   function addTimer(entries: Entries, did: Did) {
     const { expireAfterSec = 0, expireSetAt } = findContact(store.get().contacts, did) ?? {};
-    // The notice about the timer shows whether the user chose it.
+    // The user chose the present timer if the notice about it is the user's own.
     const own = rowsOf(did).find(({ id, isSystem }) => isSystem && id === expireSetAt);
     if (own) addSignalLast(entries, did, own.id + 0.5, encodeExpireControl(expireAfterSec, own.id));
   }

@@ -68,7 +68,7 @@ test('a scheduled message waits for its time, or until the user sends or cancels
   const ahead = vi.spyOn(Date, 'now').mockImplementation(() => real() + 86_400_000);
   await scheduledMessages.checkAndDispatch();
   expect(listed(ann)).toHaveLength(3);
-  // A time that was chosen by the wrong clock counts by that clock.
+  // A time that the user chose by the wrong clock counts by that clock.
   await scheduledMessages.schedule(bob.did, 'by that clock', Date.now() - 1);
   await scheduledMessages.checkAndDispatch();
   ahead.mockRestore();
@@ -98,7 +98,7 @@ test('the text of a cancelled scheduled message is added to the draft once, even
     ann.close();
     ann = await start('Ann', { disk: first.disk });
     await ann.services.scheduledMessages.checkAndDispatch();
-    // If the page closed too early, the message can be cancelled again.
+    // If the page closed too early, the scheduled message can be cancelled again.
     for (const { id } of ann.store.get().scheduledMessages) await ann.services.scheduledMessages.cancel(id);
     expect(listed(ann)).toEqual([]);
   }

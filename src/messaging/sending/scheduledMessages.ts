@@ -112,30 +112,30 @@ export function createScheduledMessages({
   const rowOf = ({ id, conversationId }: Pick<Job, 'id' | 'conversationId'>, conversations: Conversations) =>
     messagesOf(conversations, conversationId).find((message) => message.isSelf && message.id === id);
 
-  /** Keeps a message that may not be sent, with the reason, until its writer sends it again. */
+  /** Keeps a scheduled message that may not be sent, with the reason, until its writer sends it again. */
   function waitForUser(job: Job, { why, until }: Refusal) {
     job.refusedFor = { why, until };
     delete job.isLeaving;
   }
 
-  /** Whether somebody else's message has arrived with the id that this one was to have. */
+  /** Whether somebody else's message has arrived with the id that the scheduled message was to have. */
   const isIdTaken = (id: MessageId, did: Did) =>
     messagesOf(store.get().conversations, did).some((message) => message.id === id && !message.isSelf);
 
   async function send({ id, conversationId: did, isLeaving }: Job): Promise<SendOutcome> {
     const { myIdentity: me, contacts, groups, conversations, blockedPeers } = store.get();
     const thread = findContact(contacts, did);
-    // While the account moves to another device, the message waits. The other device will send it.
+    // While the account moves to another device, scheduled messages wait. The other device will send them.
     if (!me || !services.session || whyNothingLeaves()) return 'refused';
     // The group's rules may have changed while the app was closed, so wait until they are known.
     if (thread?.isGroup && !isLeaving && services.features.outbound.knowsGroup?.(did) === false) return 'refused';
     const refusal = thread && mayPost(thread, groups, me.did, queueDeps.now());
     const taken = new Set(messagesOf(conversations, did).map((message) => message.id));
-    // The message could not be passed to the outbox at first. Its writer may have edited or unsent it since.
+    // The scheduled message could not be stored in the outbox at first. Its writer may have edited or unsent it since.
     const row = isLeaving && rowOf({ id, conversationId: did }, conversations);
     const leaving = await queue.update((jobs) => {
       const job = jobs[id];
-      // Drop the message if its conversation is gone, its reader is blocked, or it was unsent.
+      // Drop the scheduled message if its conversation is gone, its reader is blocked, or it was unsent.
       const isOver = !thread || isBlocked(blockedPeers, did) || row?.recalled;
       if (isOver) delete jobs[id];
       if (isOver || !job) return null;
@@ -157,18 +157,18 @@ export function createScheduledMessages({
       reply: leaving.reply && quoteOf(store.get(), did, leaving.reply, 'told'),
       id: leaving.id,
     });
-    // The outbox removes a message from this queue, but the assistant's conversations have no outbox.
+    // The outbox removes a message from the queue of scheduled ones, but the assistant's conversations have no outbox.
     if (outcome === 'sent') await queue.dequeue(leaving.id);
     return outcome;
   }
 
-  /** Sends what is due, one tab at a time. Returns the outcomes by the ids that the messages had in the list. */
+  /** Sends the scheduled messages that are due, in one tab at a time. Returns the outcomes by the ids that they had in the list. */
   const sendDue = (wanted?: MessageId): Promise<ReadonlyMap<MessageId, SendOutcome> | null> =>
     next(() =>
       queue.exclusively(async () => {
         const outcomes = new Map<MessageId, SendOutcome>();
         const due = (await queue.getAll())
-          // A message that has begun to leave is already in its conversation, so it is sent whatever the clock says by now.
+          // A scheduled message that has begun to leave is already in its conversation, so it is sent whatever the clock says by now.
           .filter((job) => (job.isLeaving || job.id === wanted || isDue(job)) && !job.refusedFor)
           .sort((a, b) => a.scheduledForMs - b.scheduledForMs);
         for (const job of due) outcomes.set(job.id, await send(job));
@@ -178,7 +178,7 @@ export function createScheduledMessages({
     );
 
   return {
-    /** Sends what is due. Called regularly. */
+    /** Sends the scheduled messages that are due. Called regularly. */
     async checkAndDispatch(): Promise<void> {
       if (!(await sendDue())) await show();
     },
@@ -240,7 +240,7 @@ export function createScheduledMessages({
         .map(({ aheadMs, ...job }) => ({ ...job, scheduledForMs: job.scheduledForMs - aheadMs }));
     },
 
-    /** Another device sends these messages now. If this device is used again, they wait until the user sends them. */
+    /** Another device sends the scheduled messages now. If this device is used again, they wait until the user sends them. */
     async holdBack(): Promise<void> {
       const { conversations } = store.get();
       await queue.update((jobs) => {
@@ -253,7 +253,7 @@ export function createScheduledMessages({
       await show();
     },
 
-    /** Removes the messages of a conversation that was deleted or whose person was blocked. */
+    /** Removes the scheduled messages of a conversation that was deleted or whose person was blocked. */
     async dropConversation(did: Did): Promise<void> {
       await queue.update((jobs) => {
         for (const { id, conversationId } of Object.values(jobs)) if (sameDid(conversationId, did)) delete jobs[id];

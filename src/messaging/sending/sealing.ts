@@ -42,7 +42,7 @@ export function createSealing({ store, services, now }: Deps) {
     const writtenAt = row?.id ?? id;
     const place = placeOf(writtenAt, leftAt ?? writtenAt);
     const passage = row?.takenAt
-      ? // A later edit of this message may still wait, so readers must not see it as edited yet.
+      ? // If a later edit of this message still waits, readers must not see the message as edited yet.
         passageOf(row.text === text ? row : { ...row, isEdited: undefined })
       : { place: place === id ? undefined : place, takenAt: isAgain && leftAt };
     return withPassage(text, { ...passage, former: formerOfLeaving(did, id, own) });
@@ -59,7 +59,7 @@ export function createSealing({ store, services, now }: Deps) {
   return {
     withSendingDetails,
 
-    /** Returns the envelope, and a function that gives it to the gateway. */
+    /** Encrypts an outbox entry. Returns the envelope, and a function that gives it to the gateway. */
     async seal(entry: MessageOutboxEntry): Promise<{ envelope?: RelayEnvelope; deliver(): Promise<Accepted> }> {
       const { session, features } = services;
       const { groups } = features.outbound;
@@ -76,11 +76,11 @@ export function createSealing({ store, services, now }: Deps) {
         const mentionedDids = decodeEnvelope(text).mentions;
         const options = { notify, ...service, mentionedDids, former: sealedBefore, id };
         const { recipients, fanout } = await groups.buildGroupFanout(did, withSendingDetails(entry), options);
-        // Check again: the group's log was read meanwhile, and may have muted the user.
+        // Check again whether the user may write: the group's log was read meanwhile, and may have muted them.
         assertMayPost(entry);
         return { envelope: fanout, deliver: () => gateway.deliverFanout(recipients, fanout) };
       }
-      // A channel has no other readers. The entry is only still here because its page closed too early.
+      // A channel has no readers but the user. This entry is only still here because its page closed too early.
       if (isChannelDid(did)) return { deliver: async () => true };
       if (!service && isBlocked(store.get().blockedPeers, did)) throw new ErrorForUser('sendErr.blocked');
       const envelope = sealedBefore ?? {

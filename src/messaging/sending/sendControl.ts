@@ -40,7 +40,7 @@ export function createSendControl({ store, services, nextMessageId, now }: Deps)
       // sends in the same millisecond.
       const id = signalIdAfter(nextMessageId());
       const isGroup = isGroupDid(did);
-      // If the change is undone, reactions by others must stay, so they are not part of `former`.
+      // If an edit or unsending is undone, reactions by others must stay, so they are not part of `former`.
       const withoutReactions = former && { ...former, reactions: undefined };
       return services.messageOutbox.deliver({
         id,

@@ -6,7 +6,7 @@ import type { Did } from '../../foundation/records';
 export const SEND_RATE_LIMIT_CONFIG = {
   maxMessagesPerWindow: 5,
   windowMs: 2_500,
-  /** The pause after a full window. */
+  /** The pause after the user has sent too many messages in a short time. */
   cooldownMs: 2_000,
   minDuplicateIntervalMs: 2_000,
   /** How many frames may wait for the gateway. */

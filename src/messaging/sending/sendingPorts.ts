@@ -31,7 +31,7 @@ export type GroupSending = {
 
 /** Answers messages that ask it, and ignores all others. */
 export type Assistant = {
-  /** Gets only what the user has just typed into a conversation. `delivery` resolves with what became of the message. */
+  /** Gets what the user has just typed into a conversation, and nothing else. `delivery` resolves with what became of the message. */
   hear(thread: Contact, question: ChatMessage, delivery: Promise<Delivery>): void;
 };
 
@@ -44,7 +44,7 @@ declare module '../../foundation/features' {
       assistant?: Assistant;
       /** Sends the news of Moments that friends have yet to get. */
       moments?: { flush(): Promise<unknown> };
-      /** Called with every message that the user has sent, for their other devices. */
+      /** Called with every message that the user has sent, to show it on their other devices. */
       ownDevices?(did: Did, text: string): void;
     };
   }

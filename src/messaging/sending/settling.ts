@@ -18,7 +18,7 @@ import { mustArrive } from './waitingSignals';
  * its reader already had the message.
  */
 export type HandedOver = { envelopeId?: string; arrivedBefore?: Time; leftAt?: Time; accepted: Promise<Accepted> };
-/** Used when the gateway names no time. Readers accept an unsending or edit with this time for any message. */
+/** Stands for the time at which an unsending or edit was accepted, if the gateway names none. Readers accept it for any message. */
 const ALWAYS_IN_TIME = 1;
 export type Outcome = 'sent' | 'parked' | 'failed';
 
@@ -34,7 +34,7 @@ type Deps = {
   rows: LeavingRows;
   lateChanges: LateChanges;
   resending: Pick<Resending, 'isOutdatedEnvelope'>;
-  /** Called when the disk has room again, because entries may still have to be sent. */
+  /** Called when the disk has room again, because messages may still have to be sent. */
   onDiskSpace(): Promise<void>;
 };
 
@@ -65,12 +65,12 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
       const stored = entries[entry.id];
       if (!stored) return 'sent';
       const isDone = next(stored, { name: 'accepted', envelopeId }) === null;
-      // The entry was encrypted again since.
+      // The outbox entry was encrypted again since, so it has to be sent once more.
       if (!isDone) {
         entries[entry.id] = next(stored, { name: 'accepted for old session', at: takenAt })!;
         return 'parked';
       }
-      // Use the stored entry: it may say that readers already have this change from an earlier attempt.
+      // Use the stored outbox entry: it may say that readers already have this change from an earlier attempt.
       if (lateChanges.isLate(stored, takenAt))
         return lateChanges.markTooLate(stored, entries, takenAt) ? entries[entry.id]! : 'parked';
       lateChanges.confirmChange(entry, entries);
@@ -91,7 +91,7 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
     const { saveOrFail, onSaved } = services.stateSaver;
     const remove = () => removeAccepted(entry, takenAt, envelopeId);
     try {
-      // Try twice, because there may be room by now.
+      // Try to save twice, because there may be room on the disk by now.
       await saveOrFail().catch(saveOrFail);
     } catch {
       waitingForDisk.set(entry.id, envelopeId);
@@ -122,7 +122,7 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
   ): Promise<Outcome> {
     const takenAt = timeOf(entry, accepted);
     if (resending.isOutdatedEnvelope(envelopeId)) {
-      // The entry is sent again, but its reader may get this copy, too. Both sides use the time of the first one.
+      // The message is sent again, but its reader may get this copy, too. Both sides use the time of the first one.
       if (accepted !== true) rows.noteTaken(entry, takenAt, { leftAt });
       await update((entries) => {
         const stored = entries[entry.id];
@@ -131,10 +131,10 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
       return 'parked';
     }
     const former = changesOf(entry)?.former;
-    // If the gateway was asked for the message that this entry unsends, the answer is about that message.
+    // If the gateway was asked for an unsent message, its answer is about that message, and not about the unsending.
     const isAsking = entry.state.name === 'asking' && former !== undefined;
     const answered = isAsking ? { ...entry, id: former.id, notify: undefined } : entry;
-    // If the gateway names no time, readers use the message id instead, too.
+    // If the gateway names no time, readers go by the id of the message, and so does its writer.
     const notedAt = accepted === true ? Math.min(answered.id, now()) : takenAt;
     if (!lateChanges.hasReplacedMessage(entry, takenAt))
       rows.noteTaken(answered, notedAt, {
@@ -147,7 +147,7 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
     return removeOnceStored(entry, takenAt, envelopeId);
   }
 
-  /** Returns true if this was the last attempt. An attempt does not count if the connection was lost meanwhile. */
+  /** Handles a failed attempt to send. Returns true if it was the last one. It does not count if the connection was lost meanwhile. */
   async function settleFailedAttempt(entry: MessageOutboxEntry): Promise<boolean> {
     if (!isReady()) return false;
     const isOver = await update((entries) => {
@@ -168,7 +168,9 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
     settleFailedAttempt,
     removeOnceStored,
 
-    /** False for an entry that was encrypted again for a new session, because it has to be sent once more. */
+    /**
+     * Whether an entry only waits for disk space. False if it was encrypted again for a new session, because it has to be sent once more.
+     */
     isWaitingForDisk: (entry: MessageOutboxEntry): boolean =>
       waitingForDisk.has(entry.id) && waitingForDisk.get(entry.id) === envelopeIdOf(entry),
 

@@ -22,7 +22,7 @@ function removeWaitingEdits(former: ChatMessage, entries: Entries): ChatMessage 
 
 export function takeOutWaiting(job: NewJob<MessageOutboxEntry>, entries: Entries): NewJob<MessageOutboxEntry> {
   const message = reactionTarget(job);
-  // Remove the user's earlier reaction: if it were retried after a failure, it would arrive last and win.
+  // Remove the user's earlier reaction to the message: if it were retried after a failure, it would arrive last and win.
   if (message)
     for (const entry of Object.values(entries)) if (reactionTarget(entry) === message) delete entries[entry.id];
   if (job.notify !== false || !job.changes) return job;

@@ -32,7 +32,7 @@ type Deps = {
   scheduled: Pick<PersistentQueue<QueueJob>, 'dequeue'>;
   /** Resolves once the message is in the outbox. Otherwise an edit right after sending would find no entry. */
   whenStored(id: MessageId): Promise<void>;
-  /** This tab does not send entries whose ids are in this set. */
+  /** The ids of outbox entries that this tab must not send. */
   inFlight: Pick<Set<MessageId>, 'add' | 'delete'>;
 };
 
@@ -78,7 +78,7 @@ export function createUserChanges({ store, services, queue, scheduled, inFlight,
 
     /** Removes a deleted message from the outbox. If somebody may have it, it is at least not sent again. */
     async takeBack(id: MessageId): Promise<void> {
-      // A message moves through these queues in this order, so one of them has it.
+      // A message moves through these queues in this order, so this finds it in one of them.
       if ((await services.mediaOutbox.takeBack(id)) || (await scheduled.dequeue(id))) return;
       const entry = await queue.dequeue(id);
       withdraw([entry && envelopeIdOf(entry)]);

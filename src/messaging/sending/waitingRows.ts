@@ -8,7 +8,7 @@ import { placeOf, placeTaken, standingAt } from '../messageOrder';
 import { ownRow } from '../ownRow';
 import type { EntryState } from './entryState';
 
-/** The fields of outbox entries that are used here. */
+/** The fields of outbox entries that are used to restore messages. */
 type Waiting = {
   id: MessageId;
   conversationId: Did;
@@ -20,7 +20,7 @@ type Waiting = {
   leftAt?: Time;
 };
 
-/** The fields of a message that come from its outbox entry. */
+/** The fields of a message that are taken from its outbox entry. */
 export const contentFromEntry = ({ text, editedAt }: Pick<Waiting, 'text' | 'editedAt'>): Partial<ChatMessage> => ({
   text,
   expireAt: envelopeExpiry(text),
@@ -45,7 +45,7 @@ export function withWaiting(conversations: Conversations, waiting: readonly Wait
   let result = conversations;
   for (const entry of waiting) {
     const { id, conversationId: did, text, notify, isGivenUp, state, leftAt } = entry;
-    // Signals are not listed in the conversation.
+    // Signals are not listed in the conversation, so there is no message to restore.
     if (notify === false) continue;
     const there = messagesOf(result, did).find((message) => message.isSelf && message.id === id);
     if (there && isOutdated(there, entry)) result = changeRows(result, [{ did, id, to: contentFromEntry(entry) }]);

@@ -8,7 +8,7 @@ import { inPage, outsidePages, type Page } from './pages';
 const SOCKET_CLOSED = 3;
 type Socket = { -readonly [K in keyof GatewaySocket]: GatewaySocket[K] };
 
-/** "cut": the device knows that it is offline. "dead": nothing arrives, but neither end notices. */
+/** State of a simulated connection. "cut": the device knows that it is offline. "dead": nothing arrives, but neither end notices. */
 export type ConnectionState = 'good' | 'cut' | 'dead';
 export type Connection = ReturnType<typeof createConnection>;
 
@@ -30,7 +30,7 @@ export function createConnection(gateway: Gateway, chance: Chance) {
   return {
     isOnline: () => state !== 'cut',
     isGood: () => state === 'good',
-    /** When the state last changed. */
+    /** When the connection last broke or came back. */
     setAt: () => setAt,
 
     openSocket(page: Page): GatewaySocket {

@@ -8,7 +8,7 @@ import { MESSAGE_ID_SKEW_MS, RECALL_WINDOW_MS } from '../../../protocol/messageE
 const DISK_COMMIT_DELAY_MS = 20;
 
 type StoredDelivery = InboundDelivery & { delivery_id: string; at: number };
-/** What the gateway has stored on its disk. */
+/** What the simulated gateway has stored on its disk. */
 type DiskContents = { boxes: Map<Did, StoredDelivery[]>; known: Map<string, StoredDelivery> };
 /**
  * Whether an envelope has a message. Apps notice missing messages and ask for them. Signals such as edits are sent only once, so this
@@ -39,7 +39,7 @@ export function createGateway() {
     connected.get(did)?.({ event: 'INCOMING_MESSAGE', data });
   }
 
-  /** Returns when the gateway accepted the envelope, which is an earlier time for a duplicate. */
+  /** Stores an envelope in a mailbox. Returns when the gateway accepted it, which is an earlier time for a duplicate. */
   function take(did: Did, envelope: RelayEnvelope): number {
     const name = `${did} ${envelope.id}`;
     const former = kept.known.get(name);
@@ -146,7 +146,7 @@ export function createGateway() {
     setClock(ms: number) {
       wrongMs = ms;
     },
-    /** All devices slept for this time, while the gateway's clock went on. */
+    /** Simulates that all devices slept for this time, while the gateway's clock went on. */
     passed(ms: number) {
       sleptMs += ms;
       clock.pass(ms);

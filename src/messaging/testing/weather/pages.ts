@@ -14,7 +14,7 @@ export type Page = {
   device: Device;
   clock: Clock.SharedClock;
   events: EventTarget;
-  /** A closed page: its timers do not fire, and it gets no more answers. */
+  /** True once the page is closed: its timers do not fire, and it gets no more answers. */
   isClosed: boolean;
 };
 export type Device = ReturnType<typeof createDevice>;
@@ -142,7 +142,7 @@ export function beginTime(): void {
       const timer: NodeJS.Timeout = begin(runHere, ms);
       return timer;
     };
-    // Keep the properties by which the real timers are restored.
+    // Keep the properties by which the test framework restores the real timers.
     globalThis[name] = Object.assign(beginHere, begin) as typeof setTimeout;
   }
   const { now } = Date;

@@ -51,7 +51,7 @@ type Deps = {
   texts: Pick<Texts, 'encrypted'>;
 };
 
-/** The worker as this page sees it: it does not answer any more once the page is closed. */
+/** The crypto worker as this page sees it: it does not answer any more once the page is closed. */
 const answersTo = <T extends object>(page: Page, worker: T): T =>
   new Proxy(worker, {
     get(_, name) {
@@ -162,7 +162,7 @@ export async function openApp({ page, name, kv, line, chance, fetch, tabNumber, 
       lives.lead(true);
       gateway.promoteToLeader();
     },
-    /** What happens when the user comes back to the app. */
+    /** What the app does when its user comes back to it. */
     resume: () => gateway.resume({ hard: true }),
     /** Logs in again, so that the gateway delivers everything that is still in the mailbox. */
     reconnect: () => gateway.forceReconnect(),

@@ -12,16 +12,16 @@ const MAX_SENDING_DELAY_MS = 15_000;
 
 type WrittenMessage = {
   by: string;
-  /** Its writer was told that it is sent, or will be. */
+  /** The writer was told that this message is sent, or will be. */
   isPromised?: true;
   isUnsent?: true;
-  /** The users who deleted it for themselves, or lost it with a phone. The others keep it. */
+  /** The users who deleted this message for themselves, or lost it with a phone. The others keep it. */
   isGoneFor: Set<string>;
   disappears?: true;
   seenBy: Set<string>;
-  /** When each user last wrote, edited, unsent or reacted to it. */
+  /** When each user last wrote, edited, unsent or reacted to this message. */
   changedAt: Map<string, number>;
-  /** It was shown to its writer as delivered before anybody had it. */
+  /** The writer saw this message as delivered before anybody had it. */
   isReportedEarly?: true;
   /** The envelopes of the message, and of its edits and unsendings. */
   envelopeIds: Set<string>;
