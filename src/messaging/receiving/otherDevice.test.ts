@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { messagingStore } from '../testing/fixtures';
 import { createOtherDevice, type OtherDeviceRecord } from './otherDevice';
 
-test('whoever has two devices open comes back to one after a minute, and nobody who has only that one', () => {
+test('a user of two devices counts as back on one of them after a minute without a touch, and a user of one device never does', () => {
   let time = 1e12;
   let heard: unknown = null;
   const otherDeviceRecord: OtherDeviceRecord = {

@@ -3,8 +3,8 @@ import { stubPage } from '../../device/testing/stubPage';
 import { isDeviceTransferPending, markPendingDeviceTransfer } from '../../foundation/pendingDeviceTransfer';
 import type { Did } from '../../foundation/records';
 import { BEA, CAL, GROUP, inTheOpen, messagingStore, person } from '../testing/fixtures';
+import { hasProfileVersion, noteProfileSent } from './sentProfiles';
 import { createSessionRecovery } from './sessionRecovery';
-import { hasHeard, noteHeard } from './toldProfile';
 
 const DAN = `did:quor:${'d'.repeat(32)}`;
 
@@ -17,7 +17,10 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** A page on the new device. Its line breaks after `letters`, and `unknown` have no keys at the gateway. */
+/**
+ * Opens a page on the new device. The connection breaks after `letters` envelopes, and the people in `unknown` have no keys at the
+ * gateway.
+ */
 function openPage({ letters = Number.POSITIVE_INFINITY, unknown = [] as Did[] } = {}) {
   const told: Did[] = [];
   const reasons: string[] = [];
@@ -59,7 +62,7 @@ function openPage({ letters = Number.POSITIVE_INFINITY, unknown = [] as Did[] } 
   };
 }
 
-test('every friend hears once that the account has moved, however often the page is closed meanwhile', async () => {
+test('after the account has moved, every friend is told once, however often the page is closed meanwhile', async () => {
   expect(await openPage().login()).toEqual([]);
   markPendingDeviceTransfer();
   expect(await openPage({ letters: 1 }).login()).toEqual([BEA]);
@@ -70,14 +73,14 @@ test('every friend hears once that the account has moved, however often the page
   expect(await openPage().login()).toEqual([]);
 });
 
-test('a session that begins anew is spoken of in the chat only where somebody could wonder why', async () => {
+test('the chat mentions a new session only if the user has no other explanation for it', async () => {
   const renew = async () => {
     const { recovery, store, reasons } = openPage();
     await recovery.renewSession(BEA, 'auto');
     return [reasons, Object.keys(store.get().conversations)];
   };
   expect(await renew()).toEqual([['BROKEN_STATE'], [BEA]]);
-  // A friend's letter came before they could hear that the user is back.
+  // A friend's message arrives before they know that the user is on a new device.
   markPendingDeviceTransfer();
   expect(await renew()).toEqual([['DEVICE_TRANSFER'], []]);
 });
@@ -85,13 +88,13 @@ test('a session that begins anew is spoken of in the chat only where somebody co
 type Recovery = ReturnType<typeof openPage>['recovery'];
 const bea = [person(BEA, 'Bea')];
 test.each<[why: string, renew: (recovery: Recovery) => Promise<unknown>, knows: boolean]>([
-  ['she uses another phone', (recovery) => recovery.peerRenewedSession(BEA, 'DEVICE_TRANSFER'), false],
-  ['she came out of a backup', (recovery) => recovery.resetAllPeerSessions(bea), false],
+  ['the friend uses another phone', (recovery) => recovery.peerRenewedSession(BEA, 'DEVICE_TRANSFER'), false],
+  ['the account was restored from a backup', (recovery) => recovery.resetAllPeerSessions(bea), false],
   ['the account has moved', (recovery) => recovery.resetAllPeerSessions(bea, { soft: true }), true],
-])('whether a friend knows the profile after a new session because %s', async (_why, renew, knows) => {
-  noteHeard(BEA, 'newest');
+])('whether a friend still has the user’s profile after a new session because %s', async (_why, renew, knows) => {
+  noteProfileSent(BEA, 'newest');
   const renewed = renew(openPage().recovery);
   await vi.runAllTimersAsync();
   await renewed;
-  expect(hasHeard(BEA, 'newest')).toBe(knows);
+  expect(hasProfileVersion(BEA, 'newest')).toBe(knows);
 });
