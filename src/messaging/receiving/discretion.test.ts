@@ -4,7 +4,7 @@ import { stubPage } from '../../device/testing/stubPage';
 import type { AppState } from '../../foundation/app';
 import type { GroupRecord } from '../../foundation/records';
 import { BEA, CAL, GROUP, ME, messagingStore, person, T } from '../testing/fixtures';
-import { ANYBODY, createDiscretion } from './discretion';
+import { ANONYMOUS_PERSON, createDiscretion } from './discretion';
 
 const [HOUR_MS, MINUTE_MS] = [3_600_000, 60_000];
 
@@ -34,11 +34,11 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 test('while the user hides, friends and members of shared groups are answered at once, and strangers hours later', async () => {
   const { store, answered, answer } = openPage();
-  for (const did of [BEA, CAL, ANYBODY]) answer(did);
+  for (const did of [BEA, CAL, ANONYMOUS_PERSON]) answer(did);
   await pass(HOUR_MS);
   expect(answered).toEqual([BEA]);
   await pass(11 * HOUR_MS);
-  expect(answered).toEqual([BEA, CAL, ANYBODY]);
+  expect(answered).toEqual([BEA, CAL, ANONYMOUS_PERSON]);
   answer(CAL);
   await pass(HOUR_MS);
   expect(answered).toHaveLength(3);

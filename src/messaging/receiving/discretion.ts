@@ -16,19 +16,19 @@ import { standingOf } from '../contacts/standing';
 import type { Session } from '../session';
 
 /** Stores the random moment that was chosen last, because otherwise each login would choose a later one. */
-const ANSWER_TIME_KEY: LocalKey = 'halvex_discreet_moment_v1';
-const [MIN_ANSWER_DELAY_MS, MAX_ANSWER_DELAY_MS] = [3_600_000, 12 * 3_600_000];
-/** The longest delay after a login if the chosen moment passed while the app was closed. */
-const MAX_ANSWER_DELAY_AFTER_LOGIN_MS = 600_000;
+const STRANGER_ANSWER_TIME_KEY: LocalKey = 'halvex_discreet_moment_v1';
+const [MIN_STRANGER_ANSWER_DELAY_MS, MAX_STRANGER_ANSWER_DELAY_MS] = [3_600_000, 12 * 3_600_000];
+/** If strangers should have been answered while the app was closed, this is the longest delay after the next login. */
+const MAX_STRANGER_ANSWER_DELAY_AFTER_LOGIN_MS = 600_000;
 /** A timer that fires this late means that the device was asleep. */
-const SLEEP_DETECTION_MS = 5_000;
-/** How long strangers may be answered once the random moment has come. */
-const ANSWER_WINDOW_MS = 10_000;
+const SLEEP_DETECTION_THRESHOLD_MS = 5_000;
+/** When the time to answer strangers has come, they may be answered for this long. */
+const STRANGER_ANSWER_WINDOW_MS = 10_000;
 /** Changes of contacts, friend requests and groups within this time are checked together. */
-const RECHECK_DELAY_MS = 100;
+const CONTACTS_RECHECK_DEBOUNCE_MS = 100;
 
 /** Stands for people who look up the user's keys at the gateway, which they can do without a name. */
-export const ANYBODY = '';
+export const ANONYMOUS_PERSON = '';
 
 type Deps = {
   store: Store;
@@ -45,7 +45,7 @@ export function createDiscretion({ store, services, now, random = Math.random }:
   let moment: { at: number; timer: ReturnType<typeof setTimeout> } | undefined;
   let undo: (() => void)[] = [];
 
-  const standing = (did: Did) => (did === ANYBODY ? 'stranger' : standingOf(store.get(), did));
+  const standing = (did: Did) => (did === ANONYMOUS_PERSON ? 'stranger' : standingOf(store.get(), did));
 
   /** Whether this person may notice right now that the app is open. */
   const mayAnswer = (did: Did): boolean =>
@@ -65,11 +65,11 @@ export function createDiscretion({ store, services, now, random = Math.random }:
   function stopFollowing() {
     for (const stop of undo.splice(0)) stop();
   }
-  /** The next stranger who has to wait gets a new moment. */
+  /** Forgets the chosen moment, so that the next stranger who has to wait gets a new one. */
   function forgetMoment() {
     clearTimeout(moment?.timer);
     moment = undefined;
-    removeLocal(ANSWER_TIME_KEY);
+    removeLocal(STRANGER_ANSWER_TIME_KEY);
   }
   /** Ends the wait of people who become friends, and of everybody once the user shows their presence. */
   function follow() {
@@ -78,7 +78,7 @@ export function createDiscretion({ store, services, now, random = Math.random }:
       timer ??= setTimeout(() => {
         timer = undefined;
         settle();
-      }, RECHECK_DELAY_MS);
+      }, CONTACTS_RECHECK_DEBOUNCE_MS);
     };
     undo = [
       () => clearTimeout(timer),
@@ -91,28 +91,31 @@ export function createDiscretion({ store, services, now, random = Math.random }:
     clearTimeout(moment?.timer);
     moment = { at, timer: setTimeout(answer, at - now()) };
   }
-  const soon = () => now() + random() * MAX_ANSWER_DELAY_AFTER_LOGIN_MS;
+  const soon = () => now() + random() * MAX_STRANGER_ANSWER_DELAY_AFTER_LOGIN_MS;
 
   function answer() {
     // A device that slept past the moment waits again, because an answer right after the next login would reveal the user.
-    const isLate = Math.abs(now() - (moment?.at ?? 0)) > SLEEP_DETECTION_MS;
+    const isLate = Math.abs(now() - (moment?.at ?? 0)) > SLEEP_DETECTION_THRESHOLD_MS;
     if (isLate || !services.session?.gateway.isReady()) return waitUntil(soon());
     forgetMoment();
     answered = new Set([...waiting.keys()].filter((did) => standing(did) !== 'blocked'));
     settle();
     setTimeout(() => {
       answered = new Set();
-    }, ANSWER_WINDOW_MS);
+    }, STRANGER_ANSWER_WINDOW_MS);
   }
 
   /** Chooses the moment for answers, unless others already wait for one. */
   function plan() {
     if (moment) return;
-    const known = readTime(readLocalJson(ANSWER_TIME_KEY));
+    const known = readTime(readLocalJson(STRANGER_ANSWER_TIME_KEY));
     // A stored moment further away than the longest delay comes from a wrong clock.
-    if (known !== undefined && known - now() <= MAX_ANSWER_DELAY_MS) return waitUntil(known > now() ? known : soon());
-    const at = Math.round(now() + MIN_ANSWER_DELAY_MS + random() * (MAX_ANSWER_DELAY_MS - MIN_ANSWER_DELAY_MS));
-    writeLocalJson(ANSWER_TIME_KEY, at);
+    if (known !== undefined && known - now() <= MAX_STRANGER_ANSWER_DELAY_MS)
+      return waitUntil(known > now() ? known : soon());
+    const at = Math.round(
+      now() + MIN_STRANGER_ANSWER_DELAY_MS + random() * (MAX_STRANGER_ANSWER_DELAY_MS - MIN_STRANGER_ANSWER_DELAY_MS),
+    );
+    writeLocalJson(STRANGER_ANSWER_TIME_KEY, at);
     waitUntil(at);
   }
 

@@ -12,15 +12,16 @@ import {
 } from '../../device/localStore';
 import { readFilledText, readList } from '../../foundation/readers';
 
-const FAILING_KEY = 'halvex_delivery_dedup_v2:hard' satisfies LocalName;
-const IN_PROGRESS_KEY = 'halvex_delivery_dedup_v2:in-hand' satisfies LocalName;
+const FAILING_DELIVERIES_KEY = 'halvex_delivery_dedup_v2:hard' satisfies LocalName;
+const DELIVERY_IN_PROGRESS_KEY = 'halvex_delivery_dedup_v2:in-hand' satisfies LocalName;
 /** Only the newest ids are kept, because gateways do not store more envelopes for long. */
-const MAX_STORED_IDS = 1_000;
+const MAX_FAILING_DELIVERIES = 1_000;
 const SEVERAL_IN_PROGRESS = '*';
 /** After a page froze, the next one processes this many deliveries one at a time, to find out which one causes it. */
-const ISOLATED_AFTER_FREEZE = 100;
+const ISOLATED_DELIVERIES_AFTER_FREEZE = 100;
 
-const loadIds = (key: LocalName) => readList(readLocalJson(key), MAX_STORED_IDS, (id) => readFilledText(id)) ?? [];
+const loadIds = (key: LocalName) =>
+  readList(readLocalJson(key), MAX_FAILING_DELIVERIES, (id) => readFilledText(id)) ?? [];
 
 export function createFailingDeliveries() {
   let failing: Set<string> | undefined;
@@ -32,21 +33,21 @@ export function createFailingDeliveries() {
   /** Reads the stored ids once for each page, before its first delivery. */
   function load(): Set<string> {
     if (failing) return failing;
-    failing = new Set(loadIds(FAILING_KEY));
-    const last = readLocal(IN_PROGRESS_KEY);
+    failing = new Set(loadIds(FAILING_DELIVERIES_KEY));
+    const last = readLocal(DELIVERY_IN_PROGRESS_KEY);
     if (!last) return failing;
-    removeLocal(IN_PROGRESS_KEY);
-    isolatedLeft = ISOLATED_AFTER_FREEZE;
-    const suspects = loadIds(`${FAILING_KEY}:once`);
+    removeLocal(DELIVERY_IN_PROGRESS_KEY);
+    isolatedLeft = ISOLATED_DELIVERIES_AFTER_FREEZE;
+    const suspects = loadIds(`${FAILING_DELIVERIES_KEY}:once`);
     if (suspects.includes(last)) add(last);
     else if (last !== SEVERAL_IN_PROGRESS)
-      writeLocalJson(`${FAILING_KEY}:once`, [...suspects, last].slice(-MAX_STORED_IDS));
+      writeLocalJson(`${FAILING_DELIVERIES_KEY}:once`, [...suspects, last].slice(-MAX_FAILING_DELIVERIES));
     return failing;
   }
 
   function add(id: string) {
     load().add(id);
-    writeLocalJson(FAILING_KEY, [...load()].slice(-MAX_STORED_IDS));
+    writeLocalJson(FAILING_DELIVERIES_KEY, [...load()].slice(-MAX_FAILING_DELIVERIES));
   }
 
   function note() {
@@ -54,8 +55,8 @@ export function createFailingDeliveries() {
     const now = inProgress.size > 1 ? SEVERAL_IN_PROGRESS : first;
     if (now === noted) return;
     noted = now;
-    if (now) writeLocal(IN_PROGRESS_KEY, now);
-    else removeLocal(IN_PROGRESS_KEY);
+    if (now) writeLocal(DELIVERY_IN_PROGRESS_KEY, now);
+    else removeLocal(DELIVERY_IN_PROGRESS_KEY);
   }
 
   return {
@@ -63,7 +64,7 @@ export function createFailingDeliveries() {
     add,
     delete(id: string): boolean {
       if (!load().delete(id)) return false;
-      writeLocalJson(FAILING_KEY, [...load()]);
+      writeLocalJson(FAILING_DELIVERIES_KEY, [...load()]);
       return true;
     },
 

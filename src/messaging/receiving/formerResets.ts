@@ -6,13 +6,13 @@ import { type LocalName, readLocalJson, removeLocal, writeLocalJson } from '../.
 import { readList, readText } from '../../foundation/readers';
 
 const FORMER_RESETS_KEY = 'halvex_other_device_v1:resets' satisfies LocalName;
-const MAX_NOTED_RESETS = 100;
+const MAX_NOTED_SESSION_RESETS = 100;
 
-const load = () => readList(readLocalJson(FORMER_RESETS_KEY), MAX_NOTED_RESETS, (id) => readText(id)) ?? [];
+const load = () => readList(readLocalJson(FORMER_RESETS_KEY), MAX_NOTED_SESSION_RESETS, (id) => readText(id)) ?? [];
 
 export const isFormerReset = (deliveryId: string): boolean => load().includes(deliveryId);
 export const noteFormerReset = (deliveryId: string): void =>
-  void writeLocalJson(FORMER_RESETS_KEY, [...load(), deliveryId].slice(-MAX_NOTED_RESETS));
+  void writeLocalJson(FORMER_RESETS_KEY, [...load(), deliveryId].slice(-MAX_NOTED_SESSION_RESETS));
 /**
  * To be called after chats were restored from a backup. The messages that friends lack may be among them, so the resets are handled
  * again after the next login.

@@ -35,13 +35,13 @@ type Deps = {
  * People who are no friends can make this tab read a conversation again at most this often: reading is slow, and sending a signal costs
  * nothing.
  */
-const STRANGER_REREAD_INTERVAL_MS = 1_000;
+const MIN_CONVERSATION_REREAD_INTERVAL_MS = 1_000;
 
 /** Returns false for a text that is no signal. */
 export type InboundControls = (text: string, arrival: Arrival) => Promise<boolean>;
 
 export function createInboundControls({ store, services }: Deps): InboundControls {
-  const mayReread = atMostEvery(STRANGER_REREAD_INTERVAL_MS, () => performance.now());
+  const mayReread = atMostEvery(MIN_CONVERSATION_REREAD_INTERVAL_MS, () => performance.now());
 
   function isAllowed(control: PeerControl, arrival: Arrival): boolean {
     const { from, takesBack, inGroups } = kindOf(control);

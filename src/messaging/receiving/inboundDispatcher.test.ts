@@ -774,11 +774,11 @@ describe('a message that cannot be decrypted', () => {
       expect(await resets()).toBe(expected);
     }
 
-    // One of several other devices disconnects, which does not change whether this one is in hand.
+    // One of several other devices disconnects, which does not change whether this device is in use.
     otherDevice.heard(3);
     otherDevice.touched();
     otherDevice.heard(2);
-    expect([otherDevice.isInHand(), otherDevice.isThere()]).toEqual([true, true]);
+    expect([otherDevice.isInUse(), otherDevice.isThere()]).toEqual([true, true]);
 
     // The next login brings messages that the gateway kept. Their sender knows this device by now.
     otherDevice.loggedIn({ hasArrived: true });
@@ -899,7 +899,7 @@ describe('friend requests', () => {
     expect(confirmed).toContain(asks.delivery_id);
   });
 
-  test('an accepted request adds the contact under the name that the user knew, and with proven keys', async () => {
+  test('an accepted friend request adds the contact under the name that the user knew, and stores their keys', async () => {
     const { store, bundles, receive, delivery, told, settle, sent } = open({ contacts: [], friendReqs: [asked] });
     await receive(delivery(did, request('accept', { bundle: key, nickname: 'Mum' })));
     expect(store.get()).toMatchObject({ contacts: [{ did, name: 'Cal', avatarEmoji: '🐻' }], friendReqs: [] });
@@ -911,7 +911,7 @@ describe('friend requests', () => {
   });
 
   test.each(['req', 'accept', 'decline'])(
-    'an envelope "%s" in a friend’s name does not change that friend',
+    'a friend request with the action "%s" does not change the name or photo of a friend',
     async (action) => {
       const friends = [person(did, 'Cal', { avatarEmoji: '🐻' }), person(BEA, 'Bea')];
       const { store, services, receive, delivery } = open({ contacts: friends });
@@ -950,17 +950,9 @@ describe('friend requests', () => {
   });
 
   test.each([
-    [
-      'does not end a friendship with a person who has sent their profile since',
-      encodeProfileControl('Cal'),
-      undefined,
-    ],
-    [
-      'ends a friendship with a person who has only sent a receipt since, as strangers do',
-      encodeDeliveredControl(T),
-      true,
-    ],
-  ])('withdrawing a friend request %s', async (_what, signal, unconfirmed) => {
+    ['stays a friend if they have sent their profile since', encodeProfileControl('Cal'), undefined],
+    ['is no friend any more if they have only sent a receipt since, as strangers do', encodeDeliveredControl(T), true],
+  ])('a person who withdraws their friend request %s', async (_what, signal, unconfirmed) => {
     const { store, receive, delivery, settle } = open({
       contacts: [person(did, 'Cal')],
       conversations: { [did]: [message(T, 'hi', { isSelf: true, status: 'sent' })] },

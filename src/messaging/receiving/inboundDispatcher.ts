@@ -62,7 +62,7 @@ function isAcceptedFromBlocked(text: string): boolean {
   return control.kind === 'receipt' ? control.groupId !== undefined : Boolean(kindOf(control).takesBack?.(control));
 }
 
-/** Name of the queue for what one person sends about groups. */
+/** Name of the queue for group payloads of one sender. */
 const GROUP_PAYLOAD_QUEUE = 'groups';
 
 type Deps = InboundFriendRequestsDeps &
@@ -77,7 +77,7 @@ type Deps = InboundFriendRequestsDeps &
         crypto: Pick<Session['crypto'], 'decrypt'>;
       } | null;
       mailLanes: Pick<MailLanes, 'add' | 'behindAuthor' | 'charge'>;
-      otherDevice: Pick<OtherDevice, 'isKnown' | 'isThere' | 'whenInHand' | 'whenThere' | 'hasRenewedSince'>;
+      otherDevice: Pick<OtherDevice, 'isKnown' | 'isThere' | 'whenInUse' | 'whenThere' | 'hasRenewedSince'>;
       ownKeys: Pick<OwnKeys, 'renew'>;
       receipts: Pick<Receipts, 'miss' | 'letPass' | 'settle'>;
       sessionRecovery: Pick<SessionRecovery, 'recordSuccess' | 'recordFailure' | 'peerRenewedSession'>;
@@ -132,7 +132,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     store.set('contacts', (all) => addUnconfirmed(all, senderDid, name && strangerName(name)));
   }
 
-  /** Tried in this order, until one of them handles the text. */
+  /** Handlers for decrypted texts, tried in this order until one of them returns true. */
   const textHandlers: readonly ((text: string, arrival: Arrival) => boolean | Promise<boolean>)[] = [
     (text, arrival) => services.features.inbound.filePacket?.(text, arrival) ?? false,
     (text, arrival) => services.inboundControls(text, arrival),
@@ -289,7 +289,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       if (request && !isUnwanted(arrival.senderDid))
         await retries.withRetries(arrival, () => handleFriendRequest(request));
     },
-    /** An earlier protocol sent unencrypted texts with this type. */
+    /** An earlier protocol sent unencrypted messages in `CHAT` envelopes. */
     async CHAT({ senderDid }) {
       warn('rejected unencrypted legacy CHAT envelope from:', senderDid);
     },
@@ -325,7 +325,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       // Every device of the user can read a friend request. It stays at the gateway until the user touches this device, so that the
       // device in use gets it, too.
       else if (envelope.type === 'FRIEND_REQUEST')
-        void services.otherDevice.whenInHand().then(() => settle.add(arrival));
+        void services.otherDevice.whenInUse().then(() => settle.add(arrival));
       else settle.add(arrival);
     } catch (error) {
       if (error instanceof UndecryptableError) return void settleUnreadable(arrival, error.cause).catch(leaveAtGateway);

@@ -77,7 +77,7 @@ export function createIntroduction({ store, services }: App): Life {
     tellOfTransfer();
     if (!otherDevice.isOurs()) return;
     void services.receipts.send();
-    // Waits for the newest name and photo, because a second broadcast would have to wait for minutes.
+    // Fetches the user's newest name and photo before friends get them, because a correction would have to wait for minutes.
     void services.profilePhoto.afterLogin().then(services.accountCopy.latest).then(tellProfile);
   }
 
@@ -87,7 +87,7 @@ export function createIntroduction({ store, services }: App): Life {
   }
 
   function whenTaken() {
-    // If no other device is known, the login has done all of this.
+    // If no other device is known, the keys were published at the login already.
     const isDone = isBundleConfirmed && !otherDevice.isKnown();
     // Asks the gateway client instead of the state, which may lag behind: a touch that is missed here is not repeated.
     if (!store.get().isCryptoLeader || !services.session?.gateway.isReady() || isDone) return;

@@ -42,7 +42,7 @@ function openPage() {
       for (const id of ids) ends.get(id)!();
       await vi.advanceTimersByTimeAsync(0);
     },
-    /** The ids of deliveries that began since the last call. */
+    /** The ids of the deliveries that began since this function was last called. */
     begun: () => begun.splice(0).join(' '),
   };
 }
@@ -69,7 +69,7 @@ test('deliveries of friends come first, then those of group members, strangers a
   expect(begun()).toBe('max2');
 });
 
-test('a sender whose envelopes take long to decrypt pauses for as long as all of them took, and nobody else does', async () => {
+test('deliveries of a sender whose envelopes take long to decrypt wait for as long as all of these took, and those of others do not', async () => {
   const { come, end, begun, charge } = openPage();
   come(DAN, 'dan1', 'dan2', 'dan3');
   charge(DAN, 200);
@@ -108,7 +108,7 @@ test('in a burst of deliveries, those of strangers wait a moment, because a frie
   expect(begun()).toContain('eve2');
 });
 
-test('a friend pauses only for as long as their last envelope took to decrypt, however many there were', async () => {
+test('deliveries of a friend wait only for as long as the last one took to decrypt, however many there were', async () => {
   const { come, end, begun, charge } = openPage();
   for (let i = 0; i < 100; i++) {
     come(BEA, `${i}`);

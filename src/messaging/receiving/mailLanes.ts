@@ -16,9 +16,9 @@ import { deliveryIdOf } from './deliveryDedup';
 import { createFailingDeliveries } from './failingDeliveries';
 
 /** High enough that the crypto worker stores many deliveries in one step, and low enough that none waits there until it times out. */
-const MAX_IN_PROGRESS = 200;
+const MAX_DELIVERIES_IN_PROGRESS = 200;
 /** The limit for one sender. People who are no friends begin with one, and may have twice as many after each delivery. */
-const MAX_IN_PROGRESS_PER_SENDER = 50;
+const MAX_DELIVERIES_IN_PROGRESS_PER_SENDER = 50;
 /** A delivery that takes longer is waiting for something, and makes room for others. */
 const DELIVERY_SLOT_TIMEOUT_MS = 5_000;
 /** The timeout while deliveries are processed one at a time, to find the one that freezes the page. That happens at once. */
@@ -26,17 +26,17 @@ const ISOLATED_DELIVERY_TIMEOUT_MS = 300;
 /** Decryption up to this time never makes the sender pause. Even an old phone needs no more for a normal envelope. */
 const SLOW_DECRYPTION_MS = 20;
 /** Added to the pause before each retry of deliveries that keep failing. By the first retry, everything else has arrived. */
-const FAILING_RETRY_STEP_MS = 3_000;
+const FAILING_DELIVERY_RETRY_STEP_MS = 3_000;
 
 /** In a burst of more than this many deliveries, those of strangers wait until it pauses, because a friend's may come last. */
-const BURST_SIZE = 100;
+const MIN_BURST_DELIVERIES = 100;
 const BURST_PAUSE_MS = 200;
 const MAX_BURST_WAIT_MS = 5_000;
 /** After this much silence, the next delivery begins a new burst. */
 const NEW_BURST_AFTER_MS = 10_000;
 
 type Control = ReturnType<typeof parsePeerControl>;
-/** The author of the message to which a signal refers. Undefined if that is the user who reads it. */
+/** The author of the message to which a signal refers. Undefined for other signals, and for some about the user's own messages. */
 function authorOf(control: Control, sender: Did): Did | undefined {
   if (control?.kind === 'react') return control.author;
   if (control?.kind === 'recall' || control?.kind === 'edit') return sender;
@@ -47,7 +47,7 @@ type QueuedDelivery = {
   /** The gateway's id of the delivery. */
   id: string;
   from: Did;
-  /** Rises in the order of arrival. */
+  /** Numbers the deliveries in the order of arrival. */
   number: number;
   isWaiting: boolean;
   take(): Promise<void>;
@@ -89,7 +89,11 @@ export function createMailLanes({ store, services }: Deps) {
   }
   function isInBurst(): boolean {
     const now = performance.now();
-    return burst.deliveries > BURST_SIZE && now - burst.last < BURST_PAUSE_MS && now - burst.since < MAX_BURST_WAIT_MS;
+    return (
+      burst.deliveries > MIN_BURST_DELIVERIES &&
+      now - burst.last < BURST_PAUSE_MS &&
+      now - burst.since < MAX_BURST_WAIT_MS
+    );
   }
 
   function newSender(did: Did, maxInProgress: number): Sender {
@@ -97,12 +101,13 @@ export function createMailLanes({ store, services }: Deps) {
   }
 
   function senderOf(did: Did): Sender {
-    const sender = senders.get(did) ?? newSender(did, rankOf(store.get(), did) ? 1 : MAX_IN_PROGRESS_PER_SENDER);
+    const sender =
+      senders.get(did) ?? newSender(did, rankOf(store.get(), did) ? 1 : MAX_DELIVERIES_IN_PROGRESS_PER_SENDER);
     senders.set(did, sender);
     return sender;
   }
 
-  /** Moves a sender to the end of the lane in which they belong by now. */
+  /** Moves a sender to the end of the lane for friends, group members, strangers, blocked people or failing deliveries. */
   function queue(sender: Sender) {
     for (const lane of lanes) lane.senders.delete(sender);
     const lane = sender === failing ? lastLane : lanes[rankOf(store.get(), sender.did)]!;
@@ -143,7 +148,7 @@ export function createMailLanes({ store, services }: Deps) {
         if (open.get(delivery.id) === delivery) open.delete(delivery.id);
         delivery.settle();
         if (sender !== failing && !isPaused(sender))
-          sender.maxInProgress = Math.min(2 * sender.maxInProgress, MAX_IN_PROGRESS_PER_SENDER);
+          sender.maxInProgress = Math.min(2 * sender.maxInProgress, MAX_DELIVERIES_IN_PROGRESS_PER_SENDER);
         release();
       });
   }
@@ -151,7 +156,7 @@ export function createMailLanes({ store, services }: Deps) {
   function next() {
     clearTimeout(timer);
     let pauseMs = Number.POSITIVE_INFINITY;
-    let maxInProgress = MAX_IN_PROGRESS;
+    let maxInProgress = MAX_DELIVERIES_IN_PROGRESS;
     const firstWaiting = isInBurst() ? STANDINGS.indexOf('stranger') : lanes.length;
     if (firstWaiting < lanes.length) pauseMs = BURST_PAUSE_MS;
     for (const lane of lanes.slice(0, firstWaiting)) {
@@ -169,7 +174,7 @@ export function createMailLanes({ store, services }: Deps) {
         if (sender.deliveries.length) isWaiting = true;
         if (lane.inProgress >= maxInProgress) break;
       }
-      // While deliveries of this lane have to wait, senders in later lanes may have only one in progress.
+      // While deliveries in this lane have to wait, less important lanes may have only one in progress.
       if (isWaiting) maxInProgress = 1;
     }
     if (pauseMs < Number.POSITIVE_INFINITY) timer = setTimeout(next, pauseMs);
@@ -190,7 +195,10 @@ export function createMailLanes({ store, services }: Deps) {
   }
 
   return {
-    /** Calls `take` when it is this delivery's turn, and resolves when that is done. A duplicate is ignored while the first one waits. */
+    /**
+     * Queues a delivery, calls `take` when it is its turn, and resolves when that is done. A duplicate is ignored while the first one
+     * waits.
+     */
     add(id: string, from: Did, take: () => Promise<void>): Promise<void> {
       const known = open.get(id);
       if (id && known?.isWaiting) return known.isTaken;
@@ -205,7 +213,8 @@ export function createMailLanes({ store, services }: Deps) {
       const takeIfSignedIn = async () => (services.session === session ? take() : undefined);
       const delivery = { id, from: did, number: count++, isWaiting: true, take: takeIfSignedIn, isTaken, settle };
       const isFailing = failingDeliveries.has(id);
-      if (isFailing) failing.pausedUntil = Math.max(failing.pausedUntil, performance.now() + FAILING_RETRY_STEP_MS);
+      if (isFailing)
+        failing.pausedUntil = Math.max(failing.pausedUntil, performance.now() + FAILING_DELIVERY_RETRY_STEP_MS);
       enqueue(isFailing ? failing : senderOf(did), delivery);
       return isTaken;
     },
@@ -224,7 +233,7 @@ export function createMailLanes({ store, services }: Deps) {
       const isMissing = () => control !== null && 'msgId' in control && !findTarget(control, arrival, store.get());
       function earlier() {
         const theirs = [...open.values()].filter((one) => one.from === author && one.id !== id);
-        // Deliveries that keep failing come again with a higher number.
+        // Deliveries that keep failing are queued again with a new number, which says nothing about their order.
         return theirs.filter((one) => (failingDeliveries.has(one.id) ? isMissing() : !isOwn && one.number < number));
       }
       async function whenRead(deliveries: QueuedDelivery[]): Promise<void> {
@@ -252,16 +261,16 @@ export function createMailLanes({ store, services }: Deps) {
     /** Marks a delivery that failed although others could be stored. It is retried later, alone. */
     setAside(id: string): void {
       failingDeliveries.add(id);
-      pause(failing, FAILING_RETRY_STEP_MS);
+      pause(failing, FAILING_DELIVERY_RETRY_STEP_MS);
     },
-    /** Removes the mark, because the delivery was processed after all. */
+    /** Unmarks a failing delivery, because it was processed after all. */
     worked(id: string): void {
       if (!failingDeliveries.delete(id)) return;
       failing.costMs = 0;
       failing.pausedUntil = 0;
     },
 
-    /** Notes when the page ends normally. Returns the undo. */
+    /** Notes when the page closes normally, so that no delivery is blamed for a freeze. Returns the undo. */
     start(): () => void {
       globalThis.addEventListener?.('pagehide', failingDeliveries.leave);
       return () => {

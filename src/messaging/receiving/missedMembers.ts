@@ -21,7 +21,7 @@ const inBoth = (a: Missed, b: Missed): Missed =>
 export function createMissedMembers({ store, now }: { store: Store; now(): number }): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** Only members can fill a gap, because people who have left the group send nothing there. */
+  /** Only current members can send missing messages, because people who have left the group send nothing there. */
   function find(): Missed {
     const state = store.get();
     const isAwaited = ([groupId, did]: readonly [GroupId, Did]) =>

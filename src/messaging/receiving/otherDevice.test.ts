@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { messagingStore } from '../testing/fixtures';
 import { createOtherDevice, type OtherDeviceRecord } from './otherDevice';
 
-test('a user of two devices counts as back on one of them after a minute without a touch, and a user of one device never does', () => {
+test('a touch after a minute’s pause counts as the user’s return only if the account is on two devices', () => {
   let time = 1e12;
   let heard: unknown = null;
   const otherDeviceRecord: OtherDeviceRecord = {

@@ -1,6 +1,6 @@
 /**
  * An account can be on several devices, which share no sessions: friends encrypt for the device that they heard from last, and strangers
- * for the one that published its keys last. So a device that has heard of another one speaks for the account only while it is in hand:
+ * for the one that published its keys last. So a device that has heard of another one speaks for the account only while it is in use:
  * its user has touched it since the login, and since the other one was connected. Until then it publishes no keys, begins no sessions,
  * and tells friends nothing, so that a phone in a drawer takes no messages from the device in use.
  */
@@ -19,13 +19,13 @@ const TOUCH_BROADCAST_INTERVAL_MS = 1_000;
 /** Gateways keep envelopes for 30 days. After that, nothing can wait for a device that was not heard of again. */
 const FORGET_OTHER_DEVICE_AFTER_MS = 30 * 86_400_000;
 /** A user needs up to this time to put one device away and take the other. */
-const DEVICE_SWITCH_MS = 3_000;
+const MAX_DEVICE_SWITCH_MS = 3_000;
 /** The gateway may report this late that the other device has left. No user changes devices more quickly. */
 const DISCONNECT_REPORT_DELAY_MS = 500;
 /** After this time without a touch, the user may have done something on the other device. */
 const USER_AWAY_AFTER_MS = 60_000;
 /** A touch this long before the first login counts as one after it, because a slow connection delays the login. */
-const TOUCH_BEFORE_LOGIN_MS = 60_000;
+const MAX_TIME_FROM_TOUCH_TO_LOGIN_MS = 60_000;
 
 /** What is stored: when this device last heard of another one, and with whom it has begun a new session since. */
 export type OtherDeviceRecord = { read(): unknown; write(value: Heard): void };
@@ -38,13 +38,13 @@ const inLocalStorage: OtherDeviceRecord = {
 type Deps = { store: Store; now(): number; otherDeviceRecord?: OtherDeviceRecord };
 
 export function createOtherDevice({ store, now, otherDeviceRecord: record = inLocalStorage }: Deps) {
-  let isInHand = false;
+  let isInUse = false;
   /** Whether another device is connected right now. If both began sessions, they would take them from each other forever. */
   let isConnected = false;
   let touchedAt = Number.NEGATIVE_INFINITY;
   let wasLoggedIn = false;
   /** People who write to the other device, with whom this one wants to begin a session: since when, and who waits for the outcome. */
-  const waiting = new Map<Did, { since: number; settle(isOurs: boolean): void }>();
+  const waiting = new Map<Did, { since: number; settle(isNeeded: boolean): void }>();
   const followers = new Set<() => void>();
   const returns = new Set<() => void>();
   let awaitingOther: (() => void)[] = [];
@@ -76,7 +76,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     if (heard) save(heard);
   }
   const note = () => change((heard) => ({ at: now(), renewed: heard?.renewed ?? {} }));
-  const mayTell = () => !isKnown() || (isInHand && !isConnected);
+  const mayTell = () => !isKnown() || (isInUse && !isConnected);
 
   const subscribeTo = (listeners: Set<() => void>) => (tell: () => void) => {
     listeners.add(tell);
@@ -84,17 +84,17 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   };
   const onTaken = subscribeTo(followers);
 
-  function decide(did: Did, isOurs: boolean) {
+  function decide(did: Did, isNeeded: boolean) {
     const one = waiting.get(did);
     waiting.delete(did);
-    one?.settle(isOurs);
+    one?.settle(isNeeded);
   }
 
   function touched() {
     const isBack = Math.abs(now() - touchedAt) > USER_AWAY_AFTER_MS;
     touchedAt = now();
-    if (!isInHand) {
-      isInHand = true;
+    if (!isInUse) {
+      isInUse = true;
       for (const tell of followers) tell();
     }
     if (isBack && isKnown()) for (const tell of returns) tell();
@@ -106,9 +106,9 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     /** To be called when the keys of another device were found at the gateway. */
     note,
     touched,
-    isInHand: (): boolean => isInHand,
+    isInUse: (): boolean => isInUse,
     /** Whether this device may act for the account, as long as no friend has to answer it. */
-    isOurs: (): boolean => isInHand || !isKnown(),
+    isOurs: (): boolean => isInUse || !isKnown(),
     /**
      * Whether this device may contact friends without being asked. It may not while another device is connected, because friends would
      * write to this one from then on.
@@ -118,7 +118,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     /** `hasArrived`: the user has just brought the account to this device. */
     loggedIn({ hasArrived }: { hasArrived: boolean }): void {
       stored = undefined;
-      isInHand = hasArrived || (!wasLoggedIn && now() - touchedAt < TOUCH_BEFORE_LOGIN_MS);
+      isInUse = hasArrived || (!wasLoggedIn && now() - touchedAt < MAX_TIME_FROM_TOUCH_TO_LOGIN_MS);
       wasLoggedIn = true;
       isConnected = false;
       store.set('devicesOnline', 1);
@@ -134,17 +134,17 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       isConnected = count > 1;
       store.set('devicesOnline', count);
       if (isConnected) for (const tell of awaitingOther.splice(0)) tell();
-      // One of several other devices has left, which does not tell whether this one is in hand.
+      // One of several other devices has left, which does not tell whether this device is in use.
       if (isOneOfSeveralGone) return;
-      isInHand = false;
+      isInUse = false;
       if (isConnected) return;
       // The gateway notices later than the user that the other device has left, so a touch shortly before counts, too.
       const touchedMs = now() - touchedAt;
       const isAwaited = [...waiting.values()].some(({ since }) => since < touchedAt);
-      if (touchedMs < Math.max(silentMs, isAwaited ? DEVICE_SWITCH_MS : DISCONNECT_REPORT_DELAY_MS)) touched();
+      if (touchedMs < Math.max(silentMs, isAwaited ? MAX_DEVICE_SWITCH_MS : DISCONNECT_REPORT_DELAY_MS)) touched();
     },
 
-    /** Calls `tell` whenever the user takes this device in hand. Returns the undo. */
+    /** Calls `tell` whenever the user begins to use this device. Returns the undo. */
     onTaken,
     /**
      * Calls `tell` when the user touches this device after a longer pause, because they may have used another device meanwhile. Returns
@@ -152,9 +152,9 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
      */
     onReturn: subscribeTo(returns),
 
-    /** Resolves at once if no other device is known, and otherwise when the user takes this one in hand. */
-    async whenInHand(): Promise<void> {
-      if (isInHand || !isKnown()) return;
+    /** Resolves at once if no other device is known, and otherwise when the user begins to use this one. */
+    async whenInUse(): Promise<void> {
+      if (isInUse || !isKnown()) return;
       await new Promise<void>((taken) => {
         const stop = onTaken(() => {
           stop();

@@ -10,7 +10,7 @@ import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import { readFields } from '../../foundation/readers';
 import type { PrekeyBundle } from '../../foundation/records';
 import type { Session } from '../session';
-import { ANYBODY, type Discretion } from './discretion';
+import { ANONYMOUS_PERSON, type Discretion } from './discretion';
 import type { OtherDevice } from './otherDevice';
 
 /** Waits for more messages that use up prekeys, so that one new bundle replaces all of them. */
@@ -18,7 +18,7 @@ const KEY_RENEWAL_DELAY_MS = 1_000;
 /** Limits the request for the published keys, because a new account has to publish its own soon, even over a slow connection. */
 const KEY_LOOKUP_TIMEOUT_MS = 4_000;
 
-const PUBLISHED_KEY: LocalKey = 'halvex_published_keys_v1';
+const PUBLISHED_BUNDLES_KEY: LocalKey = 'halvex_published_keys_v1';
 /** Several bundles are remembered, because the gateway may never have received the latest ones. */
 const MAX_REMEMBERED_BUNDLES = 8;
 
@@ -29,8 +29,8 @@ const MAX_REMEMBERED_BUNDLES = 8;
  */
 export type PublishedRecord = { read(): unknown; write(hashes: readonly string[]): void };
 const inLocalStorage: PublishedRecord = {
-  read: () => readLocalJson(PUBLISHED_KEY),
-  write: (hashes) => void writeLocalJson(PUBLISHED_KEY, hashes),
+  read: () => readLocalJson(PUBLISHED_BUNDLES_KEY),
+  write: (hashes) => void writeLocalJson(PUBLISHED_BUNDLES_KEY, hashes),
 };
 
 type Deps = {
@@ -41,7 +41,7 @@ type Deps = {
       gateway: Pick<Session['gateway'], 'isReady' | 'publishBundle'>;
     } | null;
     discretion: Pick<Discretion, 'mayAnswer' | 'whenMayAnswer'>;
-    otherDevice: Pick<OtherDevice, 'isKnown' | 'isInHand' | 'note'>;
+    otherDevice: Pick<OtherDevice, 'isKnown' | 'isInUse' | 'note'>;
   };
   fetch: typeof fetchWithTimeout;
   publishedRecord?: PublishedRecord;
@@ -87,13 +87,13 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     isLookedUp = services.session === session;
   }
 
-  /** Never rejects. */
+  /** Publishes the keys of this device, unless those of another one have to stay. Never rejects. */
   async function publish(): Promise<Published> {
     const { session, otherDevice, discretion } = services;
     if (!isLookedUp) await lookUp().catch((error) => console.warn('[OwnKeys] not looked up', error));
-    if (!otherDevice.isInHand() && (otherDevice.isKnown() || !isLookedUp)) return isLookedUp ? 'elsewhere' : 'unknown';
+    if (!otherDevice.isInUse() && (otherDevice.isKnown() || !isLookedUp)) return isLookedUp ? 'elsewhere' : 'unknown';
     // Anybody can look up these keys, and new ones would show that the user is online.
-    const mayChange = discretion.mayAnswer(ANYBODY);
+    const mayChange = discretion.mayAnswer(ANONYMOUS_PERSON);
     if (!mayChange && !isLookedUp) return 'unknown';
     const own = await session?.crypto.publicBundle().catch((error) => console.warn('[OwnKeys] none to publish', error));
     // Without a connection, the keys are published after the next login.
@@ -109,7 +109,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
   function renew(): void {
     if (isRenewing) return;
     isRenewing = true;
-    void services.discretion.whenMayAnswer(ANYBODY).then(() =>
+    void services.discretion.whenMayAnswer(ANONYMOUS_PERSON).then(() =>
       setTimeout(() => {
         isRenewing = false;
         void publish();

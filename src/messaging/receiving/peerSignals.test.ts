@@ -48,7 +48,7 @@ function open(state: Partial<AppState> = {}) {
     now: Date.now,
     nextMessageId: createMessageClock(Date.now),
   });
-  /** The kinds of signals that were sent since the last call, with their receivers. */
+  /** Each signal that was sent since this function was last called: its receiver and kind. */
   const sentKinds = () =>
     world.sent.splice(0).map(([to, text]) => {
       const control = parseControlMessage(text);
@@ -242,7 +242,7 @@ describe('sending the profile', () => {
     },
   );
 
-  test('the profile contains the stored name, and is sent at the third attempt if two have failed', async () => {
+  test('the profile is sent at the third attempt if two have failed, and contains the stored name', async () => {
     ProfileStore.save({ nickname: 'Myself', avatarEmoji: '🙂' });
     const { signals, world } = open();
     world.isOnline = false;

@@ -223,7 +223,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     );
   }
 
-  /** Tells a person which of the messages that they lack this app does not have any more. */
+  /** Tells a person which of their missing messages this app does not have any more. */
   async function answerGaps(peerDid: Did, gaps: readonly Gap[], groupId?: GroupId): Promise<void> {
     const did = groupId ?? peerDid;
     const answer = () => {
@@ -315,7 +315,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     async sendExpireSetting(did: Did, seconds: number): Promise<void> {
       const contact = findContact(store.get().contacts, did);
       if (!contact || contact.isAi || contact.groupClosed || contact.removedFromGroup) return;
-      // Must be later than the choice that it replaces, even if this device's clock is behind.
+      // The new choice must be dated later than the one that it replaces, even if this device's clock is behind.
       const setAt = Math.max(nextMessageId(), (contact.expireSetAt ?? 0) + 1);
       applyExpireSetting(did, seconds, false, setAt);
       await services.sendControl(did, encodeExpireControl(seconds, setAt));

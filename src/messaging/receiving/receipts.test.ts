@@ -48,7 +48,7 @@ const settle = () => vi.advanceTimersByTimeAsync(300);
 const read = encodeReceiptControl;
 const delivered = encodeDeliveredControl;
 
-test('each person gets one receipt for several messages, per group as well, and none that a former start has sent', async () => {
+test('one receipt covers several messages of a person, and is not sent again after a restart', async () => {
   writeLocalJson(LAST_RECEIPT_KEY, { [BEA.toUpperCase()]: T + 0.7, [BEA]: T - 5, [CAL]: 'x' });
   const receipts = start();
   for (const id of [T, T + 1, T + 1, T - 1]) receipts.read(BEA, id);

@@ -40,11 +40,11 @@ const [READ_RECEIPT_DELAY_MS, DELIVERED_RECEIPT_DELAY_MS] = [120, 300];
 /** The first and the longest pause after a receipt that could not be sent although there is a connection. */
 const [MIN_RECEIPT_RETRY_MS, MAX_RECEIPT_RETRY_MS] = [2_000, 300_000];
 /** A receipt up to this id covers no message, because ids are times. It tells members of a group which of their messages are missing. */
-const COVERS_NO_MESSAGE: MessageId = 1;
+const ID_BEFORE_ALL_MESSAGES: MessageId = 1;
 /** This long after a login, the gateway has delivered everything that it still has. */
 const MAILBOX_DELIVERY_TIMEOUT_MS = 30_000;
-/** This soon after their message, a person still writes to this device. */
-const RECENT_SENDER_MS = 2_000;
+/** Within this time after their message, a friend is expected to write to this device. */
+const RECENT_MESSAGE_MS = 2_000;
 
 type Deps = {
   store: Store;
@@ -93,8 +93,8 @@ export function createReceipts({ store, services, now }: Deps) {
    */
   const maySendTo = (did: Did, upTo: MessageId): boolean =>
     services.otherDevice.mayTell() ||
-    (upTo === COVERS_NO_MESSAGE && services.otherDevice.isOurs()) ||
-    Math.abs(now() - (newest.get(did) ?? 0)) < RECENT_SENDER_MS;
+    (upTo === ID_BEFORE_ALL_MESSAGES && services.otherDevice.isOurs()) ||
+    Math.abs(now() - (newest.get(did) ?? 0)) < RECENT_MESSAGE_MS;
   const pause = (ms: number) => (services.otherDevice.mayTell() ? ms : 0);
 
   /** People who get no receipts yet, because the user hides their presence from them. */
@@ -268,7 +268,7 @@ export function createReceipts({ store, services, now }: Deps) {
         beingStored.delete(nameOf(id));
         const isNews = noteStored(from, id, former);
         const asks = groupId && hasAnswered(store.get(), groupId) && missingFrom(from, Number.POSITIVE_INFINITY).length;
-        if (asks) stored.raise('arrived', from, COVERS_NO_MESSAGE);
+        if (asks) stored.raise('arrived', from, ID_BEFORE_ALL_MESSAGES);
         if (isNews || asks) resendReceipt(from);
       });
     },
@@ -330,7 +330,7 @@ export function createReceipts({ store, services, now }: Deps) {
     loggedIn(): void {
       for (const { from, latest } of writersToAsk(now())) {
         resendReceipt(from);
-        stored.raise('arrived', from, readReceiptKey(from).groupId ? COVERS_NO_MESSAGE : latest);
+        stored.raise('arrived', from, readReceiptKey(from).groupId ? ID_BEFORE_ALL_MESSAGES : latest);
       }
       clearTimeout(gone);
       awaited = new Map(
@@ -338,7 +338,7 @@ export function createReceipts({ store, services, now }: Deps) {
       );
       if (!awaited.size) return;
       gone = setTimeout(() => {
-        // Without a connection, the next login starts this wait again.
+        // Without a connection, failed deliveries are given up after the next login at the earliest.
         if (!isConnected(store.get(), services.session)) return;
         for (const [id, did] of awaited) if (!services.mailLanes.isOpen(id)) this.settle(did, id);
       }, MAILBOX_DELIVERY_TIMEOUT_MS);
@@ -350,7 +350,7 @@ export function createReceipts({ store, services, now }: Deps) {
       if (entry) entry.before ??= newest.get(did) ?? 0;
     },
 
-    /** The failed delivery was processed after all, or never can be. */
+    /** To be called when a failed delivery was processed after all, or never can be. */
     settle(did: Did, deliveryId: string): void {
       const entry = missing.get(did);
       if (!entry?.deliveries.delete(deliveryId) || entry.deliveries.size) return;

@@ -18,10 +18,10 @@ afterEach(() => {
 });
 
 /**
- * Opens a page on the new device. The connection breaks after `letters` envelopes, and the people in `unknown` have no keys at the
- * gateway.
+ * Opens a page on the new device. After it has sent this number of `envelopes`, its connection breaks. People in `unknown` have no keys
+ * at the gateway.
  */
-function openPage({ letters = Number.POSITIVE_INFINITY, unknown = [] as Did[] } = {}) {
+function openPage({ envelopes = Number.POSITIVE_INFINITY, unknown = [] as Did[] } = {}) {
   const told: Did[] = [];
   const reasons: string[] = [];
   const people = [person(BEA, 'Bea'), person(GROUP, 'Trip', { isGroup: true }), person(CAL, 'Cal'), person(DAN, 'Dan')];
@@ -39,7 +39,7 @@ function openPage({ letters = Number.POSITIVE_INFINITY, unknown = [] as Did[] } 
           },
         },
         gateway: {
-          isReady: () => told.length < letters,
+          isReady: () => told.length < envelopes,
           deliverEnvelope: async ({ recipient_did }: { recipient_did: Did }) => told.push(recipient_did),
         },
       },
@@ -65,7 +65,7 @@ function openPage({ letters = Number.POSITIVE_INFINITY, unknown = [] as Did[] } 
 test('after the account has moved, every friend is told once, however often the page is closed meanwhile', async () => {
   expect(await openPage().login()).toEqual([]);
   markPendingDeviceTransfer();
-  expect(await openPage({ letters: 1 }).login()).toEqual([BEA]);
+  expect(await openPage({ envelopes: 1 }).login()).toEqual([BEA]);
   expect(await openPage({ unknown: [CAL] }).login()).toEqual([DAN]);
   expect(isDeviceTransferPending()).toBe(true);
   expect(await openPage().login()).toEqual([CAL]);
@@ -91,10 +91,13 @@ test.each<[why: string, renew: (recovery: Recovery) => Promise<unknown>, knows: 
   ['the friend uses another phone', (recovery) => recovery.peerRenewedSession(BEA, 'DEVICE_TRANSFER'), false],
   ['the account was restored from a backup', (recovery) => recovery.resetAllPeerSessions(bea), false],
   ['the account has moved', (recovery) => recovery.resetAllPeerSessions(bea, { soft: true }), true],
-])('whether a friend still has the user’s profile after a new session because %s', async (_why, renew, knows) => {
-  noteProfileSent(BEA, 'newest');
-  const renewed = renew(openPage().recovery);
-  await vi.runAllTimersAsync();
-  await renewed;
-  expect(hasProfileVersion(BEA, 'newest')).toBe(knows);
-});
+])(
+  'a friend gets the user’s profile again after a new session, unless only the user’s account has moved: %s',
+  async (_why, renew, knows) => {
+    noteProfileSent(BEA, 'newest');
+    const renewed = renew(openPage().recovery);
+    await vi.runAllTimersAsync();
+    await renewed;
+    expect(hasProfileVersion(BEA, 'newest')).toBe(knows);
+  },
+);

@@ -29,8 +29,8 @@ export const MIN_AUTO_RESET_INTERVAL_MS = 60_000;
 const MAX_ANNOUNCED_SESSION_RETRIES = 3;
 /** The reason for a new session when nothing is wrong: the account is in use on another device than before. */
 export const DEVICE_TRANSFER_REASON = 'DEVICE_TRANSFER';
-/** Time in which all messages that a person's app sends again arrive after the first one. */
-const RESEND_DURATION_MS = 3_000;
+/** After the first message that a person's app sends again, all others arrive within this time. */
+const MESSAGE_RESEND_DURATION_MS = 3_000;
 /** The gateway limits how many envelopes a device may send in a short time. */
 const SESSION_RESET_INTERVAL_MS = 450;
 
@@ -131,7 +131,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     await messageOutbox.forgetEnvelopes(peerDid);
   }
 
-  /** Rejects like `beginSession`. */
+  /** Begins a new session, and mentions it in the chat if the user should know. Rejects like `beginSession`. */
   async function renewSession(peerDid: Did, variant: 'auto' | 'manual'): Promise<void> {
     if (variant === 'manual') await services.historyStore.clearAutoReset(peerDid);
     // New sessions are normal for users of two devices, and after a move of the account, when friends still write to the former device.
@@ -232,9 +232,9 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     };
     while (isDeviceTransferPending()) {
       const others = store.get().contacts.filter((one) => hearsOfSession(one) && !heard.has(normalizeDid(one.did)));
-      // Friends who are still to be fetched start this again when they are added.
+      // Friends who are added later are told then, because each change of the contacts starts this function again.
       if (!others.length) return endDeviceTransfer();
-      // The next login continues with the others.
+      // The next login tells the friends who could not be reached.
       if (!(await resetAllPeerSessions(others, { soft: true, told }))) return;
     }
   }
@@ -257,7 +257,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       failuresInARow.delete(normalizeDid(peerDid));
       // After the first message, the other missing ones arrive within seconds.
       if (findContact(store.get().contacts, peerDid)?.owesTexts)
-        setTimeout(() => setAwaitingMessages(peerDid, undefined), RESEND_DURATION_MS);
+        setTimeout(() => setAwaitingMessages(peerDid, undefined), MESSAGE_RESEND_DURATION_MS);
       services.otherDevice.writesHere(normalizeDid(peerDid));
     },
 
@@ -274,7 +274,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       console.warn('[SessionRecovery] unreadable message', did, failures, codeOf(error));
       announce(did, failures);
       const isRenewed = await attemptFor(did);
-      // Not if the person has written in the new session by now.
+      // The chat stops waiting for missing messages if the person has written in the new session by now.
       if (isRenewed && isText && failuresInARow.has(did)) setAwaitingMessages(did, true);
       return isRenewed;
     },

@@ -23,7 +23,7 @@ export const DUE_RECEIPTS_KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
  * Each name is written by one tab only, so no tab overwrites another's changes: "read" by the tab in which the user reads, the others by
  * the leading tab.
  */
-const STORAGE_NAMES = {
+const RECEIPT_STORAGE_NAMES = {
   /** Receipts for messages that were read, as far as the gateway has them. */
   told: LAST_RECEIPT_KEY,
   read: `${DUE_RECEIPTS_KEY}:read`,
@@ -31,10 +31,10 @@ const STORAGE_NAMES = {
 } as const satisfies Record<string, LocalName>;
 
 /**
- * Limits the number of entries, because groups have many members, and the blocklist and the app lock need the same storage. Those that
- * changed longest ago are dropped. Sent receipts stay longer than read messages, because they would otherwise be sent again.
+ * Limits the number of stored receipts, because groups have many members, and the blocklist and the app lock need the same storage.
+ * Those that changed longest ago are dropped. Sent receipts stay longer than due ones, because they would otherwise be sent again.
  */
-const MAX_RECEIPT_ENTRIES: Partial<Record<keyof typeof STORAGE_NAMES, number>> = { read: 1_000, told: 2_000 };
+const MAX_RECEIPT_ENTRIES: Partial<Record<keyof typeof RECEIPT_STORAGE_NAMES, number>> = { read: 1_000, told: 2_000 };
 
 export type ReceiptMap = Readonly<Record<string, MessageId>>;
 
@@ -46,25 +46,25 @@ const normalize = (map: unknown): ReceiptMap =>
 
 export function createStoredReceipts() {
   /** Receipts that did not fit into local storage. */
-  const unwritten: Partial<Record<keyof typeof STORAGE_NAMES, ReceiptMap>> = {};
-  /** The entries as they were last read, because every message that arrives asks for them. */
-  const known: Partial<Record<keyof typeof STORAGE_NAMES, { text: string | null; map: ReceiptMap }>> = {};
+  const unwritten: Partial<Record<keyof typeof RECEIPT_STORAGE_NAMES, ReceiptMap>> = {};
+  /** A cache of the stored receipts, because every message that arrives asks for them. */
+  const known: Partial<Record<keyof typeof RECEIPT_STORAGE_NAMES, { text: string | null; map: ReceiptMap }>> = {};
 
-  function load(name: keyof typeof STORAGE_NAMES): ReceiptMap {
-    const text = readLocal(STORAGE_NAMES[name]);
+  function load(name: keyof typeof RECEIPT_STORAGE_NAMES): ReceiptMap {
+    const text = readLocal(RECEIPT_STORAGE_NAMES[name]);
     if (known[name]?.text !== text) known[name] = { text, map: normalize(parseFields(text ?? '')) };
     return unwritten[name] ?? known[name]!.map;
   }
 
-  function save(name: keyof typeof STORAGE_NAMES, map: ReceiptMap) {
+  function save(name: keyof typeof RECEIPT_STORAGE_NAMES, map: ReceiptMap) {
     const text = JSON.stringify(map);
-    const isWritten = writeLocal(STORAGE_NAMES[name], text);
+    const isWritten = writeLocal(RECEIPT_STORAGE_NAMES[name], text);
     unwritten[name] = isWritten ? undefined : map;
     if (isWritten) known[name] = { text, map };
   }
 
   /** Receipts cover all earlier messages, so an entry never goes back to a lower id. */
-  function raiseAll(name: keyof typeof STORAGE_NAMES, receipts: ReceiptMap): void {
+  function raiseAll(name: keyof typeof RECEIPT_STORAGE_NAMES, receipts: ReceiptMap): void {
     const map = load(name);
     const news = Object.entries(receipts).filter(([key, upTo]) => upTo > (map[key] ?? 0));
     if (!news.length) return;
@@ -79,10 +79,11 @@ export function createStoredReceipts() {
   return {
     load,
     raiseAll,
-    raise: (name: keyof typeof STORAGE_NAMES, key: string, upTo: MessageId): void => raiseAll(name, { [key]: upTo }),
+    raise: (name: keyof typeof RECEIPT_STORAGE_NAMES, key: string, upTo: MessageId): void =>
+      raiseAll(name, { [key]: upTo }),
 
     /** Removes an entry, unless it has been raised to a higher id meanwhile. */
-    settle(name: keyof typeof STORAGE_NAMES, key: string, upTo: MessageId): void {
+    settle(name: keyof typeof RECEIPT_STORAGE_NAMES, key: string, upTo: MessageId): void {
       const { [key]: due, ...others } = load(name);
       if (due !== undefined && due <= upTo) save(name, others);
     },

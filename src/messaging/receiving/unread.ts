@@ -49,7 +49,7 @@ declare module '../../foundation/app' {
 type Deps = {
   store: Store;
   services: Pick<Services, 'otherTabs' | 'receipts' | 'stateSaver' | 'offlineCatchUp'> & {
-    /** Notifies the user. */
+    /** Shows and removes notifications for messages that arrive. */
     incoming: { arrived(did: Did, news: { id: MessageId; isMentioned?: boolean }): void; seen(did: Did): void };
   };
   isVisible?(): boolean;

@@ -10,9 +10,9 @@ import type { Standing } from '../contacts/standing';
 
 const MAX_UNDECRYPTED_BYTES = 2_000_000;
 /** Smaller envelopes count as this many bytes, because gateways also limit the number of envelopes. */
-const MIN_BYTES_PER_ENVELOPE = 1_000;
+const MIN_COUNTED_BYTES_PER_ENVELOPE = 1_000;
 /** When the limit is exceeded, this much is kept. That leaves some room, because each clean-up goes through all envelopes. */
-const BYTES_AFTER_CLEANUP = 1_800_000;
+const UNDECRYPTED_BYTES_AFTER_CLEANUP = 1_800_000;
 
 /** A friend, or a whole class of other senders who share one quota, because anybody can invent more of them. */
 type Owner = Did | Standing;
@@ -31,13 +31,13 @@ export function createUnreadMail(release: (deliveryIds: string[]) => void) {
   return {
     add(owner: Owner, { delivery_id: deliveryId, envelope }: InboundDelivery): void {
       if (!deliveryId) return;
-      const size = Math.max(MIN_BYTES_PER_ENVELOPE, JSON.stringify(envelope).length);
+      const size = Math.max(MIN_COUNTED_BYTES_PER_ENVELOPE, JSON.stringify(envelope).length);
       entries.push({ owner, deliveryId, size, isService: envelope.service === true });
       bytes += size;
       if (bytes <= MAX_UNDECRYPTED_BYTES) return;
       // Messages are given up before signals, because nobody asks for an unsending or edit that was lost.
       const inOrder = entries.toSorted((a, b) => Number(a.isService) - Number(b.isService));
-      const kept = new Set(withinShare(inOrder, BYTES_AFTER_CLEANUP, shares));
+      const kept = new Set(withinShare(inOrder, UNDECRYPTED_BYTES_AFTER_CLEANUP, shares));
       release(entries.flatMap((entry) => (kept.has(entry) ? [] : entry.deliveryId)));
       entries = [...kept];
       bytes = entries.reduce((sum, entry) => sum + entry.size, 0);
