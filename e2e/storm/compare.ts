@@ -1,5 +1,6 @@
 /** What people hold once the line is good, and what they should. */
 import type { Device, View } from './device';
+import type { StormGateway } from './gateway';
 import type { Room } from './rooms';
 import type { Written } from './schedule';
 
@@ -34,8 +35,16 @@ function compareTabs({ name }: Device, [first, ...others]: readonly View[], chec
   }
 }
 
-function compareTwo(names: string, one: View, other: View, deleted: ReadonlySet<string>, check: Check) {
-  const kept = (view: View) => keys(view).filter((key) => !deleted.has(key));
+type Gateway = Pick<StormGateway, 'tookTwice'>;
+type Known = { gateway: Gateway; deleted: ReadonlySet<string> };
+
+function compareTwo(names: string, one: View, other: View, { gateway, deleted }: Known, check: Check) {
+  const timeIn = ({ rows }: View, key: string) => rows.find(({ text }) => text === key)?.takenAt;
+  const hasTwoTimes = (key: string) => gateway.tookTwice(timeIn(one, key), timeIn(other, key));
+  const kept = (view: View) => {
+    const all = keys(view).filter((key) => !deleted.has(key));
+    return [...all.filter((key) => !hasTwoTimes(key)), ...all.filter(hasTwoTimes).sort()];
+  };
   check(`${names} hold other texts`, kept(one), kept(other));
   const edits = (view: View, others: View) =>
     view.rows.filter(({ text }) => keys(others).includes(text)).map(({ text, edit }) => text + edit);
@@ -50,7 +59,7 @@ function compareTwo(names: string, one: View, other: View, deleted: ReadonlySet<
 }
 
 /** All that is wrong in one conversation at this moment. */
-function problemsIn(room: Room, held: readonly View[][], written: readonly Written[]): string[] {
+function problemsIn(room: Room, held: readonly View[][], written: readonly Written[], gateway: Gateway): string[] {
   const problems: string[] = [];
   const check: Check = (what, a, b) => {
     const found = difference(a, b);
@@ -87,7 +96,7 @@ function problemsIn(room: Room, held: readonly View[][], written: readonly Writt
     for (const [k, them] of room.people.entries()) {
       if (them === me) continue;
       const theirs = views[k]![0]!;
-      if (k > i) compareTwo(`${me.name} and ${them.name}`, mine, theirs, deleted, check);
+      if (k > i) compareTwo(`${me.name} and ${them.name}`, mine, theirs, { gateway, deleted }, check);
       const isRead = ({ status, readBy }: View['rows'][number]) =>
         room.isGroup ? readBy.includes(them.did) : status === 'read';
       const unread = sent.filter((row) => !isRead(row) && keys(theirs).includes(row.text)).map(({ text }) => text);
@@ -131,6 +140,7 @@ export async function compare(
   people: readonly Device[],
   rooms: readonly Room[],
   written: readonly Written[],
+  gateway: Gateway,
   log: (line: string) => void,
 ): Promise<string[]> {
   const look = async () => {
@@ -138,7 +148,7 @@ export async function compare(
       const views = room.people.map((person) =>
         Promise.all(person.tabs.map((page) => person.view(page, room.didFor(person)))),
       );
-      return problemsIn(room, await Promise.all(views), written);
+      return problemsIn(room, await Promise.all(views), written, gateway);
     });
     return (await Promise.all(found)).flat();
   };

@@ -14,6 +14,8 @@ export type Row = {
   edit: string;
   by: Did;
   isMine: boolean;
+  /** By the gateway's clock. */
+  takenAt?: number;
   status?: string;
   /** In a group. */
   readBy: Did[];
@@ -245,13 +247,14 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
         return {
           rows: (conversations[did] ?? [])
             .filter(({ isSystem, recalled }) => !isSystem && !recalled)
-            .map(({ id, text, senderDid, isSelf, status, isUnread, readByDids = [], reactions = [] }) => ({
+            .map(({ id, text, senderDid, isSelf, takenAt, status, isUnread, readByDids = [], reactions = [] }) => ({
               ...{
                 id,
                 text: storm.textOf(text),
                 edit: storm.editOf(text),
                 by: senderDid,
                 isMine: isSelf,
+                takenAt,
                 status,
                 isUnread,
               },

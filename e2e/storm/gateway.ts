@@ -6,15 +6,22 @@ import { startGateway } from '../../server/gateway';
 
 export type StormGateway = Awaited<ReturnType<typeof openGateway>>;
 
+/** It writes what it took to its disk within this time, also on a busy machine. */
+const WRITTEN_WITHIN_MS = 1_000;
+/** If a text comes again within this time after a kill, all readers get the same time. */
+const SAME_TIME_WITHIN_MS = 60_000;
+
 export async function openGateway() {
   let dataDir = mkdtempSync(join(tmpdir(), 'halvex-storm-'));
   let gateway = await startGateway({ host: '::1', dataDir });
   let aheadMs = 0;
   let killing: Promise<void> | undefined;
+  const killedAt: number[] = [];
 
   async function replace() {
     const left = mkdtempSync(join(tmpdir(), 'halvex-storm-'));
     gateway.cut();
+    killedAt.push(Date.now() + aheadMs);
     cpSync(dataDir, left, { recursive: true });
     // Nobody may reach it any more: the next one would know nothing of what it took.
     await gateway.stop();
@@ -31,6 +38,16 @@ export async function openGateway() {
         killing = undefined;
       });
       await killing;
+    },
+    /**
+     * Whether it took one text at both of these times, because a kill made it forget the first one. Readers who had the text before the kill
+     * leave it where it stands: they cannot decrypt the second copy, so their app does not know which text comes again.
+     */
+    tookTwice(one = 0, other = 0): boolean {
+      const [first, second] = [Math.min(one, other), Math.max(one, other)];
+      return killedAt.some(
+        (at) => first <= at && at - first < WRITTEN_WITHIN_MS && second - first > SAME_TIME_WITHIN_MS,
+      );
     },
     advance(ms: number) {
       aheadMs += ms;

@@ -37,8 +37,10 @@ mkdirSync(logs, { recursive: true });
 let next = first;
 let failed = 0;
 async function work() {
-  const browser = await chromium.launch(launchOptions());
+  let browser = await chromium.launch(launchOptions());
   while (next < first + runs) {
+    // It may have crashed in the last schedule.
+    if (!browser.isConnected()) browser = await chromium.launch(launchOptions());
     const seed = next++;
     const file = createWriteStream(join(logs, `${seed}.log`));
     const log = (line) => file.write(`${line}\n`);

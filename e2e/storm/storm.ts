@@ -52,7 +52,7 @@ export async function storm({ browser, seed, forMs, log: write }: StormOptions):
     await run.forMs(forMs);
     log('the line is good');
     await run.calm();
-    problems.push(...(await compare(people, rooms, run.written, log)));
+    problems.push(...(await compare(people, rooms, run.written, gateway, log)));
     for (const person of people) await person.noteKept();
     for (const [key, readAt] of firstAt.read) {
       const earlyMs = (firstAt.has.get(key) ?? Infinity) - readAt;

@@ -4,29 +4,32 @@ import type { Intake } from './intake';
 import { memoryLimits } from './memoryLimits';
 import type { createTally } from './rates';
 
-/** Before a frame was read, so many bytes let expect the work of one more: a long list may touch thousands of rows. */
-export const BYTES_AS_LONG = 8_192;
-const mostUndone = ({ times }: Network) => memoryLimits.undone.most * times;
+/** So many bytes of a frame count as the work of one more frame, because a long list may touch thousands of rows. */
+export const LONG_FRAME_BYTES = 8_192;
+const maxPendingFrames = ({ times }: Network) => memoryLimits.undone.most * times;
 
 type Options = {
   address: string;
-  /** Those of all connections. */
+  /** The unfinished frames of all connections, counted by address. */
   all: ReturnType<typeof createTally>;
-  /** One part for all of this connection: thousands of them would be looked through for each one that has to go. */
+  /**
+   * Counts the memory of all frames of this connection as one part, because the search for the largest part takes longer the more there
+   * are.
+   */
   memory: ReturnType<Intake['open']>;
   onDone(): void;
   onFailed(error: unknown): void;
 };
 
-export function createUndone({ address, all, memory, onDone, onFailed }: Options) {
+export function createPendingFrames({ address, all, memory, onDone, onFailed }: Options) {
   let count = 0;
   let last = 0;
-  /** Each waits for so many of the frames up to its own place. */
+  /** Functions that run when the frames up to number `upTo` are finished. `frames` says how many of them are not. */
   let waiting: { upTo: number; frames: number; run: () => void }[] = [];
 
   return {
     add(answer: Promise<void>, bytes: number, frames = 1) {
-      const amount = Math.ceil(frames + bytes / BYTES_AS_LONG);
+      const amount = Math.ceil(frames + bytes / LONG_FRAME_BYTES);
       memory.add(bytes);
       all.add(address, amount);
       const frame = ++last;
@@ -47,12 +50,12 @@ export function createUndone({ address, all, memory, onDone, onFailed }: Options
         end();
       });
     },
-    /** How many there have ever been. */
+    /** How many frames this connection has begun since its start. */
     begun: () => last,
     isAny: () => count > 0,
-    /** There are too many from this address. */
-    isCrowded: () => all.over(address, 0, mostUndone) !== undefined,
-    /** Runs once those that are there by now are done: at once where there are none. */
+    /** Whether the address has too many unfinished frames. */
+    isCrowded: () => all.over(address, 0, maxPendingFrames) !== undefined,
+    /** Runs `then` when all present frames are finished: at once if there are none. */
     whenDone(then: () => void) {
       if (count) waiting.push({ upTo: last, frames: count, run: then });
       else then();
