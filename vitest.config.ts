@@ -6,13 +6,13 @@ import { PATIENCE_MS } from './e2e/patience.ts';
 import { launchOptions } from './scripts/chromium.mjs';
 import { SlowFirst } from './scripts/slowFirst.ts';
 
-/** A busy machine is no failure. */
+/** Long timeouts, because a busy machine must not fail a test. */
 const patience = { testTimeout: 240_000, expect: { poll: { timeout: 60_000 } } };
 
 const cores = availableParallelism();
 /**
- * What has browsers comes after all others, both kinds side by side. Half as many files as cores keep these busy: more at a time are
- * no quicker. Fewer where somebody else keeps the machine busy: calls must connect within seconds.
+ * Tests with browsers run after all others, half as many at a time as there are cores. More would not be faster. If other programs keep the
+ * machine busy, even fewer run, because calls have to connect within seconds.
  */
 const inBrowsers = {
   sequence: { groupOrder: 1 },
@@ -21,7 +21,7 @@ const inBrowsers = {
 
 const inNode = {
   environment: 'node',
-  // Newer versions of Node have a `navigator`, which speaks English. These tests run without a browser, and so without one.
+  // Newer versions of Node define `navigator` with English as its language. Remove it, because these tests run without a browser.
   execArgv: 'navigator' in globalThis ? ['--no-experimental-global-navigator'] : [],
   pool: 'threads',
   isolate: false,
@@ -33,12 +33,12 @@ const sessionTexts = './scripts/sessionTexts.ts';
 export default defineConfig({
   test: {
     reporters: ['default', './scripts/reporter.mjs'],
-    // Read here and not from the project that has the browser.
+    // Vitest reads this timeout only here, not in the project with the browser.
     browser: { connectTimeout: 300_000 },
     sequence: { sequencer: SlowFirst },
     projects: [
       {
-        // Plain logic, and the gateway.
+        // Plain logic and the gateway, with SQLite.
         test: {
           ...inNode,
           name: 'node',
@@ -48,7 +48,7 @@ export default defineConfig({
         },
       },
       {
-        // The gateway once more, as one of several that share a database.
+        // The gateway's tests again, with a PostgreSQL database that several gateways share.
         test: {
           ...inNode,
           name: 'postgres',
@@ -59,7 +59,7 @@ export default defineConfig({
         },
       },
       {
-        // What needs a page: databases, workers, locks, peer connections, fake camera and microphone.
+        // Tests that need a real browser page: databases, workers, locks, peer connections, fake camera and microphone.
         plugins: [react()],
         worker: { format: 'es' },
         optimizeDeps: {
@@ -103,7 +103,7 @@ export default defineConfig({
             headless: true,
             screenshotFailures: false,
             provider: playwright({ launchOptions: launchOptions(), contextOptions: { reducedMotion: 'reduce' } }),
-            // Tests call this by `letMove`.
+            // Lets tests switch animations on.
             commands: {
               emulateMotion: ({ page }, reducedMotion: 'no-preference' | 'reduce') =>
                 page.emulateMedia({ reducedMotion }),
@@ -113,16 +113,16 @@ export default defineConfig({
         },
       },
       {
-        // Two users, each in a browser context of their own, against the real gateway.
+        // Tests of the whole app: several users in separate browser contexts, and a real gateway.
         test: {
           ...inBrowsers,
           name: 'e2e',
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
-          // So that files share a browser.
+          // Without isolation, the test files of a process share one browser.
           isolate: false,
           ...patience,
-          // As long as the browsers wait for an element.
+          // Poll as long as Playwright waits for an element.
           expect: { poll: { timeout: PATIENCE_MS } },
           testTimeout: 600_000,
           hookTimeout: 600_000,

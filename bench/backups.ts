@@ -1,4 +1,4 @@
-/** A long history leaves a phone and comes back on another one, as a file and by way of the gateway. */
+/** Measures how long a phone takes to back up a long history, and a new phone to restore it: as a file, and from the gateway. */
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -32,7 +32,7 @@ const fill = async (page: Page) =>
         }));
         return [did, rows];
       });
-      // Nobody of them can be reached.
+      // Unconfirmed, so that the app sends nothing to these invented people.
       const contacts = dids.map((did, i) => ({ did, name: `Friend ${i}`, unconfirmed: true }));
       store.set('contacts', (all) => [...all, ...contacts]);
       store.set('conversations', (all) => ({ ...all, ...Object.fromEntries(threads) }));
@@ -59,7 +59,7 @@ export default async function bench(report: Report): Promise<void> {
   try {
     const ada = await app.newUser('ada_l');
     await fill(ada.page);
-    // Until they stand in the index for searching, too.
+    // Give the app time to add all messages to the search index.
     await ada.page.waitForTimeout(5_000);
 
     const files = await openFiles(ada.page);
@@ -70,7 +70,7 @@ export default async function bench(report: Report): Promise<void> {
       await files.getByRole('button', { name: 'Export chat backup' }).click();
       await files.getByText('Chat backup downloaded').waitFor();
     });
-    // The browser forgets its own copy with the device.
+    // Copy the downloaded file, because the browser deletes its own copy when its context is closed.
     const file = join(mkdtempSync(join(tmpdir(), 'halvex-')), 'backup.json');
     await (await downloaded).saveAs(file);
 

@@ -1,11 +1,10 @@
-/** What the user does in the sheet for backups at the gateway. */
+/** Steps in the sheet for backups at the gateway. */
 import type { Locator, Page } from 'playwright';
 
 const PASSWORD = 'long enough';
-/** The longest history may take so long on a busy machine. */
 const PATIENCE_MS = 300_000;
 
-/** From the section above which it opens. */
+/** Opens the sheet for cloud backups. The backup section of the settings has to be open. */
 export async function openCloud(page: Page): Promise<Locator> {
   await page.getByRole('button', { name: /^End-to-End Encrypted Cloud Backup/ }).click();
   return page.getByRole('dialog');

@@ -1,4 +1,4 @@
-/** The crypto core alone, on one thread. */
+/** Measures the cryptography alone, on one thread. */
 import { type CryptoEngine, createCryptoEngine } from '../src/crypto/core/CryptoEngine';
 import { randomBytes } from '../src/foundation/bytes';
 import '../src/crypto/core/testing/ready';
@@ -17,7 +17,7 @@ function person(): Person {
   return { engine, did };
 }
 
-/** Milliseconds of one run, from the quicker ones of many: what else the machine does should not count. */
+/** Milliseconds that one run takes. Uses the lower quartile of all runs, to ignore delays by other programs. */
 function timeOf(runs: number, run: (round: number) => void, prepare?: () => void): number {
   const times = Array.from({ length: runs }, (_, round) => {
     prepare?.();
@@ -81,7 +81,7 @@ export default async function bench(report: Report): Promise<void> {
     'ms',
   );
 
-  // Each has written 300 messages, of which every tenth is still on its way.
+  // Each of these people has sent 300 messages, and every tenth has not arrived yet.
   const busy = person();
   const peers = Array.from({ length: PEERS }, person);
   for (const peer of peers) {

@@ -1,4 +1,4 @@
-/** The crypto worker after a night offline, with its real database. */
+/** Measures how fast the crypto worker decrypts all messages that arrived in one night, with a real database. */
 import { openBenchPage } from './openBenchPage';
 import type { CryptoWorkerBenchPage } from './page/cryptoWorker';
 

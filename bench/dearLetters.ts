@@ -1,4 +1,4 @@
-/** Anybody may write to whoever shows their handle on a poster: how long a friend's text waits behind somebody who wants it to. */
+/** A stranger floods a user with messages that are expensive to process. Measures how long a friend's message waits behind them. */
 import { createDearLetters } from '../src/messaging/testing/dearLetters';
 import { startTestUser, type TestUser } from '../src/messaging/testing/testUser';
 import { withReader } from './afterANight';
@@ -27,7 +27,7 @@ export default async function bench(report: Report): Promise<void> {
     const mornings: number[] = [];
     const pauses: number[] = [];
     for (let day = 1; day <= MORNINGS; day++) {
-      // The first one shows what the app itself takes.
+      // The first morning has no messages of the stranger, for comparison.
       if (day === 2) await letters.send(LETTERS);
       await say(`Good morning ${day}`);
       await wake();

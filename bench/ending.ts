@@ -1,9 +1,9 @@
-/** What people notice on one gateway when another one ends, as in every update: half of as many as one can take alone are on each. */
+/** Two gateways share all users. Measures what users notice when one of the two stops, as it does in every update. */
 import { defaultSettings } from '../server/settings';
 import { startPostgres } from '../server/testing/postgres';
 import { askAll, buildLoad, forLoads, LOADS, withGateway } from './load/withGateway';
 
-/** `PEOPLE=3000` on a small machine. */
+/** Fewer users, as in `PEOPLE=3000`, make this run on a small machine. */
 const PEOPLE = Number(process.env.PEOPLE) || Math.min(15_000, defaultSettings().connections);
 const SECONDS = 30;
 

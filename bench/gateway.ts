@@ -1,4 +1,4 @@
-/** The gateway as a host runs it, in a process of its own, under real sockets. */
+/** Measures the gateway in a process of its own, with real WebSockets. */
 import { type ChildProcess, execFileSync, fork } from 'node:child_process';
 import { join } from 'node:path';
 import { startPostgres } from '../server/testing/postgres';
@@ -9,7 +9,7 @@ import { median } from './median';
 const SECONDS = 4;
 const PEOPLE = 5_000;
 const WAITING_MAIL = 50_000;
-/** The mix of an ordinary day. */
+/** Users and messages of an ordinary day. */
 const DAY = { people: 2_000, messagesPerSecond: 100, seconds: 20 };
 
 const LISTS = 500;
@@ -26,7 +26,7 @@ async function benchRates(report: Report, folder: string) {
     await withGateway(folder, forLoads, async (origin, _gateway, people) => {
       await askAll(people, { do: 'relay', origin });
       await askAll(others, { do: 'echo', origin: echoOrigin });
-      // At the same time, so that whatever else this machine does slows both.
+      // Both run at the same time, so that other programs on this machine slow both equally.
       const flow: LoadCommand = { do: 'flow', seconds: SECONDS };
       const [relay, echo] = await Promise.all([sumOf(people, flow), sumOf(others, flow)]);
       report(
@@ -43,7 +43,7 @@ async function benchRates(report: Report, folder: string) {
   }
 }
 
-/** Without mail before them: each letter is remembered for a day, and a faster gateway would seem to need more for its people. */
+/** Runs before any messages are sent: the gateway remembers each message for a day, which would count as memory of its users. */
 const benchMemory = (report: Report, folder: string) =>
   withGateway(folder, forLoads, async (origin, gateway, people) => {
     await askAll(people, { do: 'log in', origin, count: PEOPLE / LOADS });
@@ -51,7 +51,7 @@ const benchMemory = (report: Report, folder: string) =>
     report(`memory with ${PEOPLE} people online`, kilobytes / 1024, 'MB', '< 300');
   });
 
-/** Measures an ordinary day, whose people are there. */
+/** Measures how long messages take on an ordinary day. The people have to be online already. */
 async function reportWaits(report: Report, name: string, people: ChildProcess[], half: number) {
   const perSecond = DAY.messagesPerSecond / LOADS;
   const waits = await askAll(people, { do: 'live on', perSecond, seconds: DAY.seconds });
@@ -60,7 +60,7 @@ async function reportWaits(report: Report, name: string, people: ChildProcess[],
   report(`${name}: 99 in 100 take less than`, waits[Math.floor(waits.length * 0.99)]!, 'ms', '< 150');
 }
 
-/** With the settings of every host. */
+/** Runs with the default settings of the gateway. */
 const benchDay = (report: Report, folder: string) =>
   withGateway(folder, {}, async (origin, gateway, people) => {
     const perSecond = DAY.messagesPerSecond / LOADS;
@@ -79,7 +79,9 @@ const benchDay = (report: Report, folder: string) =>
     report('work for a list of 200 friends online', ((await busyMs()) - before) / LISTS, 'ms', '< 0.3');
   });
 
-/** Several processes that share a database beside the one of a small host, in turns: whatever else this machine does meets both. */
+/**
+ * Compares four gateway processes on PostgreSQL with a single one on SQLite. They run in turns, so that other programs slow both equally.
+ */
 async function benchSharing(report: Report, folder: string) {
   const postgres = await startPostgres({ durable: true });
   if (!postgres)
@@ -95,7 +97,7 @@ async function benchSharing(report: Report, folder: string) {
         for (let round = 0; round <= ROUNDS; round++)
           for (const { origin, people, rates } of sides) {
             await askAll(people, { do: 'relay', origin });
-            // The first one does not count: each process has yet to compile what it does often.
+            // The first round is a warm-up, in which Node compiles the code that runs often.
             const rate = await sumOf(people, { do: 'flow', seconds: round ? SECONDS : WARM_UP_SECONDS });
             if (round) rates.push(rate);
           }

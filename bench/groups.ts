@@ -1,11 +1,11 @@
-/** As large as groups can be: how soon everybody has a text, and how soon somebody who was away has them all. */
+/** Measures large groups: how soon all members have a message, and how soon a member who was offline has all of them. */
 import { type GatewayOptions, startGateway } from '../server/gateway';
 import type { GroupId } from '../src/foundation/records';
 import { startTestUser, type TestUser } from '../src/messaging/testing/testUser';
 import { afterANight } from './afterANight';
 
 const MEMBERS = 200;
-/** A school class that founds a group, in which everybody writes at once. */
+/** A school class that creates a group, in which everybody writes at once. */
 const CLASS = 50;
 const WRITERS = 20;
 const MESSAGES = 1_000;
@@ -35,7 +35,7 @@ async function found([owner, ...others]: readonly TestUser[], more: readonly str
 const countTexts = (person: TestUser, id: GroupId) =>
   person.thread(id).filter(({ isSystem, canSyncGroup }) => !isSystem && !canSyncGroup).length;
 
-/** All of them behind one address. */
+/** Runs with a gateway and `count` people, who all share one IP address. */
 async function withPeople(
   count: number,
   settings: GatewayOptions,
@@ -68,7 +68,7 @@ const benchFanout = (report: Report) =>
     }
   });
 
-/** With the settings of every host. */
+/** Runs with the default settings of the gateway. */
 const benchClass = (report: Report) =>
   withPeople(CLASS, {}, async (people) => {
     const startedAt = performance.now();

@@ -1,4 +1,4 @@
-/** Five years later: the same account with 1, 3, 10 and 30 times as many friends and messages. */
+/** Measures how the app slows down as an account grows: with 1, 3, 10 and 30 times as many friends and messages. */
 import type { Page } from 'playwright';
 import { appIn } from '../e2e/appInPage';
 import { openRestore, openSettings, restoreByHandle } from '../e2e/steps';
@@ -16,7 +16,7 @@ const STARTS = 3;
 
 type Report = (name: string, value: number | number[], unit: string, target?: string) => void;
 
-/** With what nobody needs any more cleared away. */
+/** Memory that the page's scripts use, after garbage collection. */
 async function usedMegabytes(page: Page): Promise<number> {
   const session = await page.context().newCDPSession(page);
   await session.send('HeapProfiler.collectGarbage');
@@ -24,7 +24,7 @@ async function usedMegabytes(page: Page): Promise<number> {
   return usedSize / 1_000_000;
 }
 
-/** While `work` runs: also what nobody has cleared away yet, and the bytes that lie beside the texts and objects. */
+/** The highest memory use of the page's scripts while `work` runs, including garbage and binary data. */
 async function peakMegabytes(page: Page, work: Promise<unknown>): Promise<number> {
   const session = await page.context().newCDPSession(page);
   let [most, isOver] = [0, false];
@@ -39,7 +39,7 @@ async function peakMegabytes(page: Page, work: Promise<unknown>): Promise<number
   return most / 1_000_000;
 }
 
-/** A backup goes to the gateway from this page, and comes back on a new phone. */
+/** Measures a backup to the gateway from this page, and restoring it on a new phone. */
 async function measureBackup({ page, context, name }: Person, newDevice: () => Promise<Person>) {
   await openSettings(page, 'Chat backup');
   const sheet = await openCloud(page);
@@ -77,7 +77,7 @@ async function measure(page: Page) {
   const starts: number[] = [];
   for (let i = 0; i < STARTS; i++) starts.push(await busyMs(page, start));
   await watchTasks(page, { sinceStart: true });
-  // All that a start has still to do.
+  // Wait for the work that the app does after its first screen.
   await page.waitForTimeout(10_000);
   const startHalt = await longestHalt(page);
   const memory = await usedMegabytes(page);

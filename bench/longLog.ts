@@ -1,4 +1,7 @@
-/** A group in which thousands came and went: what one more change costs the gateway, and how soon a new member has read all of them. */
+/**
+ * Measures a group whose log has thousands of changes: what each further change costs the gateway, and how soon a new member has read the
+ * log.
+ */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -22,7 +25,7 @@ type Report = (name: string, value: number, unit: string, target?: string) => vo
 const stranger = (i: number): Did => `did:quor:${i.toString(16).padStart(32, '0')}`;
 const strangers = (from: number, count: number) => Array.from({ length: count }, (_, i) => stranger(from + i));
 
-/** Every second change puts one of them out, and the next one brings somebody else. Answers how long the gateway took for each thousand. */
+/** Adds and removes members in turn. Returns how long the gateway took for each thousand changes. */
 async function comeAndGo(owner: TestClient, group: GroupId, count: number): Promise<number[]> {
   const times: number[] = [];
   let startedAt = performance.now();
@@ -38,7 +41,7 @@ async function comeAndGo(owner: TestClient, group: GroupId, count: number): Prom
   return times;
 }
 
-/** How long the page reads until it knows the group, and its longest halt meanwhile. */
+/** How long the page takes to read the group's log, and for how long it blocked at most meanwhile. */
 async function read(page: Page, group: GroupId): Promise<readonly [ms: number, haltMs: number]> {
   await watchTasks(page);
   const ms = await (await appIn(page)).evaluate(async ({ store, services }, id) => {
@@ -56,7 +59,7 @@ export default async function bench(report: Report): Promise<void> {
   await buildAll();
   const dataDir = mkdtempSync(join(tmpdir(), 'halvex-bench-'));
   const browser = await chromium.launch(launchOptions());
-  // The owner may make more changes in a moment than anybody can.
+  // Raise the gateway's limits, because the owner changes the group thousands of times in seconds.
   let gateway = await startGateway({
     host: '127.0.0.1',
     dataDir,
@@ -83,7 +86,7 @@ export default async function bench(report: Report): Promise<void> {
     await owner.next('GROUP_COMMIT', ({ data }) => data.group_id === group && data.seq === CHANGES + 2);
     const { port } = gateway;
     await gateway.stop();
-    // With the settings of every host.
+    // Restart with the default settings.
     gateway = await startGateway({ host: '127.0.0.1', dataDir, port });
     await page.reload();
     await (await appIn(page)).evaluate(async ({ services }) => {

@@ -1,4 +1,4 @@
-/** The largest file that people send, from one browser to another over the real gateway, and conversations full of photos. */
+/** Measures how fast a 24 MB file goes from one browser to another through the gateway, and how fast chats with many photos open. */
 import type { Page } from 'playwright';
 import { appIn } from '../e2e/appInPage';
 import { openThread } from '../e2e/steps';
@@ -13,7 +13,7 @@ const OPENINGS = 21;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
-/** Taken in turns, so that both meet the same machine. */
+/** Opens a chat with text and one with photos in turn, so that other programs slow both equally. */
 async function openThreads(report: Report) {
   await withThreadPage(async (page) => {
     const times = await page.evaluate(async (openings) => {
@@ -42,7 +42,7 @@ async function openThreads(report: Report) {
   });
 }
 
-/** From the choice until its row stands there. */
+/** Milliseconds from choosing a photo until it shows in the chat. */
 const choosePhoto = async (page: Page) =>
   (await appIn(page)).evaluate(async ({ store, services }) => {
     const canvas = new OffscreenCanvas(3_000, 4_000);
@@ -68,7 +68,7 @@ export default async function bench(report: Report): Promise<void> {
   try {
     const [ada, ben] = await app.twoUsers();
     await openThread(ada.page, ben.name);
-    // It lies on the disk of whoever sends it: making it here halts the page.
+    // Create the file beforehand, because that blocks the page. A user's file would already be on the disk.
     const film = await ada.page.evaluateHandle(
       (size) => new File([new Uint8Array(size)], 'film.mp4', { type: 'video/mp4' }),
       BYTES,

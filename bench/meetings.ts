@@ -1,4 +1,4 @@
-/** What a meeting of three costs the page, and what drawing does on a full board. All are in real browsers on this machine. */
+/** Measures how much processor time a meeting of three takes in the page, and how fast drawing is on a full whiteboard. */
 import type { Page } from 'playwright';
 import { appIn } from '../e2e/appInPage';
 import { signUpPeople } from '../e2e/signUpPeople';
@@ -14,7 +14,7 @@ const WATCHED_MS = 10_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
-/** As if the others of the meeting had drawn it. */
+/** Fills the whiteboard with strokes, as if another member had drawn them. */
 const fillBoard = async (page: Page) =>
   (await appIn(page)).evaluate(
     ({ store, services }, [strokes, points]) => {

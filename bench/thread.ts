@@ -1,4 +1,4 @@
-/** The open conversation in a phone-sized window. */
+/** Measures an open chat in a window of a phone's size. */
 import type { Browser, Page } from 'playwright';
 import { busyMs } from './busyMs';
 import { median } from './median';
@@ -11,7 +11,7 @@ const SCROLL_PX_PER_SECOND = 3_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
-/** Up through hundreds of messages, as with a quick finger. */
+/** Scrolls up through hundreds of messages, as fast as with a quick swipe. */
 async function scrollUp(page: Page) {
   const session = await page.context().newCDPSession(page);
   const gesture = { x: 200, y: 400, yDistance: SCROLL_PX, speed: SCROLL_PX_PER_SECOND };
@@ -20,7 +20,7 @@ async function scrollUp(page: Page) {
 
 type TraceEvent = { name: string; ph: string; args: { frame_reporter?: { state: string } } };
 
-/** What the browser itself says of each frame of the screen: shown in time, or left out. */
+/** Counts the frames that the browser has shown on the screen. Its trace also names the dropped ones. */
 async function framesPerSecond(browser: Browser, page: Page, work: () => Promise<unknown>): Promise<number> {
   await browser.startTracing(page, { categories: ['cc', 'benchmark'] });
   await work();

@@ -57,7 +57,7 @@ import styles from './Gallery.module.css';
 
 const DID = 'did:quor:5f1c0a9be27d4c33a81f6be0942d77c1';
 
-/** Every shared component, as screens use them. */
+/** Shows every shared component as screens use it. */
 export function Gallery() {
   const [overlays] = useState(createOverlays);
   const [tab, setTab] = useState('chats');

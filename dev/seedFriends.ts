@@ -1,4 +1,7 @@
-/** Two friends on the development gateway, to restore by handle and password: each has the other among the contacts. */
+/**
+ * Creates two friends on the development gateway, so that developers can sign in as them by handle and password. Each has the other one as
+ * a contact.
+ */
 import type { Contact } from '../src/foundation/records';
 import { uploadPhraseCopy } from '../src/vault/accountRequests';
 import { fetchCloudCopy, makePhraseCopy } from '../src/vault/cloudCopy';
@@ -6,7 +9,7 @@ import { deriveDidFromSeedHex, deriveKeys } from '../src/vault/seedDerivation';
 
 const PASSWORD = 'halvex-dev';
 
-/** Phrases that everybody knows, for accounts that hold nothing. */
+/** Well-known recovery phrases. Nothing of value belongs to these test accounts. */
 const PHRASES = {
   ada: 'legal winner thank year wave sausage worth useful legal winner thank yellow',
   ben: 'letter advice cage absurd amount doctor acoustic avoid letter advice cage above',
@@ -21,9 +24,9 @@ export async function seedFriends(httpBase: string): Promise<{ names: string[]; 
   );
   const asContact = ({ did, nickname: name }: (typeof accounts)[number]): Contact => ({ did, name });
   for (const account of accounts) {
-    // They have no login yet, so the friends come in the copy that opens by password.
+    // The contacts go into the encrypted copy of the account, which opens by password. Other places at the gateway need a login.
     const contacts = accounts.filter((other) => other !== account).map(asContact);
-    // From an earlier start. Without a login nothing takes its place.
+    // The copy exists from an earlier start. Only a login could replace it.
     if (typeof (await fetchCloudCopy({ httpBase }, account.quorId, PASSWORD)) === 'object') continue;
     const copy = await makePhraseCopy(account, PASSWORD, { passwordSetAt: Date.now(), contacts });
     await uploadPhraseCopy({ httpBase }, copy).catch(() =>

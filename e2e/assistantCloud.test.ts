@@ -1,4 +1,4 @@
-/** The assistant with a key for a cloud service. The test answers in that service's place. */
+/** Tests the assistant with the API key of a cloud service. The test itself answers instead of the service. */
 import type { Route } from 'playwright';
 import { expect, test } from 'vitest';
 import { attach, inMessageMenu, leaveThread, makeGroup, message, openThread, signOut, write } from './steps';
@@ -8,7 +8,7 @@ const KEY = 'sk-proof-77';
 const URL = 'https://api.deepseek.com/v1/chat/completions';
 
 const printed: string[] = [];
-/** Also where redirects lead, which no route sees. */
+/** All requests to other servers, including redirects, which Playwright's routes don't see. */
 const foreign: string[] = [];
 const asked: { url: string; key?: string; body: string }[] = [];
 let answer: (route: Route) => unknown;
@@ -32,7 +32,7 @@ await ada.context.route(/^https:/, async (route) => {
 const answers = (text: string) =>
   ada.page.getByRole('article', { name: /^Private AI Assistant: / }).filter({ hasText: text });
 
-/** Every text that local storage and the databases of the page hold. */
+/** Everything that local storage and the databases of the page contain, as text. */
 const storedTexts = () =>
   ada.page.evaluate(async () => {
     const settled = <T>(request: IDBRequest<T>) =>
@@ -59,7 +59,7 @@ async function openKeySheet({ page }: Person) {
   return page.getByRole('dialog', { name: 'Cloud key of the assistant' });
 }
 
-test('with a key, the service answers what is asked of the assistant, and a key that was stored readable is sealed', async () => {
+test('with an API key, the cloud service answers questions to the assistant, and a key that was stored unencrypted gets encrypted', async () => {
   const { page } = ada;
   await page.evaluate((key) => localStorage.setItem('halvex_gemini_api_key', key), KEY);
   await openThread(page, ben.name);
@@ -72,7 +72,7 @@ test('with a key, the service answers what is asked of the assistant, and a key 
   expect(stored).not.toContain(KEY);
 });
 
-test('a service that refuses, sends the key elsewhere or cannot be reached gets no word into the log, and the device answers', async () => {
+test('if the cloud service refuses, redirects or is offline, the device answers itself, and the console shows neither key nor question', async () => {
   const faults: [string, typeof answer][] = [
     ['失眠', say(401, { error: { message: `No such key: ${KEY}, asked 失眠` } })],
     ['怎么理财', (route) => route.fulfill({ status: 307, headers: { location: 'https://elsewhere.example/' } })],
@@ -89,7 +89,7 @@ test('a service that refuses, sends the key elsewhere or cannot be reached gets 
   expect(printed.filter((line) => line.startsWith('[QuorBrain]'))).toHaveLength(3);
 });
 
-test('recovery words, files, forwards and addresses reach no service', async () => {
+test('recovery phrases, files, forwarded messages and e-mail addresses are never sent to the cloud service', async () => {
   const { page } = ada;
   const before = foreign.length;
   await write(page, '@ai legal winner thank year wave sausage worth useful legal winner thank yellow');
@@ -115,7 +115,7 @@ test('recovery words, files, forwards and addresses reach no service', async () 
   await leaveThread(page);
 });
 
-test('developers test and store a key, and read who then gets the questions; signing out leaves no trace of it', async () => {
+test('developers can test and store an API key, and read which service gets the questions; signing out deletes the key', async () => {
   const { page } = ada;
   await page.evaluate(() => localStorage.setItem('halvex_geek_mode', 'true'));
   await page.reload();

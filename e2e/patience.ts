@@ -1,2 +1,2 @@
-/** How long tests wait for what should be there at once: a busy machine is no failure. */
+/** Long, so that a busy machine does not fail a test. Elements usually appear at once. */
 export const PATIENCE_MS = 180_000;

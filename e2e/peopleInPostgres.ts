@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { takeOver } from '../server/store/postgres/takeOver';
 import { peoplesGateway } from './people';
 
-/** Gateways on this database know the people of the tests. The folder in which they signed up stays as it is: other tests start from it. */
+/** Copies the test users into a PostgreSQL database. Their original folder stays unchanged, because other tests copy it, too. */
 export async function bringPeopleInto(url: string): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'halvex-e2e-'));
   try {

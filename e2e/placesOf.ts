@@ -1,7 +1,7 @@
-/** Looks through all that a browser keeps for the app, under every name that there is: what is stored under a new one is found, too. */
+/** Searches everything that the browser stores for the app, so that it also finds data under new names. */
 import type { Page } from 'playwright';
 
-/** Where these words are kept, be it in a name. */
+/** Lists the places that contain these words, in their name or content. */
 export const placesOf = (page: Page, words: string): Promise<string[]> =>
   page.evaluate(async (words) => {
     const places: string[] = [];

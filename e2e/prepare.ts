@@ -1,8 +1,8 @@
-/** What all tests share: the built app, and people who have an account already. */
+/** Runs before all tests: builds the app, and signs up the test users. */
 import { buildAll } from '../scripts/build.mjs';
 import { giveUpOnPeople, signUpPeople } from './signUpPeople';
 
-/** People sign up while the tests run that need none of them; `needPeople` waits. A failure there must not end the others. */
+/** The users sign up while the first tests run. Tests that need them wait, and a failure here must not stop the others. */
 export default async function prepare() {
   try {
     await buildAll();

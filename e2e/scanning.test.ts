@@ -1,4 +1,4 @@
-/** What one device shows is read by the camera of the other. */
+/** Tests scanning QR codes with a fake camera, which films a picture from a file. */
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -16,7 +16,7 @@ const folder = mkdtempSync(join(tmpdir(), 'camera-'));
 const film = join(folder, 'seen.y4m');
 const [WIDTH, HEIGHT] = [640, 480];
 
-/** A grey picture, twenty times: brightness for each point, and no colour. */
+/** Writes a film that shows this QR code. It has only brightness, and no colours. */
 function holdUp(text: string, { whiteOnBlack = false } = {}): void {
   const rows = encodeQR(text, 'raw', { ecc: 'medium', border: 4 });
   const size = Math.floor(HEIGHT / rows.length);
@@ -46,7 +46,7 @@ afterAll(async () => {
 
 const didOf = async (page: Page) => (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
 
-test('a scanned code makes friends, confirms a safety number and brings an account to this device', async () => {
+test('scanning a QR code can add a friend, verify a safety number, and sign in on this device', async () => {
   const [cal, dee] = await Promise.all([app.newUser('cal_m'), app.newUser('dee_o')]);
   holdUp(buildInviteUrl(app.origin, await didOf(dee.page), 'Dee', dee.name), { whiteOnBlack: true });
   await cal.page.getByRole('button', { name: 'Scan QR Code' }).click();

@@ -16,7 +16,10 @@ import { type Person, startTestApp } from './testApp';
 const DAY_MS = 86_400_000;
 const unfinished = `${peoplesFolder}.unfinished`;
 
-/** Anew for each build, and every day. Those who are too old are gone before this first waits. */
+/**
+ * Signs up the test users once for each build, and again after a day. Deletes outdated ones before it does anything else, so that no test
+ * uses them.
+ */
 export async function signUpPeople(): Promise<void> {
   const build = readFileSync(resolve(peoplesFolder, '../.built'), 'utf8');
   const last = howPeopleCame();
@@ -35,7 +38,7 @@ export async function signUpPeople(): Promise<void> {
   endWith({ build, at: Date.now() });
 }
 
-/** Tells the tests that wait for them. */
+/** Tells waiting tests that signing up has failed. */
 export function giveUpOnPeople(error: unknown): void {
   console.error(error);
   endWith({ at: Date.now(), problem: String(error) });
@@ -48,7 +51,7 @@ function endWith(end: PeoplesEnd): void {
   renameSync(unfinished, peoplesFolder);
 }
 
-/** Two at a time: all at once, they would keep a busy machine from answering anybody. */
+/** Signs up two users at a time. More would be too slow on a busy machine. */
 async function signUpAnew(): Promise<void> {
   rmSync(unfinished, { recursive: true, force: true });
   mkdirSync(unfinished, { recursive: true });
@@ -65,7 +68,7 @@ async function signUpAnew(): Promise<void> {
       for (let name = waiting.shift(); name; name = waiting.shift()) await keep(await app.newUser(name));
     };
     await Promise.all([signUpNext(), signUpNext()]);
-    // To a test that begins a quarter of an hour later the gateway's clock would have jumped.
+    // Delete the gateway's stored time. Otherwise a gateway that starts from this copy much later would suspect a jump of its clock.
     await app.gateway.store.query("DELETE FROM secrets WHERE name = 'time'");
   } finally {
     await app.stop();
@@ -73,20 +76,23 @@ async function signUpAnew(): Promise<void> {
   }
 }
 
-/** There is only the ballast, a hundred times as large as all else. The app makes it anew. */
+/**
+ * Leave out binary values: only the app's reserve for a full disk has them. It is a hundred times larger than the rest, and the app creates
+ * it again.
+ */
 const withoutBytes = (name: string, value: unknown) => (name === 'valueEncoded' ? undefined : value);
 
 async function keepDevice({ page, context }: Person, origin: string) {
   await (await appIn(page)).evaluate(({ services }) => services.sessionRunner.stop());
-  // A page without the app.
+  // A page with the same address that does not start the app.
   await page.goto(`${origin}/security.html`);
   await page.evaluate(layOpen);
   return context.storageState({ indexedDB: true });
 }
 
 /**
- * Runs in the page. The keys of the account are stored under one that never leaves the browser. The app also reads plain records, and
- * encrypts them at its next start.
+ * Runs in the page. Replaces encrypted records by plain ones, because their key cannot leave this browser. The app reads plain records,
+ * too, and encrypts them at its next start.
  */
 async function layOpen(): Promise<void> {
   const done = <T>(request: IDBRequest<T>) =>

@@ -1,4 +1,4 @@
-/** Two gateways behind one address are updated one after the other, while people use the app. */
+/** Tests updating two gateways behind one address, one after the other, while people use the app. */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -18,7 +18,7 @@ import { comeBackLater, message, openThread, write } from './steps';
 const buildOf = (page: Page) =>
   page.evaluate(() => document.querySelector<HTMLMetaElement>('meta[name=halvex-build]')!.content);
 
-test('people open, reload and write, and get the new build when both gateways have it', async ({ skip }) => {
+test('while two gateways are updated, people can load the page and write; they get the new build when both have it', async ({ skip }) => {
   const postgres = await startPostgres();
   if (!postgres && process.env.CI) throw new Error('PostgreSQL is missing');
   if (!postgres) return skip('PostgreSQL is not installed');
@@ -51,11 +51,11 @@ test('people open, reload and write, and get the new build when both gateways ha
     context.setDefaultTimeout(PATIENCE_MS);
     const page = await context.newPage();
     if (owner) await bringDevice(page, owner, balancer.origin);
-    // Also while a gateway ends.
+    // Don't wait for the whole page, because a gateway may be stopping.
     await page.goto(balancer.origin, { waitUntil: 'commit' });
     return page;
   }
-  /** Somebody new, whose browser has kept nothing and need not. */
+  /** Opens the app in a new browser without a service worker, and returns its build. */
   async function visit(): Promise<string> {
     const page = await open({ serviceWorkers: 'block' });
     await page.getByRole('button', { name: 'Create your identity' }).or(page.getByLabel('QuorID Username')).waitFor();

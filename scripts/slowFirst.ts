@@ -1,6 +1,6 @@
 /**
- * Vitest begins with the longest files, and where it has not run before it takes the largest for those. Some say little and take long:
- * begun last, they leave all other cores idle. So do the tests with a database, which the many small files can make up for.
+ * Sorts the test files so that slow ones start first. Started last, a slow file would run alone while the other cores are idle. Vitest
+ * sorts by file size, but some small files take long. Tests with a database follow, then the many small files.
  */
 import { BaseSequencer } from 'vitest/node';
 

@@ -1,6 +1,6 @@
 /**
- * The service worker is a classic script under a name that never changes, and knows the files of its build. So it is built apart,
- * once everything else is there.
+ * Builds the service worker as a classic script with a fixed file name. It contains the list of all built files, so it is built after
+ * everything else.
  */
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
@@ -10,11 +10,11 @@ import { buildTarget } from '../src/foundation/browsers.ts';
 
 const source = resolve(import.meta.dirname, '../src/sw');
 const SCRIPTS = { 'sw-notify-copy.js': 'notifyCopy.script.ts', 'sw-v56.js': 'worker.ts' };
-/** Asked for anew each time, or not by the page. */
+/** The server is asked for these files each time, so the service worker's list of stored files leaves them out. */
 const RECORDS = ['index.html', 'version.json'];
 const NOT_KEPT = [...RECORDS, ...Object.keys(SCRIPTS)];
 
-/** Every file of the build, and one name for all that is in them: the same wherever and whenever these sources are built. */
+/** Lists the files of the build, and names it by a hash of their content. The same sources always give the same name. */
 function listBuild(outDir: string) {
   const names = readdirSync(outDir, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile() && !entry.name.endsWith('.map'))
@@ -33,7 +33,7 @@ function listBuild(outDir: string) {
   return { id: hash.digest('hex').slice(0, 16), files };
 }
 
-/** The record of the build stands in the page as an attribute, where its quotes are written in another way. */
+/** Writes the build's name into the files that describe it. In index.html this record is an attribute, so its quotes are encoded. */
 function nameBuild(outDir: string, id: string) {
   for (const name of RECORDS) {
     const path = join(outDir, name);
@@ -63,13 +63,13 @@ export function serviceWorker(): Plugin {
       outDir = resolve(config.root, config.build.outDir);
     },
     async writeBundle(_options, bundle) {
-      // The benchmarks build pages of their own.
+      // Skip the pages of the benchmarks, which have no service worker.
       if (!bundle['index.html']) return;
       const kept = listBuild(outDir);
       nameBuild(outDir, kept.id);
       for (const name of Object.keys(SCRIPTS) as (keyof typeof SCRIPTS)[]) await buildScript(name, kept, outDir);
     },
-    /** In development nothing is kept, but pushes arrive. */
+    /** In development, the service worker caches nothing but shows notifications. */
     configureServer(server) {
       server.middlewares.use(async (request, response, next) => {
         const name = request.url?.slice(1).split('?')[0] as keyof typeof SCRIPTS;

@@ -1,16 +1,16 @@
-/** People as they are on any day: online for hours, with friends and groups, and now and then one of them writes. */
+/** Simulates ordinary users for the gateway: they are online for hours, have friends and groups, and sometimes write a message. */
 import { randomInt } from 'node:crypto';
 import { connectTestClient, type TestClient, testEnvelope } from '../../server/testing/testClient';
 
 const FRIENDS = 200;
 const GROUP = 200;
-/** One message in so many goes to a group. */
+/** One message in ten goes to a group. */
 const TO_GROUPS = 10;
-/** Like the app: a heartbeat, the list of who is online, and a heartbeat soon after whatever was sent or saved. */
+/** The app's own intervals for heartbeats and the list of online friends, and the delay of the heartbeat after each message. */
 const BEAT_MS = 5_000;
 const LIST_MS = 15_000;
 const SOON_MS = 100;
-/** The gateway lets twenty log in at a time, and there are other processes. */
+/** The gateway accepts twenty logins at a time, and several client processes share this limit. */
 const AT_ONCE = 8;
 const delivery = Buffer.from('{"event":"INCOMING_MESSAGE"');
 const list = Buffer.from('{"event":"ONLINE_PEERS"');
@@ -55,7 +55,7 @@ function live(client: TestClient): Person {
   return person;
 }
 
-/** Logs in so many people, each of them a friend of those beside them. */
+/** Connects `count` people, each of whom is a friend of the 200 next to them in the list. */
 export async function gather(origin: string, count: number) {
   while (people.length < count)
     people.push(...(await Promise.all(Array.from({ length: AT_ONCE }, () => connectTestClient(origin)))).map(live));
@@ -67,7 +67,7 @@ export async function gather(origin: string, count: number) {
   return people.length;
 }
 
-/** Answers with the milliseconds that each message took. */
+/** Lets everybody write for some time. Returns the milliseconds that each message took. */
 export async function liveOn(perSecond: number, seconds: number) {
   const timers: ReturnType<typeof setInterval>[] = [];
   const every = (ms: number, run: () => void) =>
@@ -97,7 +97,7 @@ export async function liveOn(perSecond: number, seconds: number) {
   return waits;
 }
 
-/** One after the other, while nobody else asks for anything. Answers with their number. */
+/** Asks for the list of online friends `count` times, one after the other. */
 export async function listOnline(count: number) {
   for (let i = 0; i < count; i++) {
     const before = lists;

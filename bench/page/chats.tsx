@@ -1,4 +1,4 @@
-/** Runs in a page: the list of 100 chats, into which messages come. */
+/** Runs in a browser page: shows a list of 100 chats, and lets messages arrive. */
 import { createRoot } from 'react-dom/client';
 import { AppContext, type Services } from '../../src/foundation/app';
 import { LocaleProvider } from '../../src/foundation/LocaleProvider';
@@ -35,7 +35,7 @@ const services = { overlays } as Services;
 let lastId = FIRST_ID + MESSAGES * 60_000;
 
 const page = {
-  /** One message after the other, each for another friend and each seen before the next. */
+  /** Adds messages of different friends, one at a time. Waits for each until it is on the screen. */
   async receive(count: number) {
     for (let i = 0; i < count; i++) {
       const did = didOf((i * 37) % CHATS);

@@ -1,4 +1,4 @@
-/** Runs in a page: fills the stored history, and saves it after one message more. */
+/** Runs in a browser page: stores a long history, and saves it again after each new message. */
 import { kv } from '../../src/device/kv';
 import type { ChatMessage, Conversations } from '../../src/foundation/records';
 import { appendMessages } from '../../src/messaging/conversations';

@@ -1,4 +1,4 @@
-/** Runs in a page: a feed as full as it gets, and what friends' devices answer. */
+/** Runs in a browser page: shows a full feed, and receives posts of friends. */
 import { useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { AppContext, type Services } from '../../src/foundation/app';
@@ -80,7 +80,7 @@ const page = {
   },
   close: () => show(false),
   photosAsked: () => asked,
-  /** What a friend who posts every day answers, most of it new. */
+  /** Receives 20 posts of a friend, most of them new. */
   async takeAnswer(round: number): Promise<void> {
     const sender = { did: didOf(round), name: `Friend ${round}` };
     const posts = Array.from({ length: 20 }, (_, i) => ({

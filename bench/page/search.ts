@@ -1,4 +1,4 @@
-/** Runs in a page: looks through a long history. */
+/** Runs in a browser page: searches a long history. */
 import type { ChatMessage, Conversations } from '../../src/foundation/records';
 import { GlobalSearch } from '../../src/messaging/search/GlobalSearch';
 import { encodeRichMessage } from '../../src/protocol/messageEnvelope';
@@ -11,7 +11,7 @@ const WORDS =
   );
 const CHINESE = '发票在厨房桌上明天早上十点我们车站见面请带雨伞和地图今天界面很好看全世都知道';
 
-/** The same texts in every run. */
+/** A random generator with a fixed seed, so that every run searches the same messages. */
 let seed = 7;
 const below = (count: number) => {
   seed = (seed * 48_271) % 2_147_483_647;

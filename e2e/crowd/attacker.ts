@@ -1,4 +1,7 @@
-/** Tries to fill one thing at the gateway, with many accounts from one address. Runs in a process of its own: `attacker.js ORIGIN KIND`. */
+/**
+ * Tries to fill one resource of the gateway, with many accounts from one IP address. Runs in a process of its own: `attacker.js ORIGIN
+ * KIND`.
+ */
 import { createECDH, randomBytes } from 'node:crypto';
 import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../../server/testing/testClient';
 import type { Did } from '../../src/foundation/records';
@@ -7,7 +10,7 @@ export const ATTACKER = '203.0.113.66';
 const headers = { 'X-Forwarded-For': ATTACKER };
 const [origin = '', kind = ''] = process.argv.slice(2);
 const ACCOUNTS = 40;
-/** The most that a letter may have. */
+/** The highest number of readers that an envelope may have. */
 const READERS = 250;
 const PHONES = 10;
 const SENT_AT_ONCE = 8;
@@ -19,7 +22,7 @@ function sendToAll(from: TestClient, recipients: Did[], fields: Record<string, u
   from.send({ action: 'RelayFanout', data: { envelope, recipients, notify: fields.notify !== false } });
 }
 
-/** Each account goes on until it is cut off, and then comes back. */
+/** Each account repeats the attack until the gateway disconnects it, and then connects again. */
 async function repeat(work: (client: TestClient) => Promise<unknown>) {
   const go = async () => {
     for (;;)
@@ -35,7 +38,7 @@ async function repeat(work: (client: TestClient) => Promise<unknown>) {
   };
   await Promise.all(Array.from({ length: ACCOUNTS }, go));
 }
-/** `next` counts the events that it has seen, so it cannot be used where they are dropped. */
+/** Waits for events by itself, because the usual `next` counts recorded events, and this program drops them to save memory. */
 const heard = (client: TestClient, isAnswer: (text: string) => boolean, times = 1) =>
   new Promise<void>((resolve) => {
     let left = times;
@@ -46,7 +49,7 @@ const heard = (client: TestClient, isAnswer: (text: string) => boolean, times = 
     };
     client.socket.on('message', hear);
   });
-/** Names all that came as saved, so that it takes no room any more. */
+/** Confirms all deliveries, so that the client and the gateway can forget them. */
 async function receipt(client: TestClient) {
   const saved = client.mail().map(({ delivery_id }) => delivery_id!);
   client.send({ action: 'Heartbeat', data: { client_timestamp: 1, saved } });
@@ -62,7 +65,10 @@ const attacks: Record<string, () => Promise<unknown>> = {
     });
   },
 
-  /** Letters that take no room: their readers are here and save them at once, or were invented and never get them. */
+  /**
+   * Sends envelopes that use no mailbox space: their readers are online and confirm at once, or don't exist. The gateway still remembers
+   * each one, to recognise duplicates.
+   */
   async marks() {
     const here = new Set<Did>();
     await repeat(async (client) => {
@@ -76,7 +82,7 @@ const attacks: Record<string, () => Promise<unknown>> = {
     });
   },
 
-  /** Friends of many accounts have phones whose push services do not exist. */
+  /** Sends messages to 250 accounts with ten phones each, whose push services don't exist. */
   async pushes() {
     const senders = Array.from({ length: 200 }, () => createTestIdentity());
     const ecdh = createECDH('prime256v1');

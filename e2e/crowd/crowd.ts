@@ -1,6 +1,6 @@
 /**
- * Hundreds of people write without pause while gateways are killed and the database is restarted. Every text that a gateway took
- * has to reach each of its readers, once and in the order of its writer.
+ * Hundreds of people write all the time while gateways and the database are killed. Every message that a gateway has accepted must reach
+ * each reader once, in the order of its writer.
  */
 import { fork } from 'node:child_process';
 import { join } from 'node:path';
@@ -10,8 +10,8 @@ import { startGateways } from './gateways';
 import type { Command, Findings, Plan, Thread, Trouble } from './people';
 
 /**
- * "gateways" are killed, "stop" as their hosts do it, "freeze" for longer than others believe in them. "away": the database is gone
- * for so long that apps give up their connections.
+ * What can fail. "gateways" kills them, "stop" shuts them down, and "freeze" pauses one for so long that the others drop it. "database"
+ * restarts PostgreSQL, and "away" keeps it down until apps give up their connections.
  */
 const failures = ['gateways', 'stop', 'freeze', 'database', 'away'] as const;
 type Failure = (typeof failures)[number];
@@ -21,21 +21,21 @@ export type CrowdOptions = {
   people: number;
   groupSize: number;
   gateways: number;
-  /** One gateway on its own files, which is started anew at once. */
+  /** Runs a single gateway with SQLite, which is restarted immediately. */
   sqlite: boolean;
-  /** What ends, and how often. */
+  /** What fails during the test. */
   kill: Failure | 'all' | 'nothing';
   everyMs: number;
   forMs: number;
   pauseMs: number;
-  /** Processes that play the people. */
+  /** Number of processes that play the people. */
   players: number;
-  /** Where the built programs lie. */
+  /** The folder with the built programs. */
   folder: string;
   log(line: string): void;
 };
 
-/** People on a gateway that is gone are back on another one within this time. */
+/** People whose gateway has stopped must be connected to another one within this time. */
 const MOST_AWAY_MS = 15_000;
 const MOST_SHOWN = 12;
 const FROZEN_MS = 25_000;
@@ -45,7 +45,7 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 const share = (sorted: readonly number[], part: number) => sorted[Math.floor((sorted.length - 1) * part)] ?? 0;
 const among = <T>(list: readonly T[]): T => list[Math.floor(Math.random() * list.length)]!;
 
-/** What went wrong, in words; nothing when all is well. */
+/** Returns what went wrong, as sentences. An empty list means success. */
 export async function crowd(options: CrowdOptions): Promise<string[]> {
   const { seed, people, groupSize, sqlite, everyMs, forMs, pauseMs, players, folder } = options;
   const startedAt = Date.now();
@@ -65,10 +65,10 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
   const children = Array.from({ length: players }, () => fork(join(folder, 'people.js')));
   const askAll = <Answer>(command: Command) => Promise.all(children.map((child) => askProcess<Answer>(child, command)));
 
-  /** In these times the database was away, and nobody could help. */
+  /** When the database was down. People who were offline at such times don't count as a fault. */
   const outages: [from: number, to: number][] = [];
   async function restartDatabase(awayMs: number) {
-    // In turns as its host ends it, and as if the power had failed.
+    // SIGINT is an ordinary shutdown, and SIGQUIT is like a power failure.
     const signal = among(['SIGINT', 'SIGQUIT'] as const);
     log(`the database ends (${signal})`);
     await postgres!.end(signal);
@@ -79,7 +79,7 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
     log('the database is back');
   }
 
-  /** The gateway that ended last, and is still away. */
+  /** Index of the gateway that was stopped last and is not running yet. */
   let down: number | undefined;
   async function nextGateway(signal: 'SIGKILL' | 'SIGTERM') {
     const next = among([...origins.keys()].filter((i) => i !== down));
@@ -117,7 +117,7 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
     }
   }
 
-  /** What its writer and its reader saw of a text that went wrong. */
+  /** Describes a lost, repeated or misplaced message, with what its writer and its reader know about it. */
   async function describe({ what, reader, thread, n, on, at }: Trouble): Promise<string> {
     const answers = await askAll<{ at: number; takenAt?: number; on?: string } | null>({ do: 'explain', thread, n });
     const text = answers.find((answer) => answer !== null);

@@ -1,6 +1,6 @@
 /**
- * Plays some of the people, in a process of its own: each has the app's own gateway client with its own timers, and keeps what
- * it writes until the gateway has it, as the app does. Commands and answers go over the parent's channel.
+ * Plays some of the people in a process of its own. Each uses the app's own gateway client, and repeats a message until the gateway has
+ * accepted it. Commands arrive from the parent process.
  */
 import { createHash } from 'node:crypto';
 import type { WebSocket } from 'ws';
@@ -10,43 +10,43 @@ import { createPerson } from '../../src/gateway/testing/person';
 import { nodePorts } from '../../src/gateway/testing/tabs';
 import type { InboundDelivery } from '../../src/gateway/wire';
 
-/** Somebody's texts in one thread: to the other one of a pair, or to a group. */
+/** The messages of one writer: to a partner, or to a group. */
 export type Thread = `${number} ${'pair' | 'group'}`;
 export type Plan = {
   seed: number;
   origins: string[];
   people: number;
   groupSize: number;
-  /** The first of those who are played here, and every so many after that. */
+  /** This process plays the person with this index, and every `step`th one after it. */
   first: number;
   step: number;
-  /** Between two moments of writing. */
+  /** Average pause between the messages of one person. */
   pauseMs: number;
 };
 export type Command =
   | { do: 'log in'; plan: Plan }
   | { do: 'write' }
-  /** Answers once the gateway has all that was written, with how much that is. */
+  /** Waits until the gateway has accepted all messages, and returns their number for each thread. */
   | { do: 'end' }
-  /** Answers once all of it has arrived, or nothing more comes. */
+  /** Waits until all messages have arrived, or no more come. */
   | { do: 'read'; written: [Thread, number][] }
-  /** What became of one text, as far as its writer knows. */
+  /** Returns what the writer knows about one message. */
   | { do: 'explain'; thread: Thread; n: number };
 
-/** What happened to one text, for one reader. */
+/** A message that was lost, repeated or out of order, for one reader. */
 export type Trouble = { what: string; reader: number; thread: Thread; n: number; on: string; at: number };
 export type Findings = {
   troubles: Trouble[];
   refusals: string[];
-  /** Each time that somebody lost their connection, for how long. */
+  /** Each time that somebody lost the connection, and for how long. */
   away: { ms: number; who: number; from: string; to: string; at: number }[];
-  /** Milliseconds from a writer's hand to each reader. */
+  /** Milliseconds from writing a message until each reader had it. */
   took: number[];
   repeats: number;
 };
 
 const BURST = 5;
-/** One moment in so many is for the group. */
+/** One message in 50 goes to the group. */
 const TO_GROUP = 50;
 const MOST_TROUBLES = 200;
 const SILENCE_MS = 30_000;
@@ -72,7 +72,7 @@ const readersOf = (thread: Thread): number[] => {
   return thread.endsWith('pair') ? [partnerOf(i)] : groupOf(i);
 };
 
-/** A gateway refuses inside of another answer, or by a word of its own. */
+/** Records refusals by the gateway. They arrive inside a pong, or as frames of their own. */
 function listen(socket: WebSocket, i: number, onHeard: () => void) {
   socket.on('message', (data: Buffer) => {
     onHeard();
@@ -88,7 +88,7 @@ function live(i: number) {
   const me = everybody[i]!;
   let lostAt: number | undefined;
   let isIn = false;
-  /** All the time there is something to hear, so whoever hears nothing is away. */
+  /** Time of the last frame. Frames arrive all the time, so a long silence means that the connection is lost. */
   let heardAt = 0;
   let lastOn = '';
   const lose = () => {
@@ -96,12 +96,12 @@ function live(i: number) {
     isIn = false;
   };
   const ports = nodePorts({
-    // As if it had heard of them on an earlier day.
+    // The app knows the other gateways from an earlier session.
     loadSiblings: () => plan.origins,
   });
   const { openSocket } = ports;
   ports.openSocket = (url) => {
-    // Also when the client itself gave up the last one.
+    // A new connection also means that the client has given up the former one.
     lose();
     const socket = openSocket(url) as unknown as WebSocket;
     socket.on('close', () => client.isReady() || lose());
@@ -114,7 +114,7 @@ function live(i: number) {
   client.setAuthSigner(me.sign);
 
   const seen = new Set<string>();
-  /** The last text that came in each thread, and those before it that did not. */
+  /** For each thread, the last message that has arrived, and the earlier ones that are missing. */
   const heard = new Map<Thread, { last: number; missing: Set<number> }>();
   function hear(thread: Thread, n: number, sentAt: number) {
     const trouble = (what: string) => {
@@ -141,7 +141,7 @@ function live(i: number) {
     }
   });
 
-  /** What became of each text in a thread: when it was written, and when and where it was taken. */
+  /** For each thread, when every message was written, and when and by which gateway it was accepted. */
   const written = new Map<Thread, { at: number; takenAt?: number; on?: string }[]>();
   async function deliver(thread: Thread, n: number): Promise<void> {
     const readers = readersOf(thread).map((reader) => everybody[reader]!.did);
@@ -154,7 +154,7 @@ function live(i: number) {
         : client.deliverFanout(readers, { ...envelope, type: 'GROUP_FANOUT' });
     let taken = await send();
     while (!taken) {
-      // In the order in which they were written, since each waits for the same word.
+      // All unsent messages wait for the same login event, and continue in the order in which they were written.
       await loggedIn();
       taken = await send();
     }
@@ -249,5 +249,5 @@ process.on('message', async (command: Command) => {
   if (command.do === 'explain') process.send!(explain(command.thread, command.n) ?? null);
 });
 process.on('disconnect', () => process.exit());
-// What the clients say of every lost connection.
+// Silence the clients, which log every lost connection.
 console.info = console.warn = () => {};

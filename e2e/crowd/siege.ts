@@ -1,6 +1,6 @@
 /**
- * 200 people, each at an address of their own, write, send photos and sign in, while somebody at one address tries to fill the gateway. None of
- * them may be refused, or wait more than a second longer than before.
+ * 200 people with IP addresses of their own write, send photos and sign in, while an attacker tries to fill the gateway from a single
+ * address. Nobody may be refused, or wait more than a second longer than before the attack.
  */
 import { fork } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
@@ -12,7 +12,7 @@ import type { GatewayEvent } from '../../src/gateway/wire';
 import { startGateways } from './gateways';
 
 type Options = {
-  /** "pushes", "files" or "marks". */
+  /** What the attacker does: "pushes", "files" or "marks". */
   attack: string;
   seconds: number;
   sqlite: boolean;
@@ -23,14 +23,14 @@ type Kind = 'text' | 'photo' | 'login';
 
 const PEOPLE = 200;
 const CALM_MS = 20_000;
-/** Between two things that one person does, on average. */
+/** The average pause between two actions of one person. */
 const PAUSE_MS = 2_000;
 const PHOTO_BYTES = 30_000;
 const GIVE_UP_MS = 15_000;
 const MOST_LONGER_MS = 1_000;
-/** Of the disk on which PostgreSQL lies. */
+/** Size of the disk on which PostgreSQL stores its data. */
 const DISK_MB = '1500';
-/** So small that an attacker reaches their limits within two minutes. */
+/** Small limits, so that the attacker reaches them within two minutes. */
 const ROOM = { HALVEX_FILES_MB: '50', HALVEX_TEXTS_MB: '50' };
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
@@ -56,7 +56,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     const headers = { 'X-Forwarded-For': `198.18.${i >> 8}.${i & 255}` };
     const connect = () => connectTestClient(origin, { identity, headers });
     let client = await connect();
-    /** Resolves with the next event that fits, and forgets all that came. */
+    /** Waits for the next event that matches. Drops all recorded events, to save memory. */
     const hear = (isIt: (event: GatewayEvent) => boolean) =>
       new Promise<GatewayEvent>((resolve, reject) => {
         const timer = setTimeout(() => reject(new Error('no answer')), GIVE_UP_MS);
@@ -73,7 +73,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
       });
     const doings: Record<Kind, () => Promise<number>> = {
       async text() {
-        // To somebody who has just come.
+        // Send to somebody who has just connected.
         const reader = await connectTestClient(origin, { headers });
         const arrived = reader.next('INCOMING_MESSAGE');
         const startedAt = performance.now();
@@ -112,7 +112,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     client.socket.terminate();
   }
 
-  /** The longest that somebody waited for each thing. */
+  /** Logs the times of this phase, and returns the longest one for each kind of action. */
   function endPhase(name: string): Record<string, number> {
     const most: Record<string, number> = {};
     for (const [kind, times] of Object.entries(took)) {

@@ -1,15 +1,16 @@
 /**
- * A gateway as it stands after years: ten thousand people with all that they leave there. `fillTown` has them leave it, and `visitTown` looks whether everybody finds what is theirs, wherever that lies by now.
+ * Simulates a gateway after years of use, with ten thousand people. `fillTown` creates their data, and `visitTown` checks that each of them
+ * still finds all of it, also after the data has moved.
  */
 import { createCipheriv, createHash, hash } from 'node:crypto';
 import { commit, founding } from '../../server/testing/groupCommits';
 import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../../server/testing/testClient';
 import { groupIdOf } from '../../src/protocol/groups/groupId';
 
-/** So many letters wait for each of them. */
+/** Number of messages in each person's mailbox. */
 const LETTERS = 10;
 const FILE_BYTES = 750_000;
-/** One in so many has left a copy of the account, a file, a backup, a group. */
+/** Every fifth person has a copy of the account, every seventh a file, and so on. */
 const [COPIES, FILES, BACKUPS, GROUPS] = [5, 7, 200, 100];
 const AT_ONCE = 40;
 const FRIENDS = 20;
@@ -32,7 +33,7 @@ const backupOf = (i: number, did: string) => ({
   messageCount: 1,
   envelopeB64: seedOf(`backup ${i}`).toString('hex').repeat(4_000),
 });
-/** As encrypted as real ones: nothing makes it smaller. */
+/** Random bytes, because real files are encrypted and cannot be compressed either. */
 const fileOf = (i: number) =>
   createCipheriv('aes-256-ctr', seedOf(`file ${i}`), Buffer.alloc(16)).update(Buffer.alloc(FILE_BYTES));
 const letterTo = (i: number, n: number) => ({ ct: `${i} ${n} ${'x'.repeat(800)}` });
@@ -76,7 +77,7 @@ async function moveIn(origin: string, i: number, dids: readonly string[]) {
   await client.close();
 }
 
-/** Each writes to those before them, the first letter of all before the second. */
+/** Sends ten messages to everybody. All people get their first message before anybody gets the second. */
 async function writeLetters(origin: string, dids: readonly string[]) {
   for (let n = 0; n < LETTERS; n++) {
     const writer = await connectTestClient(origin, { identity: identityOf(n) });
@@ -89,7 +90,7 @@ async function writeLetters(origin: string, dids: readonly string[]) {
   }
 }
 
-/** Through the one gateway at this origin. */
+/** Creates the data of all people at this gateway. */
 export async function fillTown(origin: string, people: number, log: (line: string) => void): Promise<void> {
   const dids = Array.from({ length: people }, (_, i) => identityOf(i).did);
   await each(people, (i) => moveIn(origin, i, dids));
@@ -98,7 +99,7 @@ export async function fillTown(origin: string, people: number, log: (line: strin
   log(`${people * LETTERS} letters wait`);
 }
 
-/** Logs everybody in, each at one of these gateways, and answers in words what they miss. */
+/** Logs everybody in, distributed over the gateways. Returns what they miss, as sentences. */
 export async function visitTown(
   origins: readonly string[],
   people: number,
@@ -121,13 +122,13 @@ export async function visitTown(
       const answer = await fetch(other + path, { headers: { Authorization: `Bearer ${client.token}`, ...headers } });
       return answer.ok ? answer.json() : answer.status;
     };
-    // Waiting mail comes before whatever is live, so the last one comes behind all others.
+    // The gateway sends the mailbox in order and before new messages, so after its last message all others have arrived.
     const last = letterTo(i, LETTERS - 1).ct;
     await client
       .next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { ct?: unknown }).ct === last)
       .catch(() => {});
     const texts = client.mail().map(({ envelope }) => (envelope as unknown as { ct: string }).ct);
-    // A neighbour may have written already.
+    // Ignore the message that another visitor may have sent meanwhile.
     const letters = texts.filter((text) => text !== NEWS);
     const wanted = Array.from({ length: LETTERS }, (_, n) => letterTo(i, n).ct);
     check('letters', letters, wanted);

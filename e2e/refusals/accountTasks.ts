@@ -1,10 +1,10 @@
 import { openSettings } from '../steps';
 import { isStored, NO_ROOM, press, type Tasks } from './task';
 
-/** In the Me tab. */
+/** Tasks in the Me tab. */
 export const accountTasks: Tasks = {
   'lock the app': {
-    // By the round before.
+    // Removes the lock that the previous round has set.
     prepare: (page) =>
       page.evaluate((key) => {
         localStorage.removeItem(key);

@@ -1,7 +1,7 @@
 import { attach, inMessageMenu, message, openThread, share, write } from '../steps';
 import { COPY_FAILED, hasRow, NO_ROOM, press, type Tasks } from './task';
 
-/** In a conversation. */
+/** Tasks in a conversation. */
 export const chatTasks: Tasks = {
   write: {
     async act(page, { friend }) {

@@ -13,7 +13,7 @@ const groupIn = async (page: Page) =>
 
 type Others = { isOwner?: boolean; isIn?: boolean };
 
-/** A group that the user has just made, and a sheet about it. Nobody else is in it but the friend, where that is said. */
+/** Creates a group and opens a sheet about it. The friend is a member only if `isIn` is true. */
 const withGroup = (sheet: SheetName, { isOwner = false, isIn = isOwner }: Others = {}) =>
   async function prepare(page: Page, { friend }: About): Promise<void> {
     await (await appIn(page)).evaluate(
@@ -29,7 +29,7 @@ const withGroup = (sheet: SheetName, { isOwner = false, isIn = isOwner }: Others
     await page.getByRole('dialog').first().waitFor();
   };
 
-/** Making a group and changing it. */
+/** Tasks that create or change a group. */
 export const groupTasks: Tasks = {
   'make a group': {
     prepare: async () => newName.choose(),

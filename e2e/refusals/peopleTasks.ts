@@ -1,7 +1,7 @@
 import { openThread } from '../steps';
 import { COPY_FAILED, hasRow, isStored, NO_ROOM, openSheet, press, type Tasks } from './task';
 
-/** With friends, and with groups. */
+/** Tasks with friends and groups. */
 export const peopleTasks: Tasks = {
   'look for somebody': {
     async act(page) {

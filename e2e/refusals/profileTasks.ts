@@ -3,7 +3,7 @@ import { PASSWORD } from '../steps';
 import { newName } from './newName';
 import { NO_ROOM, press, type Tasks } from './task';
 
-/** What others know the user by. */
+/** Tasks that change the user's own profile. */
 export const profileTasks: Tasks = {
   'change the own name': {
     async act(page) {

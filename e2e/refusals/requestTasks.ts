@@ -8,7 +8,7 @@ const STRANGER = 'cal_m';
 const requestsIn = async (page: Page) =>
   (await appIn(page)).evaluate(({ store }) => store.get().friendReqs.map(({ direction }) => direction));
 
-/** What is between the user and the stranger when it begins: nothing, a request to the user, one from them, or a friendship. */
+/** Brings the user and the stranger into this relation before the task: none, a request in either direction, or friends. */
 const beginWith = (what: 'nothing' | 'in' | 'out' | 'friendship') =>
   async function prepare(page: Page): Promise<void> {
     await (await appIn(page)).evaluate(
@@ -30,7 +30,7 @@ const beginWith = (what: 'nothing' | 'in' | 'out' | 'friendship') =>
     );
   };
 
-/** How somebody becomes a friend, or does not, or is one no longer. */
+/** Tasks that add or remove friends. */
 export const requestTasks: Tasks = {
   'ask somebody to be a friend': {
     prepare: beginWith('nothing'),

@@ -3,22 +3,24 @@ import type { SheetName } from '../../src/foundation/sheets';
 import { appIn } from '../appInPage';
 import type { Person } from '../testApp';
 
-/** The friend has their app open, and is in the group. */
+/** The friend's app is open, and the friend is a member of the group. */
 export type About = { friend: Person; group: string };
 
 export type Task = {
-  /** While nothing is refused yet. Begins at the list of chats. */
+  /** Runs before anything is refused, starting from the list of chats. */
   prepare?(page: Page, about: About): Promise<unknown>;
-  /** Up to the last press. */
+  /** Does everything up to the last click. */
   act(page: Page, about: About): Promise<unknown>;
-  /** Once the screen was read, for what would go on. */
+  /** Ends what would continue, after the test has read the screen. */
   end?(page: Page, about: About): Promise<unknown>;
-  /** What the screen says once it is done. */
+  /** The words with which the screen reports success. */
   done?: string;
-  /** What it cannot do without, and what the screen says when that is refused. */
+  /** What the task needs, and the words that the screen must show when it is refused. */
   without: string;
   refusal: string;
-  /** Whether it is done after all, as the next page finds it. Where nothing can be found, it is done when nothing was refused. */
+  /**
+   * Whether the task has succeeded after all, according to the next page. Without this function, it counts as done if nothing was refused.
+   */
   isDone?(page: Page): Promise<boolean>;
 };
 
@@ -34,7 +36,7 @@ export const hasRow = (text: string) => async (page: Page) =>
 export const isStored = (name: string, text: string) => (page: Page) =>
   page.evaluate(([name, text]) => localStorage.getItem(name!)?.includes(text!) === true, [name, text]);
 
-/** Some are about the group whose thread is open. */
+/** Opens a sheet. Some sheets are about the group whose chat is open. */
 export const openSheet = async (page: Page, name: SheetName) =>
   (await appIn(page)).evaluate(({ store }, name) => {
     const groupId = store.get().activeContactDid;

@@ -1,4 +1,4 @@
-/** Somebody who is away gets thirty texts and photos from the others, and comes back on a new phone by handle and password. */
+/** A person receives thirty messages while offline, and then signs in on a new phone. All messages must arrive there. */
 import { appIn } from '../appInPage';
 import { logHeld } from './compare';
 import { type Device, sendPicture } from './device';
@@ -52,14 +52,14 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
   }
 
   const early = new Set<string>();
-  /** All that is wrong at this moment. */
+  /** Returns everything that is wrong now. */
   async function look(): Promise<string[]> {
     const problems: string[] = [];
     for (const room of open)
       for (const writer of room.people) {
         const own = written.filter((entry) => entry.room === room && entry.writer === writer);
         const texts = own.map(({ text }) => text);
-        // First the writer: what is said to be there stands there by then.
+        // Read the writer's page first: a message that shows as delivered there must already be on the new phone.
         const sent = (await writer.view(writer.tabs[0]!, room.didFor(writer))).rows;
         const reported = sent.filter(
           ({ text, status }) => texts.includes(text) && (status === 'delivered' || status === 'read'),

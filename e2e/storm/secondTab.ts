@@ -1,6 +1,6 @@
 /**
- * Somebody with a long history opens a second tab, again and again, while a friend writes without a pause. Both tabs must hold the
- * same texts and the same count each time, after a reload, too.
+ * A person with a long history opens a second tab again and again, while a friend writes all the time. Both tabs must always show the same
+ * messages and unread counts, also after a reload.
  */
 import type { Browser, Page } from 'playwright';
 import type { Did } from '../../src/foundation/records';
@@ -35,7 +35,7 @@ async function fillHistory({ tabs, did: me }: Device) {
   );
 }
 
-/** Whoever looks for the cause has to know which tab has the connection, and where the texts are. */
+/** Describes a tab's connection and number of messages, to help find the cause of a fault. */
 const stateOf = async (page: Page, did: Did) =>
   (await appIn(page)).evaluate(async ({ store, services }, did) => {
     const { isCryptoLeader, gatewayStatus, conversations } = store.get();
@@ -44,7 +44,7 @@ const stateOf = async (page: Page, did: Did) =>
     return JSON.stringify({ isCryptoLeader, role, gatewayStatus, shown: conversations[did]?.length, stored });
   }, did);
 
-/** How many starts went wrong. */
+/** Returns how many of the starts went wrong. */
 export async function secondTab(browser: Browser, times: number, log: (line: string) => void): Promise<number> {
   const gateway = await openGateway();
   const open = async (name: string) =>
@@ -69,7 +69,7 @@ export async function secondTab(browser: Browser, times: number, log: (line: str
         await new Promise((done) => setTimeout(done, PAUSE_MS));
       }
     };
-    /** In words what is wrong with the tabs, once it stays so. */
+    /** Waits until both tabs agree. Otherwise returns what is wrong with them. */
     const difference = async () => {
       const end = Date.now() + PATIENCE_MS;
       for (;;) {
@@ -101,7 +101,7 @@ export async function secondTab(browser: Browser, times: number, log: (line: str
       const later = await difference();
       if (atOnce || later) failed++;
       log(`start ${i}, ${written} texts: ${atOnce || 'the same'}; after a reload: ${later || 'the same'}`);
-      // The next one follows the other.
+      // Close the tabs in turn, so that each new one runs beside the one before.
       await ben.close(ben.tabs[i % 2]!);
     }
   } finally {
