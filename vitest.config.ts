@@ -2,30 +2,30 @@ import { availableParallelism, loadavg } from 'node:os';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
-import { PATIENCE_MS } from './e2e/patience.ts';
+import { ELEMENT_TIMEOUT_MS } from './e2e/elementTimeout.ts';
 import { launchOptions } from './scripts/chromium.mjs';
 import { SlowFirst } from './scripts/slowFirst.ts';
 
 /** Long timeouts, because a busy machine must not fail a test. */
-const patience = { testTimeout: 240_000, expect: { poll: { timeout: 60_000 } } };
+const longTimeouts = { testTimeout: 240_000, expect: { poll: { timeout: 60_000 } } };
 
 const cores = availableParallelism();
 /**
  * Tests with browsers run after all others, half as many at a time as there are cores. More would not be faster. If other programs keep the
  * machine busy, even fewer run, because calls have to connect within seconds.
  */
-const inBrowsers = {
+const browserTests = {
   sequence: { groupOrder: 1 },
   maxWorkers: Math.max(1, Math.ceil(cores / (loadavg()[0]! > 2 * cores ? 4 : 2))),
 };
 
-const inNode = {
+const nodeTests = {
   environment: 'node',
   // Newer versions of Node define `navigator` with English as its language. Remove it, because these tests run without a browser.
   execArgv: 'navigator' in globalThis ? ['--no-experimental-global-navigator'] : [],
   pool: 'threads',
   isolate: false,
-  ...patience,
+  ...longTimeouts,
 } as const;
 const freshModules = './scripts/freshModules.ts';
 const sessionTexts = './scripts/sessionTexts.ts';
@@ -40,7 +40,7 @@ export default defineConfig({
       {
         // Plain logic and the gateway, with SQLite.
         test: {
-          ...inNode,
+          ...nodeTests,
           name: 'node',
           include: ['{src,server,scripts}/**/*.test.ts'],
           exclude: ['**/*.browser.test.*', 'server/siblings.test.ts', 'server/store/postgres/**'],
@@ -50,7 +50,7 @@ export default defineConfig({
       {
         // The gateway's tests again, with a PostgreSQL database that several gateways share.
         test: {
-          ...inNode,
+          ...nodeTests,
           name: 'postgres',
           include: ['server/**/*.test.ts', 'src/groups/schedules.test.ts'],
           exclude: ['server/store/sqlite/**'],
@@ -93,11 +93,11 @@ export default defineConfig({
           ],
         },
         test: {
-          ...inBrowsers,
+          ...browserTests,
           name: 'browser',
           include: ['src/**/*.browser.test.{ts,tsx}'],
           setupFiles: [sessionTexts],
-          ...patience,
+          ...longTimeouts,
           browser: {
             enabled: true,
             headless: true,
@@ -115,15 +115,15 @@ export default defineConfig({
       {
         // Tests of the whole app: several users in separate browser contexts, and a real gateway.
         test: {
-          ...inBrowsers,
+          ...browserTests,
           name: 'e2e',
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
           // Without isolation, the test files of a process share one browser.
           isolate: false,
-          ...patience,
+          ...longTimeouts,
           // Poll as long as Playwright waits for an element.
-          expect: { poll: { timeout: PATIENCE_MS } },
+          expect: { poll: { timeout: ELEMENT_TIMEOUT_MS } },
           testTimeout: 600_000,
           hookTimeout: 600_000,
           globalSetup: ['./e2e/prepare.ts'],

@@ -21,7 +21,7 @@ type Reader = {
 };
 
 /** `meet` creates the user's friends and returns them as contacts, before the app is closed. */
-export async function withReader<T>(
+export async function withOfflineReader<T>(
   meet: (origin: string) => Promise<readonly Contact[]>,
   run: (reader: Reader) => Promise<T>,
 ): Promise<T> {
@@ -83,8 +83,8 @@ export async function withReader<T>(
 }
 
 /** Measures how long the app takes to show `count` messages that were written while it was closed. */
-export const afterANight = (count: number, write: (origin: string, reader: Did) => Promise<void>) =>
-  withReader(
+export const measureMorning = (count: number, write: (origin: string, reader: Did) => Promise<void>) =>
+  withOfflineReader(
     async () => [],
     async ({ origin, did, wake, until }) => {
       await write(origin, did);

@@ -7,12 +7,12 @@ import { appIn } from '../e2e/appInPage';
 import { openRestore, openSettings, restoreByHandle } from '../e2e/steps';
 import { startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';
-import { backUp, openCloud, takeBack } from './cloudBackup';
+import { backUp, openCloud, restoreBackup } from './cloudBackup';
 import { longestHalt, watchTasks } from './watchTasks';
 
 const CHATS = 100;
 const MESSAGES = 1_000;
-const PASSWORD = 'long enough';
+const BACKUP_PASSWORD = 'long enough';
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -63,7 +63,7 @@ export default async function bench(report: Report): Promise<void> {
     await ada.page.waitForTimeout(5_000);
 
     const files = await openFiles(ada.page);
-    await files.getByLabel('Backup password').fill(PASSWORD);
+    await files.getByLabel('Backup password').fill(BACKUP_PASSWORD);
     await files.getByLabel('I have saved this password somewhere safe').check();
     const downloaded = ada.page.waitForEvent('download');
     await measured(`${CHATS * MESSAGES} messages into a file`, ada.page, async () => {
@@ -87,7 +87,7 @@ export default async function bench(report: Report): Promise<void> {
     };
     const first = await phone();
     const restoring = await openFiles(first.page);
-    await restoring.getByLabel('Backup password').fill(PASSWORD);
+    await restoring.getByLabel('Backup password').fill(BACKUP_PASSWORD);
     await measured('… out of the file', first.page, async () => {
       const chooser = first.page.waitForEvent('filechooser');
       await restoring.getByRole('button', { name: 'Restore from file' }).click();
@@ -99,7 +99,7 @@ export default async function bench(report: Report): Promise<void> {
     const second = await phone();
     await openFiles(second.page);
     const fetching = await openCloud(second.page);
-    await measured('… back from the gateway', second.page, () => takeBack(fetching));
+    await measured('… back from the gateway', second.page, () => restoreBackup(fetching));
   } finally {
     await app.stop();
   }

@@ -1,8 +1,8 @@
 /** Steps in the sheet for backups at the gateway. */
 import type { Locator, Page } from 'playwright';
 
-const PASSWORD = 'long enough';
-const PATIENCE_MS = 300_000;
+const BACKUP_PASSWORD = 'long enough';
+const BACKUP_TIMEOUT_MS = 300_000;
 
 /** Opens the sheet for cloud backups. The backup section of the settings has to be open. */
 export async function openCloud(page: Page): Promise<Locator> {
@@ -11,15 +11,15 @@ export async function openCloud(page: Page): Promise<Locator> {
 }
 
 export async function backUp(sheet: Locator): Promise<void> {
-  await sheet.getByLabel('Enter encryption password').fill(PASSWORD);
-  await sheet.getByLabel('Confirm encryption password').fill(PASSWORD);
+  await sheet.getByLabel('Enter encryption password').fill(BACKUP_PASSWORD);
+  await sheet.getByLabel('Confirm encryption password').fill(BACKUP_PASSWORD);
   await sheet.getByRole('button', { name: 'Create Encrypted Backup' }).click();
-  await sheet.getByText('Encrypted cloud backup completed').waitFor({ timeout: PATIENCE_MS });
+  await sheet.getByText('Encrypted cloud backup completed').waitFor({ timeout: BACKUP_TIMEOUT_MS });
 }
 
-export async function takeBack(sheet: Locator): Promise<void> {
+export async function restoreBackup(sheet: Locator): Promise<void> {
   await sheet.getByRole('radio', { name: /Restore/ }).click();
-  await sheet.getByLabel('Enter decryption password').fill(PASSWORD);
+  await sheet.getByLabel('Enter decryption password').fill(BACKUP_PASSWORD);
   await sheet.getByRole('button', { name: 'Decrypt & Restore' }).click();
-  await sheet.getByText('Chat history restored successfully').waitFor({ timeout: PATIENCE_MS });
+  await sheet.getByText('Chat history restored successfully').waitFor({ timeout: BACKUP_TIMEOUT_MS });
 }

@@ -8,7 +8,7 @@ type Person = { engine: CryptoEngine; did: string };
 
 const ROUNDS = 2_000;
 const PEERS = 200;
-const GROUP = 'did:quor:group:00112233aabbccdd';
+const GROUP_ID = 'did:quor:group:00112233aabbccdd';
 
 function person(): Person {
   const engine = createCryptoEngine({ random: randomBytes, now: Date.now });
@@ -68,11 +68,11 @@ export default async function bench(report: Report): Promise<void> {
   });
   report('with a ratchet step: write and read', turn, 'ms', '< 3');
 
-  ben.engine.group_accept_distribution(ann.engine.group_sender_distribution(GROUP));
+  ben.engine.group_accept_distribution(ann.engine.group_sender_distribution(GROUP_ID));
   const group: string[] = [];
   report(
     'group: write',
-    timeOf(200, () => group.push(ann.engine.group_encrypt(GROUP, text))),
+    timeOf(200, () => group.push(ann.engine.group_encrypt(GROUP_ID, text))),
     'ms',
   );
   report(

@@ -9,8 +9,8 @@ import { busyMs } from './busyMs';
 
 const PIECE_BYTES = 65_536;
 /** Enough for 200 pieces after the ten thousandth, which must not take longer than the early ones. */
-const MOST_PIECES = 10_250;
-const MEASURED = 200;
+const FILE_PIECES = 10_250;
+const MEASURED_PIECES = 200;
 const BARE_MESSAGES = 2_000;
 /** Length of a 64 kB piece after encryption and encoding. */
 const MESSAGE_LENGTH = 87_600;
@@ -85,7 +85,7 @@ export default async function bench(report: Report): Promise<void> {
         const file = new File(new Array(pieces).fill(part), 'wedding.mov');
         await services.fileTransfers.offer(store.get().activeContactDid, file);
       },
-      [MOST_PIECES, PIECE_BYTES] as const,
+      [FILE_PIECES, PIECE_BYTES] as const,
     );
     const benApp = await appIn(ben.page);
     const until = (count: number) =>
@@ -97,7 +97,7 @@ export default async function bench(report: Report): Promise<void> {
     const costOf = async (first: number) => {
       await until(first);
       const before = await benApp.evaluate(({ store }) => Object.values(store.get().fileTransfers)[0]!.currentChunk);
-      const ms = await busyMs(ben.page, () => until(before + MEASURED));
+      const ms = await busyMs(ben.page, () => until(before + MEASURED_PIECES));
       const after = await benApp.evaluate(({ store }) => Object.values(store.get().fileTransfers)[0]!.currentChunk);
       return ms / (after - before);
     };

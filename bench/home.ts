@@ -14,16 +14,16 @@ import { servePage } from './servePage';
 import { startSlowLine } from './slowLine';
 
 const FRIENDS = 100;
-const STARTS = 5;
-const RECEIVED = 100;
+const MEASURED_STARTS = 5;
+const RECEIVED_MESSAGES = 100;
 /** How many times slower the processor of a cheap phone is. */
-const SLOWER = 6;
+const CPU_SLOWDOWN = 6;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 declare const chatsBench: ChatsBenchPage;
 
 /** Waits until the gateway serves its files with Brotli compression, which it prepares in the first seconds after its start. */
-async function untilPacked(origin: string) {
+async function waitForCompression(origin: string) {
   const page = await (await fetch(origin)).text();
   const script = new URL(/src="([^"]*\/index-[^"]+)"/.exec(page)?.[1] ?? '', origin);
   for (let encoding: string | null = null; encoding !== 'br'; await new Promise((next) => setTimeout(next, 200)))
@@ -31,7 +31,7 @@ async function untilPacked(origin: string) {
 }
 
 async function measureFirstLoad(browser: Browser, origin: string, report: Report) {
-  await untilPacked(origin);
+  await waitForCompression(origin);
   const page = await browser.newPage({ viewport: { width: 400, height: 800 }, locale: 'en-US' });
   await page.goto(origin);
   await page.getByRole('button', { name: 'Create your identity' }).waitFor();
@@ -52,16 +52,16 @@ async function measureFirstLoad(browser: Browser, origin: string, report: Report
  */
 async function slowDown(page: Page): Promise<() => Promise<void>> {
   const devTools = await page.context().newCDPSession(page);
-  await devTools.send('Emulation.setCPUThrottlingRate', { rate: SLOWER });
+  await devTools.send('Emulation.setCPUThrottlingRate', { rate: CPU_SLOWDOWN });
   return () => devTools.detach();
 }
 
 /** Measures how soon new users can choose a name, on a cheap phone with a slow connection. */
 async function measureFirstVisits(browser: Browser, gateway: Gateway, report: Report) {
-  await untilPacked(`http://[::1]:${gateway.port}`);
+  await waitForCompression(`http://[::1]:${gateway.port}`);
   const splashes: number[] = [];
   const checks: number[] = [];
-  for (let i = 0; i < STARTS; i++) {
+  for (let i = 0; i < MEASURED_STARTS; i++) {
     const line = await startSlowLine(gateway.port);
     const context = await browser.newContext({ viewport: { width: 400, height: 800 }, locale: 'en-US' });
     const page = await context.newPage();
@@ -93,7 +93,7 @@ async function measureColdStart(browser: Browser, gateway: Gateway, report: Repo
 
   const start = async () => {
     const starts: number[] = [];
-    for (let i = 0; i < STARTS; i++) {
+    for (let i = 0; i < MEASURED_STARTS; i++) {
       await page.reload();
       starts.push(
         await page.evaluate(async () => {
@@ -157,7 +157,7 @@ async function measureFirstTaps(page: Page, report: Report) {
     return { 'a chat': chat, 'its menu': menu, 'the Me tab': me, '“Add Friend”': addFriend };
   }
   const rounds: Awaited<ReturnType<typeof openAll>>[][] = [[], []];
-  for (let i = 0; i < STARTS; i++) {
+  for (let i = 0; i < MEASURED_STARTS; i++) {
     await page.reload();
     await friend.waitFor();
     // Wait until the app has prefetched everything: no download has ended within the last second.
@@ -191,8 +191,8 @@ export default async function bench(report: Report): Promise<void> {
       .getByText(/^Friend/)
       .first()
       .waitFor();
-    const receiving = await busyMs(page, () => page.evaluate((count) => chatsBench.receive(count), RECEIVED));
-    report('a message into a list of 100 chats', receiving / RECEIVED, 'ms of the page’s thread', '< 16');
+    const receiving = await busyMs(page, () => page.evaluate((count) => chatsBench.receive(count), RECEIVED_MESSAGES));
+    report('a message into a list of 100 chats', receiving / RECEIVED_MESSAGES, 'ms of the page’s thread', '< 16');
   } finally {
     await browser.close();
     await server.close();

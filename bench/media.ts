@@ -8,8 +8,8 @@ import { median } from './median';
 import { longestHalt, watchTasks } from './watchTasks';
 import { withThreadPage } from './withThreadPage';
 
-const BYTES = 24_000_000;
-const OPENINGS = 21;
+const FILE_BYTES = 24_000_000;
+const CHAT_OPENINGS = 21;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -34,7 +34,7 @@ async function openThreads(report: Report) {
         times.untilSeen.push(untilSeen);
       }
       return times;
-    }, OPENINGS);
+    }, CHAT_OPENINGS);
     const [texts, photos] = [median(times.texts), median(times.photos)];
     report('open a thread of texts', texts, 'ms');
     report('open one that ends with 200 photos', photos, 'ms', `< ${Math.round(1.5 * texts)}`);
@@ -71,7 +71,7 @@ export default async function bench(report: Report): Promise<void> {
     // Create the file beforehand, because that blocks the page. A user's file would already be on the disk.
     const film = await ada.page.evaluateHandle(
       (size) => new File([new Uint8Array(size)], 'film.mp4', { type: 'video/mp4' }),
-      BYTES,
+      FILE_BYTES,
     );
     await Promise.all([ada, ben].map(({ page }) => watchTasks(page)));
 

@@ -5,7 +5,7 @@
 import { createInboundSelfSync } from '../src/accounts/devices/inboundSelfSync';
 import { startTestUser, type TestUser } from '../src/messaging/testing/testUser';
 import { encodeRichMessage } from '../src/protocol/messageEnvelope';
-import { withReader } from './afterANight';
+import { withOfflineReader } from './afterANight';
 
 const PEOPLE = 20;
 const MESSAGES = 1_000;
@@ -28,7 +28,7 @@ export default async function bench(report: Report): Promise<void> {
     friends = await Promise.all(names.map((name) => startTestUser({ name, origin })));
     return friends.map(({ did, name }) => ({ did, name }));
   }
-  const [shownMs, pauseMs] = await withReader(meet, async ({ did, wake, until }) => {
+  const [shownMs, pauseMs] = await withOfflineReader(meet, async ({ did, wake, until }) => {
     for (const friend of friends) {
       await friend.connect();
       friend.store.set('contacts', [{ did, name: 'Ada' }]);

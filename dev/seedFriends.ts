@@ -7,17 +7,17 @@ import { uploadPhraseCopy } from '../src/vault/accountRequests';
 import { fetchCloudCopy, makePhraseCopy } from '../src/vault/cloudCopy';
 import { deriveDidFromSeedHex, deriveKeys } from '../src/vault/seedDerivation';
 
-const PASSWORD = 'halvex-dev';
+const DEVELOPMENT_PASSWORD = 'halvex-dev';
 
 /** Well-known recovery phrases. Nothing of value belongs to these test accounts. */
-const PHRASES = {
+const RECOVERY_PHRASES = {
   ada: 'legal winner thank year wave sausage worth useful legal winner thank yellow',
   ben: 'letter advice cage absurd amount doctor acoustic avoid letter advice cage above',
 };
 
 export async function seedFriends(httpBase: string): Promise<{ names: string[]; password: string }> {
   const accounts = await Promise.all(
-    Object.entries(PHRASES).map(async ([quorId, mnemonic]) => {
+    Object.entries(RECOVERY_PHRASES).map(async ([quorId, mnemonic]) => {
       const { quorSeedHex } = await deriveKeys(mnemonic);
       return { quorId, nickname: quorId, mnemonic, quorSeedHex, did: deriveDidFromSeedHex(quorSeedHex) };
     }),
@@ -27,11 +27,11 @@ export async function seedFriends(httpBase: string): Promise<{ names: string[]; 
     // The contacts go into the encrypted copy of the account, which opens by password. Other places at the gateway need a login.
     const contacts = accounts.filter((other) => other !== account).map(asContact);
     // The copy exists from an earlier start. Only a login could replace it.
-    if (typeof (await fetchCloudCopy({ httpBase }, account.quorId, PASSWORD)) === 'object') continue;
-    const copy = await makePhraseCopy(account, PASSWORD, { passwordSetAt: Date.now(), contacts });
+    if (typeof (await fetchCloudCopy({ httpBase }, account.quorId, DEVELOPMENT_PASSWORD)) === 'object') continue;
+    const copy = await makePhraseCopy(account, DEVELOPMENT_PASSWORD, { passwordSetAt: Date.now(), contacts });
     await uploadPhraseCopy({ httpBase }, copy).catch(() =>
       console.warn(`The gateway keeps another account for ${account.quorId}`),
     );
   }
-  return { names: accounts.map((account) => account.quorId), password: PASSWORD };
+  return { names: accounts.map((account) => account.quorId), password: DEVELOPMENT_PASSWORD };
 }

@@ -20,7 +20,7 @@ export const accessFaults = (page: Page): Promise<string[]> =>
     return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 160)}`));
   });
 
-const CONTROL =
+const USABLE_CONTROL =
   /^\s*- '?(button|link|textbox|searchbox|checkbox|radio|switch|tab|menuitem|slider)\b(?!.*\[disabled\])/m;
 
 /**
@@ -30,5 +30,5 @@ const CONTROL =
 export async function treeFaults(page: Page): Promise<string[]> {
   const tree = await page.locator('body').ariaSnapshot();
   if (!tree.trim()) return ['the accessibility tree is empty'];
-  return CONTROL.test(tree) ? [] : [`no way on: ${tree.slice(0, 160)}`];
+  return USABLE_CONTROL.test(tree) ? [] : [`no way on: ${tree.slice(0, 160)}`];
 }

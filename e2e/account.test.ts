@@ -148,7 +148,9 @@ test.concurrent('a new user can sign up offline; if the handle turns out to be t
   await expect.poll(copy, { interval: 300 }).toMatchObject({ quorId: 'fay_t' });
 });
 
-test.concurrent('a fingerprint unlocks the app; if the fingerprint is refused, the PIN still works', async ({ expect }) => {
+test.concurrent('a fingerprint unlocks the app; if the fingerprint is refused, the PIN still works', async ({
+  expect,
+}) => {
   // Without a certificate, browsers allow fingerprints only on `localhost`.
   const { page, context } = await app.newDevice('ike_o', `http://localhost:${app.gateway.port}/`);
   const devtools = await context.newCDPSession(page);

@@ -7,10 +7,10 @@ import { startAppForFile } from './testApp';
 const app = await startAppForFile();
 const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
 
-const NAME = 'Private AI Assistant';
+const ASSISTANT_NAME = 'Private AI Assistant';
 const rows = (page: Page) => page.getByRole('log').getByRole('article');
 /** Finds an answer of the assistant by its first words, using the name that a screen reader announces. */
-const answer = (page: Page, start: string) => page.getByRole('article', { name: `${NAME}: ${start}` });
+const answer = (page: Page, start: string) => page.getByRole('article', { name: `${ASSISTANT_NAME}: ${start}` });
 
 test('the assistant answers on this device without network requests, and the friend receives only the question', async () => {
   const strange: string[] = [];
@@ -57,7 +57,7 @@ test("group members see the assistant's answer once, can react to it, and lose i
   for (const { page } of [ben, cal]) {
     await openThread(page, 'Sleep');
     const row = page.getByRole('article').filter({ hasText: heading });
-    await row.getByText(NAME).waitFor();
+    await row.getByText(ASSISTANT_NAME).waitFor();
     expect(await row.count()).toBe(1);
   }
   await ben.page.getByRole('article').filter({ hasText: heading }).click({ button: 'right' });

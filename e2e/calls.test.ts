@@ -30,7 +30,7 @@ const watchConnections = (page: Page) =>
   });
 
 /** The ICE names of both ends of the connection. They change when it finds a new network path. */
-const wayOf = (page: Page) =>
+const networkPathOf = (page: Page) =>
   page.evaluate(() => {
     const nameIn = (text?: string) => /a=ice-ufrag:(\S+)/.exec(text ?? '')?.[1];
     const { localDescription, remoteDescription } = window.connections[0]!;
@@ -52,7 +52,7 @@ async function hearsMore(page: Page) {
 }
 
 /** Waits until the call is connected, and shows its duration. */
-const stands = (page: Page) =>
+const isConnected = (page: Page) =>
   page
     .getByRole('dialog')
     .getByText(/^\d\d:/)
@@ -102,7 +102,7 @@ test('two friends see and hear each other in a call, also after a change of netw
   await ben.page.keyboard.press('Enter');
 
   for (const page of pages) {
-    await stands(page);
+    await isConnected(page);
     await page.waitForFunction(() => document.querySelector<HTMLVideoElement>('.ms-call-remote-video')!.videoWidth > 0);
     await hearsMore(page);
   }
@@ -118,13 +118,13 @@ test('two friends see and hear each other in a call, also after a change of netw
   await hearsMore(ada.page);
   // Pressing the button again during a call returns to that call.
   await ada.page.getByRole('button', { name: 'Video call' }).click();
-  await stands(ada.page);
+  await isConnected(ada.page);
 
-  const [way, since] = [await wayOf(ada.page), (await callOf(ada.page)).connectedAt];
+  const [way, since] = [await networkPathOf(ada.page), (await callOf(ada.page)).connectedAt];
   app.gateway.cut();
   for (const page of pages) await page.evaluate(() => dispatchEvent(new Event('online')));
-  await expect.poll(async () => (await wayOf(ada.page)).some((name) => way.includes(name))).toBe(false);
-  await expect.poll(async () => wayOf(ben.page)).toEqual((await wayOf(ada.page)).reverse());
+  await expect.poll(async () => (await networkPathOf(ada.page)).some((name) => way.includes(name))).toBe(false);
+  await expect.poll(async () => networkPathOf(ben.page)).toEqual((await networkPathOf(ada.page)).reverse());
   for (const page of pages) await hearsMore(page);
   expect((await callOf(ada.page)).connectedAt).toBe(since);
 
@@ -161,7 +161,7 @@ test('if the caller reloads the page while it rings or during the call, the call
 
   await call();
   await accept.click();
-  for (const { page } of [ada, ben]) await stands(page);
+  for (const { page } of [ada, ben]) await isConnected(page);
   await ada.page.reload();
   await ben.page.getByRole('dialog').waitFor(isOver);
   await openThread(ada.page, ben.name);
@@ -180,7 +180,7 @@ test('a call stays open in a small window while the user opens other chats, and 
   await openThread(ben.page, ada.name);
   await ada.page.getByRole('button', { name: 'Voice call' }).click();
   await ben.page.getByRole('button', { name: 'Accept' }).click();
-  await stands(ada.page);
+  await isConnected(ada.page);
   await ben.page.getByRole('button', { name: 'Minimize' }).click();
   await write(ben.page, 'read it later');
   const status = async () =>
@@ -195,7 +195,7 @@ test('a call stays open in a small window while the user opens other chats, and 
   await ada.page.goBack();
   await ada.page.getByRole('heading', { name: /^Chats/ }).waitFor();
   await ada.page.goBack();
-  await stands(ada.page);
+  await isConnected(ada.page);
   await ada.page.keyboard.press('Escape');
 
   const other = await ada.context.newPage();
@@ -203,7 +203,7 @@ test('a call stays open in a small window while the user opens other chats, and 
   await openThread(other, ben.name);
   await other.getByRole('button', { name: 'Voice call' }).click();
   await other.getByText('You are in a call in another tab').waitFor();
-  await stands(ada.page);
+  await isConnected(ada.page);
   await leaveThread(other);
   await inMenuOf(other, ben.name, 'Block');
   await other.getByRole('alertdialog').getByRole('button', { name: 'Block' }).click();

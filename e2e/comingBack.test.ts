@@ -318,7 +318,7 @@ function disordered(words: string): string {
   throw new Error('None of 286 orders passes the checksum');
 }
 
-test("entering the recovery phrase of another account asks before it replaces the account on this device", async () => {
+test('entering the recovery phrase of another account asks before it replaces the account on this device', async () => {
   const { page } = await app.newUser('fay_w');
   const words = await wordsOf('fay_w');
   await signOut(page);

@@ -8,7 +8,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { launchOptions } from '../scripts/chromium.mjs';
 import { type Gateway, startGateway } from '../server/gateway';
 import type { CryptoTab } from './cryptoTab/tab';
-import { PATIENCE_MS } from './patience';
+import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
 
 declare const tab: CryptoTab;
 
@@ -51,7 +51,7 @@ const send = (page: Page, to: string, text: string) =>
   page.evaluate(([to, text]) => tab.send(to, text), [to, text] as const);
 const rows = (page: Page) => page.evaluate(() => tab.rows());
 const untilRows = (page: Page, count: number) =>
-  until(`${count} texts`, async () => (await rows(page)).length >= count, PATIENCE_MS);
+  until(`${count} texts`, async () => (await rows(page)).length >= count, ELEMENT_TIMEOUT_MS);
 
 /**
  * Waits less than the ten seconds after which a silent tab is replaced. Doesn't count the time in which a busy machine delays the checks.

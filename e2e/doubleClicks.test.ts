@@ -1,13 +1,13 @@
 /** Many people double-click everything. A double click must do the same as a single click. */
 import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
-import { everyScreen, everyWayIn, meetEverything, type Screen } from './everyScreen';
+import { everyScreen, everySignInScreen, type Screen, signInWithExamples } from './everyScreen';
 import { clickAt, signOut } from './steps';
 import { startAppForFile } from './testApp';
 
 const app = await startAppForFile();
 // Without a service worker, because it could reload the page despite the route that prevents this.
-const { page } = await meetEverything(app, { viewport: { width: 390, height: 800 }, serviceWorkers: 'block' });
+const { page } = await signInWithExamples(app, { viewport: { width: 390, height: 800 }, serviceWorkers: 'block' });
 const devTools = await page.context().newCDPSession(page);
 page.on('filechooser', () => {});
 page.context().on('page', (other) => void other.close());
@@ -48,7 +48,7 @@ async function stay() {
 let stage: Awaited<ReturnType<typeof stay>>;
 
 /** Buttons that delete what their sheet is about. They are tested last. */
-const ENDS = /Unsend|Delete \(this device\)|Remove ben_k/;
+const DELETING_BUTTONS = /Unsend|Delete \(this device\)|Remove ben_k/;
 
 /** Restores the remembered state, opens a screen, and removes questions that the last click still causes. */
 async function show(open: () => Promise<void>): Promise<void> {
@@ -79,7 +79,8 @@ async function show(open: () => Promise<void>): Promise<void> {
 }
 
 /** Controls that change with each click, or ignore the second one on purpose. They are not compared. */
-const COUNTS = '[role=switch], [role=checkbox], [role=radio], [role=tab], [role=option], [aria-pressed], input';
+const TOGGLING_CONTROLS =
+  '[role=switch], [role=checkbox], [role=radio], [role=tab], [role=option], [aria-pressed], input';
 
 type Control = { key: string; name: string; counts: boolean; x: number; y: number };
 
@@ -89,7 +90,7 @@ type Control = { key: string; name: string; counts: boolean; x: number; y: numbe
  */
 const controls = (only?: string) =>
   page.evaluate(
-    async ([COUNTS, only]) => {
+    async ([TOGGLING_CONTROLS, only]) => {
       const isEndless = (motion: Animation) => motion.effect?.getTiming().iterations === Number.POSITIVE_INFINITY;
       await Promise.allSettled(document.getAnimations().map((motion) => isEndless(motion) || motion.finished));
       const layers = document.querySelectorAll('[role=dialog], [role=alertdialog]');
@@ -104,10 +105,10 @@ const controls = (only?: string) =>
         const [x, y] = [left + width / 2, top + height / 2];
         const hit = document.elementFromPoint(x, y);
         if (!hit || !control.contains(hit)) return [];
-        return [{ key: keyOf(control), name: nameOf(control), counts: control.matches(COUNTS), x, y }];
+        return [{ key: keyOf(control), name: nameOf(control), counts: control.matches(TOGGLING_CONTROLS), x, y }];
       });
     },
-    [COUNTS, only] as const,
+    [TOGGLING_CONTROLS, only] as const,
   );
 
 /** Clicks a control, and returns how many of the clicks reached an element. */
@@ -161,7 +162,7 @@ async function difference(open: () => Promise<void>, key: string): Promise<strin
 }
 
 /** Stop after this many faults, because each one takes a long time to confirm. */
-const ENOUGH = 8;
+const MAX_FAULTS = 8;
 
 async function walk(screens: readonly Screen[], lastOne = 0): Promise<number> {
   const known = new Set<string>();
@@ -173,13 +174,13 @@ async function walk(screens: readonly Screen[], lastOne = 0): Promise<number> {
       if (known.has(key)) continue;
       known.add(key);
       const look = async () => {
-        if (faults.length === ENOUGH) return;
+        if (faults.length === MAX_FAULTS) return;
         // If the second click reached nothing, it cannot have done harm.
         if ((await press(open, key, 2)) < 2 || counts) return;
         const found = await difference(open, key);
         if (found) faults.push(`${screen}, ${name}: ${found}`);
       };
-      if (ENDS.test(name)) last.push(look);
+      if (DELETING_BUTTONS.test(name)) last.push(look);
       else await look();
     }
   }
@@ -205,5 +206,5 @@ test('a double click does the same as a single one on the sign-in and sign-up sc
   await page.goto(app.origin);
   await signOut(page);
   stage = await stay();
-  expect(await walk(await everyWayIn(page, 'en'))).toBeGreaterThan(15);
+  expect(await walk(await everySignInScreen(page, 'en'))).toBeGreaterThan(15);
 });

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { accessFaults, lookForFaults, treeFaults } from './accessFaults';
 import { appIn } from './appInPage';
 import { brokenText } from './brokenText';
-import { everyScreen, everyWayIn, meetEverything } from './everyScreen';
+import { everyScreen, everySignInScreen, signInWithExamples } from './everyScreen';
 import { signOut } from './steps';
 import { startAppForFile } from './testApp';
 
@@ -43,7 +43,7 @@ async function collectFaults(page: Page) {
 }
 
 test('all screens and sheets are accessible, and fit on the smallest phone with large text', async () => {
-  const { page } = await meetEverything(app, phone);
+  const { page } = await signInWithExamples(app, phone);
   await lookForFaults(page);
   const all: string[] = [];
   for (const one of looks) {
@@ -74,7 +74,7 @@ test('the sign-in and sign-up screens are accessible, and fit on the smallest ph
     await adopt(page, one);
     await page.reload();
     const { found, look } = await collectFaults(page);
-    for (const { name, open } of await everyWayIn(page, one.locale)) {
+    for (const { name, open } of await everySignInScreen(page, one.locale)) {
       await open();
       await look(`${one.locale} ${name}`);
     }

@@ -98,7 +98,7 @@ const sections: Record<SettingsSectionId, true> = {
 };
 
 /** Signs in a user with a friend, a group, and an example of each kind of message that sheets need. */
-export async function meetEverything(app: TestApp, device: BrowserContextOptions) {
+export async function signInWithExamples(app: TestApp, device: BrowserContextOptions) {
   const [{ page }, ben] = await Promise.all([app.newUser('ada_l', device), app.newUser('ben_k')]);
   await makeGroup(page, 'Weekend hikes', [ben.name]);
   await write(page, 'who brings water?');
@@ -130,17 +130,17 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
       for (const [name, value] of Object.entries(state)) store.set(name as keyof AppState, value as never);
     }, state);
   /** Text of the messages that `fillLists` adds and removes. The examples must not include them. */
-  const WAITS = 'from the tunnel';
-  const { said, ...people } = await app.evaluate(({ store }, WAITS) => {
+  const WAITING_TEXT = 'from the tunnel';
+  const { said, ...people } = await app.evaluate(({ store }, WAITING_TEXT) => {
     const { contacts, conversations, myIdentity } = store.get();
     const group = contacts.find(({ isGroup }) => isGroup)!.did as GroupId;
     const friend = contacts.find(({ name }) => name === 'ben_k')!.did;
     const own = (did: Did) =>
       (conversations[did] ?? []).filter(
-        ({ isSelf, isSystem, recalled, text }) => isSelf && !isSystem && !recalled && text !== WAITS,
+        ({ isSelf, isSystem, recalled, text }) => isSelf && !isSystem && !recalled && text !== WAITING_TEXT,
       );
     return { friend, group, groupMessage: own(group)[0]!, said: own(friend), me: myIdentity!.did };
-  }, WAITS);
+  }, WAITING_TEXT);
   const isPhoto = (message: ChatMessage) => messageContent(message).media !== undefined;
   const about = { ...people, message: said.findLast((one) => !isPhoto(one))!, photo: said.find(isPhoto)! };
   const goHome = () =>
@@ -195,7 +195,7 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
         for (const text of ['Happy birthday!', 'Many more!', 'And a cake!'])
           await scheduledMessages.schedule(friend, text, Date.now() + 86_400_000);
       },
-      [about.friend, [1, 2, 3].map((at) => ownMessage(WAITS, 'sending', Date.now() + at))] as const,
+      [about.friend, [1, 2, 3].map((at) => ownMessage(WAITING_TEXT, 'sending', Date.now() + at))] as const,
     );
 
   async function openSheet(name: SheetName, about: object) {
@@ -249,7 +249,7 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
 }
 
 /** All screens before an account is open, on a device whose user has signed out. New forms have to be added here. */
-export async function everyWayIn(page: Page, locale: Locale): Promise<Screen[]> {
+export async function everySignInScreen(page: Page, locale: Locale): Promise<Screen[]> {
   const app = await appIn(page);
   const kept = await page.evaluate(() => Object.entries(localStorage));
   /** Texts of the sign-in screen, which are loaded together with it. */

@@ -18,7 +18,7 @@ import {
 } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
-const GROUP = 'Weekly';
+const GROUP_NAME = 'Weekly';
 
 describe.skipIf(!firefoxPath())('in Firefox', () => {
   let app: TestApp;
@@ -82,16 +82,16 @@ describe.skipIf(!firefoxPath())('in Firefox', () => {
     const { page, context } = fox;
     await leaveThread(page);
     await leaveThread(cal.page);
-    await makeGroup(page, GROUP, [cal.name]);
-    await openThread(cal.page, GROUP);
+    await makeGroup(page, GROUP_NAME, [cal.name]);
+    await openThread(cal.page, GROUP_NAME);
     await say(cal.page, page, 'who is in?');
 
     await page.reload();
-    await openThread(page, GROUP);
+    await openThread(page, GROUP_NAME);
     await message(page, 'who is in?').waitFor();
     const second = await context.newPage();
     await second.goto(address());
-    await openThread(second, GROUP);
+    await openThread(second, GROUP_NAME);
     await say(second, cal.page, 'me');
     await message(page, 'me').waitFor();
     await say(cal.page, second, 'fine');
@@ -100,7 +100,7 @@ describe.skipIf(!firefoxPath())('in Firefox', () => {
     await leaveThread(page);
     await signOut(page);
     await unlock(page);
-    await openThread(page, GROUP);
+    await openThread(page, GROUP_NAME);
     await say(page, cal.page, 'back again');
     await say(cal.page, page, 'welcome');
   });

@@ -7,7 +7,7 @@ import { appIn } from './appInPage';
 import { openSettings } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
-const MB = 1_048_576;
+const BYTES_PER_MB = 1_048_576;
 const app = await startAppForFile();
 
 const send = async ({ page }: Person, did: string, bodies: readonly string[]) =>
@@ -56,7 +56,7 @@ test('on a full device the app still works and says so; messages that could not 
     const bytes = crypto.getRandomValues(new Uint8Array(65_536));
     const content = new Blob(Array(size / bytes.length).fill(bytes), { type: 'image/png' });
     await services.mediaCache.put({ cid: 'aa', key: 'bb' }, content);
-  }, 8 * MB);
+  }, 8 * BYTES_PER_MB);
   await ben.page.goto(`${app.origin}/security.html`);
   const devtools = await ben.context.newCDPSession(ben.page);
   /** Sets the browser's quota below the space that is already in use. */
@@ -82,7 +82,7 @@ test('on a full device the app still works and says so; messages that could not 
   await expect.poll(() => statuses(early.length)).toEqual(new Set(['delivered']));
 
   // Now use up the reserved space, too.
-  await fillDisk(3 * MB);
+  await fillDisk(3 * BYTES_PER_MB);
   expect(await ben.page.evaluate(storeUntilRefused, { bytes: 50_000, most: 100 })).toBe(true);
   await reopen(ben);
   await says.waitFor();

@@ -7,7 +7,7 @@ import { decodeEnvelope } from '../src/protocol/messageEnvelope';
 import { appIn } from './appInPage';
 import { startAppForFile } from './testApp';
 
-const [HOUR, DAY] = [3_600_000, 86_400_000];
+const [HOUR_MS, DAY_MS] = [3_600_000, 86_400_000];
 let clockIsAheadMs = 0;
 const app = await startAppForFile({ clock: () => Date.now() + clockIsAheadMs });
 const [ada, ben] = await app.twoUsers();
@@ -41,7 +41,7 @@ test("disappearing messages disappear on time, though the gateway's clock jumps 
   const first = Date.now();
   const written: string[] = [];
   for (const days of [0, 40, -40, 0]) {
-    clockIsAheadMs = days * DAY;
+    clockIsAheadMs = days * DAY_MS;
     // Reload the reader's page, so that messages sent before the jump are read after it.
     await ben.page.close();
     ben.page = await ben.context.newPage();
@@ -58,7 +58,7 @@ test("disappearing messages disappear on time, though the gateway's clock jumps 
     const heard = `${phase}, heard`;
     written.push(heard);
     await write(heard, timers.week);
-    const dates = (await rows(ada.page)).map(({ id }) => Math.round((id - first) / DAY) + 0);
+    const dates = (await rows(ada.page)).map(({ id }) => Math.round((id - first) / DAY_MS) + 0);
     expect(new Set(dates)).toEqual(new Set([0]));
     await (await appIn(ada.page)).evaluate(
       ({ services }, text) =>
@@ -72,7 +72,7 @@ test("disappearing messages disappear on time, though the gateway's clock jumps 
       await expect
         .poll(async () => {
           const [post] = await (await appIn(page)).evaluate(({ store }) => store.get().moments.posts);
-          return post && [post.text, Math.round((post.createdAt - first) / DAY) + 0];
+          return post && [post.text, Math.round((post.createdAt - first) / DAY_MS) + 0];
         })
         .toEqual([phase, 0]);
   }
@@ -83,7 +83,7 @@ test("disappearing messages disappear on time, though the gateway's clock jumps 
     [25, /week$|heard$/],
     [7 * 24, /^$/],
   ] as const) {
-    await app.gateway.advance(hours * HOUR);
+    await app.gateway.advance(hours * HOUR_MS);
     for (const { page } of [ada, ben])
       await expect.poll(bodies(page)).toEqual(inOrder(written.filter((body) => left.test(body))));
   }

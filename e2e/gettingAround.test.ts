@@ -123,7 +123,9 @@ test.concurrent('Back closes a sheet, the search and the archive before it leave
   await expect.poll(() => page.evaluate(() => history.state?.hvDepthV1 ?? 0)).toBe(0);
 });
 
-test.concurrent('the Tab key skips the list of chats in one step, and returns to the row that had the focus', async ({ expect }) => {
+test.concurrent('the Tab key skips the list of chats in one step, and returns to the row that had the focus', async ({
+  expect,
+}) => {
   const page = await busyUser('eve_p');
   await page.getByRole('tab', { name: 'All' }).focus();
   await page.keyboard.press('Tab');

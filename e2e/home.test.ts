@@ -224,7 +224,9 @@ test.concurrent('all tabs agree on who is online, what is read and whether the a
   expect(await online.count()).toBe(0);
 });
 
-test.concurrent('a new display name stays in the directory when another tab takes over the connection', async ({ expect }) => {
+test.concurrent('a new display name stays in the directory when another tab takes over the connection', async ({
+  expect,
+}) => {
   const { page: connected, context } = await app.newUser('eve_p');
   const page = await context.newPage();
   await page.goto(app.origin);

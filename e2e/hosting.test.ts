@@ -98,7 +98,9 @@ test('several gateway processes share one port; one that dies is replaced, and a
   expect(await Promise.all(left.map(({ closed }) => closed))).toEqual(left.map(() => 1001));
 });
 
-test('when the first gateway process is killed, the others close their connections and stop without an error', async ({ skip }) => {
+test('when the first gateway process is killed, the others close their connections and stop without an error', async ({
+  skip,
+}) => {
   const postgres = await startPostgres();
   if (!postgres) return skip('PostgreSQL is not installed');
   onTestFinished(postgres.stop);

@@ -1,7 +1,7 @@
 /** Tests pages whose scripts fail to load, while a new user signs up or a known user waits for the chats. */
 import type { Page } from 'playwright';
 import { test } from 'vitest';
-import { bringDevice, FRIENDS } from './people';
+import { copyDevice, FRIENDS } from './people';
 import { makeAccount, PASSWORD, passOnboarding, passWelcome, unlock } from './steps';
 import { startAppForFile } from './testApp';
 
@@ -28,7 +28,7 @@ test('if scripts fail to load during sign-up, the user keeps what they typed, an
 
 test('if scripts fail to load at the start, the user can open the chats by password later', async () => {
   const { page } = await app.newDevice(FRIENDS[0], '/version.json', withoutWorker);
-  await bringDevice(page, FRIENDS[0], app.origin);
+  await copyDevice(page, FRIENDS[0], app.origin);
   switches.fileAnswer = (path) => (path.startsWith('/assets/session') ? { status: 503 } : undefined);
   await page.goto(app.origin);
   await notLoaded(page).waitFor();

@@ -1,7 +1,7 @@
 /** Tests scheduled messages, messages that wait for a connection, and what is left of messages that have disappeared. */
 import { expect, test } from 'vitest';
 import { type AppInPage, appIn } from './appInPage';
-import { placesOf } from './placesOf';
+import { findStoredText } from './findStoredText';
 import { attach, leaveThread, message, openThread, write } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
@@ -202,10 +202,10 @@ test('after messages were unsent or have disappeared, neither device has their t
     await expect.poll(() => a.evaluate(find, `re ${text.length}`)).toBeDefined();
   };
   const areEverywhere = async () => {
-    for (const { page } of [ada, ben]) await expect.poll(() => placesOf(page, word)).not.toEqual([]);
+    for (const { page } of [ada, ben]) await expect.poll(() => findStoredText(page, word)).not.toEqual([]);
   };
   const areNowhere = async () => {
-    for (const { page } of [ada, ben]) await expect.poll(() => placesOf(page, word)).toEqual([]);
+    for (const { page } of [ada, ben]) await expect.poll(() => findStoredText(page, word)).toEqual([]);
   };
 
   // Ben's page still shows the list of chats.
@@ -269,6 +269,6 @@ test('after messages were unsent or have disappeared, neither device has their t
     const { conversations, activeContactDid: did } = store.get();
     services.messageActions.batchDeleteMessages(did, [conversations[did]!.at(-1)!.id]);
   });
-  await expect.poll(() => placesOf(ben.page, word)).toEqual([]);
-  expect(await placesOf(ada.page, word)).not.toEqual([]);
+  await expect.poll(() => findStoredText(ben.page, word)).toEqual([]);
+  expect(await findStoredText(ada.page, word)).not.toEqual([]);
 });

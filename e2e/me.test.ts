@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { startGateway } from '../server/gateway';
 import { accessFaults, lookForFaults } from './accessFaults';
 import { appIn } from './appInPage';
-import { placesOf } from './placesOf';
+import { findStoredText } from './findStoredText';
 import { attach, leaveThread, message, openSettings, openThread, reload, signOut, unlock, write } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
@@ -147,8 +147,8 @@ test('"Erase everything" needs a typed confirmation, and then deletes all data i
   await leaveThread(page);
   // Simulate a notice about a meeting, which each tab keeps in its session storage.
   await other.evaluate((did) => sessionStorage.setItem('halvex_meeting_banners_v1', JSON.stringify([did])), did);
-  await expect.poll(() => placesOf(page, 'copper lantern 51')).not.toEqual([]);
-  expect(await placesOf(page, 'files/media-cache')).not.toEqual([]);
+  await expect.poll(() => findStoredText(page, 'copper lantern 51')).not.toEqual([]);
+  expect(await findStoredText(page, 'files/media-cache')).not.toEqual([]);
 
   await openSettings(page, 'Diagnostics');
   const erase = page.getByRole('button', { name: 'Erase everything' });
@@ -163,7 +163,7 @@ test('"Erase everything" needs a typed confirmation, and then deletes all data i
   await Promise.all([welcome(page), welcome(other)]);
   for (const tab of [page, other])
     for (const trace of ['copper lantern 51', did.slice('did:quor:'.length), ada.name, 'files/'])
-      expect(await placesOf(tab, trace), trace).toEqual([]);
+      expect(await findStoredText(tab, trace), trace).toEqual([]);
 });
 
 test('after the media cache was cleared, the app still opens offline, and pictures are downloaded again', async () => {

@@ -8,7 +8,7 @@ import { defaultSettings } from '../server/settings';
 import { NEW_ENOUGH, oldestBrowsers } from '../src/foundation/browsers';
 
 /** Functions that some browsers lack, with the reason why this does no harm. */
-const DONE_WITHOUT: Record<string, string> = {
+const OPTIONAL_FUNCTIONS: Record<string, string> = {
   'AbortSignal.timeout': 'older than it seems: at first its error had another name',
   'CSS.registerProperty': 'asked for first; sheets are dragged more smoothly with it',
   Notification: 'asked for in `isSupported` first',
@@ -23,7 +23,7 @@ const DONE_WITHOUT: Record<string, string> = {
   '.skipTransition': 'the same',
 };
 /** Features of regular expressions that some browsers lack. The build translates all other syntax, but not these. */
-const IN_PATTERNS = { lookbehind_assertion: /\(\?<[=!]/, modifier: /\(\?[ims-]+:/ };
+const REGEX_FEATURES = { lookbehind_assertion: /\(\?<[=!]/, modifier: /\(\?[ims-]+:/ };
 
 /** For each browser, the first version that has the feature. */
 type Support = Partial<Record<string, string>>;
@@ -51,7 +51,7 @@ for (const [key, { support }] of table) {
   known.set(name, known.get(name) || isEverywhere(support));
 }
 
-for (const name of Object.keys(IN_PATTERNS))
+for (const name of Object.keys(REGEX_FEATURES))
   known.set(name, isEverywhere(supportOf(`javascript.regular_expressions.${name}`)));
 
 type Use = { name: string; path: string; at: number };
@@ -85,7 +85,7 @@ function usesIn(code: string, own: Set<string>): Use[] {
     Literal(node) {
       if (typeof node.value === 'string') asked.add(node.value);
       if (!('regex' in node)) return;
-      for (const [name, pattern] of Object.entries(IN_PATTERNS))
+      for (const [name, pattern] of Object.entries(REGEX_FEATURES))
         if (pattern.test(node.regex.pattern)) uses.push({ name, path: name, at: node.start });
     },
     AssignmentExpression: ({ left }) =>
@@ -107,7 +107,8 @@ test('the built app uses only functions that all supported browsers have', () =>
       return usesIn(code, own).map((use) => ({ ...use, place: `${file}: ${code.slice(use.at, use.at + 80)}` }));
     });
   const missing = uses.filter(
-    ({ name, path }) => known.get(path) === false && !(path === `.${name}` && own.has(name)) && !(path in DONE_WITHOUT),
+    ({ name, path }) =>
+      known.get(path) === false && !(path === `.${name}` && own.has(name)) && !(path in OPTIONAL_FUNCTIONS),
   );
   expect(missing.map(({ path, place }) => `${path} in ${place}`)).toEqual([]);
 });

@@ -7,33 +7,33 @@ import type { Page } from 'playwright';
 export const FRIENDS: [string, string] = ['ada_l', 'ben_k'];
 export const STRANGERS = ['cal_m', 'dee_o', 'eve_p', 'fay_w'];
 
-export const peoplesFolder = resolve(import.meta.dirname, '../build/people');
+export const peopleFolder = resolve(import.meta.dirname, '../build/people');
 /** Placeholder in the stored devices for the address of each test's gateway. */
-export const PEOPLES_ORIGIN = 'http://people.invalid';
+export const ORIGIN_PLACEHOLDER = 'http://people.invalid';
 
-export const peoplesGateway = join(peoplesFolder, 'gateway');
+export const peopleGatewayFolder = join(peopleFolder, 'gateway');
 
 /** Whether signing up has succeeded, and for which build. */
-export type PeoplesEnd = { build?: string; at: number; problem?: string };
-export const PEOPLES_END = 'made.json';
+export type SignUpResult = { build?: string; at: number; problem?: string };
+export const SIGN_UP_RESULT_FILE = 'made.json';
 /** Undefined while the users are still signing up. */
-export function howPeopleCame(): PeoplesEnd | undefined {
-  const file = join(peoplesFolder, PEOPLES_END);
+export function readSignUpResult(): SignUpResult | undefined {
+  const file = join(peopleFolder, SIGN_UP_RESULT_FILE);
   return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : undefined;
 }
 
-const deviceOf = (name: string) => join(peoplesFolder, `${name}.json`);
+const deviceOf = (name: string) => join(peopleFolder, `${name}.json`);
 export const hasDevice = (name: string): boolean => existsSync(deviceOf(name));
 
 /**
  * Copies a user's stored data into this page, before the app is opened. Playwright's own function would open another page for this, which
  * takes longer.
  */
-export async function bringDevice(page: Page, name: string, origin: string): Promise<void> {
-  const { origins } = JSON.parse(readFileSync(deviceOf(name), 'utf8').replaceAll(PEOPLES_ORIGIN, origin));
+export async function copyDevice(page: Page, name: string, origin: string): Promise<void> {
+  const { origins } = JSON.parse(readFileSync(deviceOf(name), 'utf8').replaceAll(ORIGIN_PLACEHOLDER, origin));
   // A page with the app's address that does not start the app.
   await page.goto(`${origin}/version.json`);
-  await page.evaluate(putBack, origins[0] as Kept);
+  await page.evaluate(restoreStoredData, origins[0] as Kept);
 }
 
 /** Stored data in Playwright's format. Bytes are left out, so such records have no `value`. */
@@ -50,7 +50,7 @@ type KeptStore = {
 };
 
 /** Runs in the page. */
-async function putBack({ localStorage: texts, indexedDB: databases }: Kept): Promise<void> {
+async function restoreStoredData({ localStorage: texts, indexedDB: databases }: Kept): Promise<void> {
   for (const { name, value } of texts) localStorage.setItem(name, value);
   const putBackDatabase = ({ name, version, stores }: Kept['indexedDB'][number]) =>
     new Promise<void>((resolve, reject) => {

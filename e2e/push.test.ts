@@ -88,7 +88,7 @@ const turnOn = (page: Page, button: Locator) =>
  * Runs in the service worker, and makes showing and listing notifications wait for each other. Chromium loses a notification if both happen
  * at the same time.
  */
-function askInTurn(): void {
+function serializeNotificationCalls(): void {
   let last: Promise<unknown> = Promise.resolve();
   const { prototype } = ServiceWorkerRegistration;
   for (const name of ['showNotification', 'getNotifications'] as const) {
@@ -104,7 +104,7 @@ function askInTurn(): void {
 
 /** Closes the page and its connection. Otherwise the gateway would wait some seconds before it sends a push. */
 async function closeApp({ context, page }: Person): Promise<void> {
-  await worker(context).evaluate(askInTurn);
+  await worker(context).evaluate(serializeNotificationCalls);
   const did = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity?.did);
   await page.close();
   app.gateway.cut(did);
@@ -163,7 +163,7 @@ test('a friend whose app is closed gets a notification without any content, and 
 });
 
 /** Delays the page's alerts, so that other tabs have time to report that the message is being read, even on a busy machine. */
-const PAUSE_MS = 10_000;
+const ALERT_DELAY_MS = 10_000;
 
 /** Counts the notifications and sounds of a page. `isHidden` simulates a background tab. */
 async function watchAlerts(page: Page, isHidden: boolean) {
@@ -183,7 +183,7 @@ async function watchAlerts(page: Page, isHidden: boolean) {
       Object.defineProperty(document, 'hidden', { get: () => hidden });
       document.dispatchEvent(new Event('visibilitychange'));
     },
-    [isHidden, PAUSE_MS] as const,
+    [isHidden, ALERT_DELAY_MS] as const,
   );
   return () => page.evaluate(() => (globalThis as unknown as { counts: object }).counts);
 }
@@ -208,7 +208,7 @@ test('with several tabs open, a message raises one alert, and none if it is bein
   await message(reading, 'are you reading this?').waitFor();
   await ada.page.getByRole('img', { name: 'Read' }).first().waitFor();
   // Wait longer than the delay of alerts.
-  await reading.waitForTimeout(PAUSE_MS + 500);
+  await reading.waitForTimeout(ALERT_DELAY_MS + 500);
   expect(await total()).toEqual([0, 0]);
 
   await openThread(cal.page, ben.name);

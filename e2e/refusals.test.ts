@@ -2,12 +2,12 @@
 import type { Page } from 'playwright';
 import { expect, test, vi } from 'vitest';
 import { appIn } from './appInPage';
-import { meetEverything } from './everyScreen';
-import { PATIENCE_MS } from './patience';
+import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
+import { signInWithExamples } from './everyScreen';
 import { everydayTasks } from './refusals/everydayTasks';
 import { cancel, chooseUnreadable, fileChoices, firstFileChoices } from './refusals/fileChoices';
-import { standAtTheGate } from './refusals/gate';
-import { untrueRows } from './refusals/untrueRows';
+import { findWrongStatuses } from './refusals/findWrongStatuses';
+import { installRefusals } from './refusals/installRefusals';
 import { startAppForFile } from './testApp';
 
 /**
@@ -17,15 +17,15 @@ import { startAppForFile } from './testApp';
 const isLong = Boolean(process.env.REFUSE_EACH);
 
 const app = await startAppForFile();
-let { page, friend } = await meetEverything(app, {
+let { page, friend } = await signInWithExamples(app, {
   permissions: ['geolocation', 'notifications', 'microphone', 'camera'],
 });
 const context = page.context();
-await context.addInitScript(standAtTheGate);
+await context.addInitScript(installRefusals);
 if (isLong) context.setDefaultTimeout(15_000);
 const about = { friend, group: 'Weekend hikes' };
 
-const UNREADABLE = 'This file cannot be read. Please choose it again';
+const UNREADABLE_FILE_TEXT = 'This file cannot be read. Please choose it again';
 
 /** Opens the app in a new page. The old one is closed, which does not ask about unfinished work. */
 async function open(): Promise<Page> {
@@ -52,7 +52,7 @@ const goHome = async () =>
 
 await open();
 // Wait until the photo of the preparation is sent. Otherwise it would suffer from the first refusal.
-if (isLong) await vi.waitUntil(async () => (await untrueRows(page, friend.page)).length === 0, 60_000);
+if (isLong) await vi.waitUntil(async () => (await findWrongStatuses(page, friend.page)).length === 0, 60_000);
 
 test.each(Object.entries(everydayTasks))(
   'if a request, frame or file is refused, the app does not claim success, and no button stays busy: %s',
@@ -70,7 +70,7 @@ test.each(Object.entries(everydayTasks))(
         await act(page, about);
         const message = `${name}, without ${refused}`;
         async function mustAgree() {
-          const look = () => untrueRows(page, friend.page);
+          const look = () => findWrongStatuses(page, friend.page);
           const untrue = await vi.waitUntil(async () => (await look()).length === 0, 60_000).catch(look);
           if (untrue !== true) faults.push(`${message}: ${untrue}`);
         }
@@ -116,7 +116,7 @@ const whenSaid = (page: Page, words: string, what: string) =>
         observer.observe(document.body, { subtree: true, childList: true, characterData: true });
         look();
       }),
-    [words, what, 2 * PATIENCE_MS] as const,
+    [words, what, 2 * ELEMENT_TIMEOUT_MS] as const,
   );
 
 async function chooseAllAmiss(choices: typeof fileChoices, begin: () => Promise<Page>): Promise<void> {
@@ -124,7 +124,7 @@ async function chooseAllAmiss(choices: typeof fileChoices, begin: () => Promise<
     const page = await begin();
     await choice.open(page, about);
     await cancel(choice, page);
-    await Promise.all([whenSaid(page, UNREADABLE, what), chooseUnreadable(choice, page)]);
+    await Promise.all([whenSaid(page, UNREADABLE_FILE_TEXT, what), chooseUnreadable(choice, page)]);
     await expect.poll(() => page.locator('[aria-busy=true]').count()).toBe(0);
   }
 }
@@ -132,7 +132,7 @@ async function chooseAllAmiss(choices: typeof fileChoices, begin: () => Promise<
 test('an unreadable file is reported wherever files can be chosen, and no button stays busy', async () => {
   await chooseAllAmiss(fileChoices, async () => {
     await goHome();
-    await page.getByText(UNREADABLE).waitFor({ state: 'detached' });
+    await page.getByText(UNREADABLE_FILE_TEXT).waitFor({ state: 'detached' });
     return page;
   });
   await chooseAllAmiss(firstFileChoices, async () => (await app.newDevice('new_face')).page);

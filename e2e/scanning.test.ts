@@ -14,19 +14,21 @@ import { startTestApp, type TestApp } from './testApp';
 
 const folder = mkdtempSync(join(tmpdir(), 'camera-'));
 const film = join(folder, 'seen.y4m');
-const [WIDTH, HEIGHT] = [640, 480];
+const [CAMERA_WIDTH, CAMERA_HEIGHT] = [640, 480];
 
 /** Writes a film that shows this QR code. It has only brightness, and no colours. */
 function holdUp(text: string, { whiteOnBlack = false } = {}): void {
   const rows = encodeQR(text, 'raw', { ecc: 'medium', border: 4 });
-  const size = Math.floor(HEIGHT / rows.length);
+  const size = Math.floor(CAMERA_HEIGHT / rows.length);
   const isDark = (x: number, y: number) => rows[Math.floor(y / size)]?.[Math.floor((x - 80) / size)] ?? false;
   const [dark, light] = whiteOnBlack ? [235, 16] : [16, 235];
   const luma = Buffer.from(
-    Array.from({ length: WIDTH * HEIGHT }, (_, i) => (isDark(i % WIDTH, i / WIDTH) ? dark : light)),
+    Array.from({ length: CAMERA_WIDTH * CAMERA_HEIGHT }, (_, i) =>
+      isDark(i % CAMERA_WIDTH, i / CAMERA_WIDTH) ? dark : light,
+    ),
   );
-  const frame = Buffer.concat([Buffer.from('FRAME\n'), luma, Buffer.alloc((WIDTH * HEIGHT) / 2, 128)]);
-  const head = Buffer.from(`YUV4MPEG2 W${WIDTH} H${HEIGHT} F20:1 Ip A1:1 C420jpeg\n`);
+  const frame = Buffer.concat([Buffer.from('FRAME\n'), luma, Buffer.alloc((CAMERA_WIDTH * CAMERA_HEIGHT) / 2, 128)]);
+  const head = Buffer.from(`YUV4MPEG2 W${CAMERA_WIDTH} H${CAMERA_HEIGHT} F20:1 Ip A1:1 C420jpeg\n`);
   writeFileSync(film, Buffer.concat([head, ...Array.from({ length: 20 }, () => frame)]));
 }
 

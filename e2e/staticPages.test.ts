@@ -30,15 +30,20 @@ describe('the splash', () => {
     ['zh', '正在加载…'],
     ['en', 'Loading…'],
   ];
-  test.each(cases)('with the stored language "%s" it says %s, whatever language the browser has', async (stored, title) => {
-    const { page, refused, go } = await open('/', { stored });
-    // Block the app's scripts, so that the splash screen stays.
-    await page.route('**/assets/*.js', (route) => route.abort());
-    await go();
-    expect(await page.locator('#hv-boot-title').textContent()).toBe(title);
-    expect(await page.locator('#hv-boot-hint').textContent()).toContain(stored === 'en' ? 'First launch' : '首次打开');
-    expect(refused).toEqual([]);
-  });
+  test.each(cases)(
+    'with the stored language "%s" it says %s, whatever language the browser has',
+    async (stored, title) => {
+      const { page, refused, go } = await open('/', { stored });
+      // Block the app's scripts, so that the splash screen stays.
+      await page.route('**/assets/*.js', (route) => route.abort());
+      await go();
+      expect(await page.locator('#hv-boot-title').textContent()).toBe(title);
+      expect(await page.locator('#hv-boot-hint').textContent()).toContain(
+        stored === 'en' ? 'First launch' : '首次打开',
+      );
+      expect(refused).toEqual([]);
+    },
+  );
 
   test('the splash screen says in both languages that the browser is too old for the app', async () => {
     const { page, go } = await open('/', { stored: 'en' });
@@ -95,13 +100,16 @@ describe('the security notes', () => {
     ['/security.html', undefined, 'zh-TW', 'Halvex 安全说明'],
     ['/security.html', undefined, 'fr-FR', 'Halvex security notes'],
   ];
-  test.each(cases)('%s with the stored language "%s", in a browser that speaks %s, has the right title', async (path, stored, locale, expected) => {
-    const { page, refused, go } = await open(path, { stored, locale });
-    await go();
-    expect(await title(page)).toBe(expected);
-    expect(await page.title()).toBe(expected);
-    expect(refused).toEqual([]);
-  });
+  test.each(cases)(
+    '%s with the stored language "%s", in a browser that speaks %s, has the right title',
+    async (path, stored, locale, expected) => {
+      const { page, refused, go } = await open(path, { stored, locale });
+      await go();
+      expect(await title(page)).toBe(expected);
+      expect(await page.title()).toBe(expected);
+      expect(refused).toEqual([]);
+    },
+  );
 
   test("changing the language of the security notes also changes the app's", async () => {
     const { page, go } = await open('/security.html');

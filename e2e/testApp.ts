@@ -9,8 +9,8 @@ import { afterAll } from 'vitest';
 import { type GatewayOptions, startGateway } from '../server/gateway';
 import { appIn } from './appInPage';
 import { sharedBrowser } from './browser';
-import { PATIENCE_MS } from './patience';
-import { bringDevice, FRIENDS, hasDevice, peoplesGateway } from './people';
+import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
+import { copyDevice, FRIENDS, hasDevice, peopleGatewayFolder } from './people';
 import { befriend, signUp } from './steps';
 
 export type Person = { name: string; context: BrowserContext; page: Page };
@@ -22,7 +22,7 @@ type DeviceOptions = BrowserContextOptions & { address?: string; browser?: Brows
 /** `given` is a browser to use instead of the shared one. */
 export async function startTestApp(options: GatewayOptions = {}, given?: Browser) {
   // Browsers treat this address as secure, like a real host with https.
-  const gateway = await startGateway({ host: '::1', recordFrames: true, copyOf: peoplesGateway, ...options });
+  const gateway = await startGateway({ host: '::1', recordFrames: true, copyOf: peopleGatewayFolder, ...options });
   const browser = given ?? (await sharedBrowser());
   const contexts: BrowserContext[] = [];
   const origin = `http://[::1]:${gateway.port}`;
@@ -38,7 +38,7 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
       ...given,
     });
     contexts.push(context);
-    context.setDefaultTimeout(PATIENCE_MS);
+    context.setDefaultTimeout(ELEMENT_TIMEOUT_MS);
     return { name, context, page: await context.newPage() };
   }
 
@@ -59,7 +59,7 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
 
   async function comeBack(name: string, address: string, device: DeviceOptions): Promise<Person> {
     const person = await openDevice(name, device);
-    await bringDevice(person.page, name, address);
+    await copyDevice(person.page, name, address);
     await person.page.goto(address);
     await person.page.getByRole('heading', { name: /^Chats/ }).waitFor();
     await person.page.waitForFunction(({ store }) => store.get().gatewayStatus === 'ok', await appIn(person.page));

@@ -8,7 +8,7 @@ export type TestPhone = {
   /** Operations that the page has called. */
   calls: string[];
 };
-const OPERATIONS = [
+const PHONE_OPERATIONS = [
   'isRunning',
   'isIgnoringBatteryOptimizations',
   'canScheduleExactAlarms',
@@ -51,7 +51,7 @@ export const putIntoPhone = (page: Page, phone: Partial<TestPhone>): Promise<unk
         },
       });
     },
-    [phone, OPERATIONS] as const,
+    [phone, PHONE_OPERATIONS] as const,
   );
 
 export const changePhone = (page: Page, change: Partial<TestPhone['health']>): Promise<unknown> =>

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startGateway } from '../server/gateway';
 import { startPostgres } from '../server/testing/postgres';
 import { appIn } from './appInPage';
-import { bringPeopleInto } from './peopleInPostgres';
+import { copyPeopleInto } from './peopleInPostgres';
 import { attach, message, openThread, write } from './steps';
 import { startTestApp } from './testApp';
 
@@ -13,7 +13,7 @@ test('when the gateway stops, users continue at the other one, in all tabs and a
   if (!postgres) return skip('PostgreSQL is not installed');
   onTestFinished(postgres.stop);
   const shared = { databaseUrl: postgres.url };
-  await bringPeopleInto(postgres.url);
+  await copyPeopleInto(postgres.url);
   const second = await startGateway(shared);
   onTestFinished(second.stop);
   const app = await startTestApp({ ...shared, peers: [second.origin] });

@@ -10,9 +10,9 @@ import { defaultSettings } from '../server/settings';
 import { freePort } from '../server/testing/postgres';
 import { appIn } from './appInPage';
 import { sharedBrowser } from './browser';
+import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
 import { buildNextRelease } from './nextRelease';
-import { PATIENCE_MS } from './patience';
-import { bringDevice, FRIENDS, peoplesGateway } from './people';
+import { copyDevice, FRIENDS, peopleGatewayFolder } from './people';
 import { comeBackLater, leaveThread, makeGroup, message, openThread, write } from './steps';
 
 const buildOf = (page: Page) =>
@@ -52,7 +52,7 @@ test('both releases work together while the page and the gateway are updated, an
   const folder = mkdtempSync(join(tmpdir(), 'halvex-releases-'));
   const [appDir, dataDir] = [join(folder, 'app'), join(folder, 'data')];
   cpSync(defaultSettings().appDir, appDir, { recursive: true });
-  cpSync(peoplesGateway, dataDir, { recursive: true });
+  cpSync(peopleGatewayFolder, dataDir, { recursive: true });
   const port = await freePort();
   let gateway = await startGateway({ host: '::1', dataDir, appDir, port });
   onTestFinished(async () => {
@@ -69,9 +69,9 @@ test('both releases work together while the page and the gateway are updated, an
   async function open(name: string, options: BrowserContextOptions = {}): Promise<Page> {
     const context = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 }, ...options });
     onTestFinished(() => context.close());
-    context.setDefaultTimeout(PATIENCE_MS);
+    context.setDefaultTimeout(ELEMENT_TIMEOUT_MS);
     const page = await context.newPage();
-    await bringDevice(page, name, origin);
+    await copyDevice(page, name, origin);
     await page.goto(origin);
     return page;
   }

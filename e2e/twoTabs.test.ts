@@ -40,7 +40,11 @@ type Case = [what: string, isDone: (page: Page) => Promise<unknown>, shows: (pag
 
 /** Cases in which the other tab shows the list of chats. */
 const besideTheList: Case[] = [
-  ['a remark about a friend', (page) => setRemark(page, 'ben_k', 'Benny'), (page) => row(page).getByText('Benny').waitFor()],
+  [
+    'a remark about a friend',
+    (page) => setRemark(page, 'ben_k', 'Benny'),
+    (page) => row(page).getByText('Benny').waitFor(),
+  ],
   ['a removed remark', (page) => setRemark(page, 'Benny', ''), (page) => row(page).getByText('ben_k').waitFor()],
   ['a pinned chat', (page) => inMenuOf(page, 'ben_k', 'Pin'), (page) => mark(page, 'Pinned').waitFor()],
   ['a muted chat', (page) => inMenuOf(page, 'ben_k', 'Mute'), (page) => mark(page, 'Muted').waitFor()],
@@ -157,10 +161,13 @@ const inTheChat: Case[] = [
   ],
 ];
 
-test.each([...besideTheList, ...inTheChat])('a change in one tab shows in the other one: %s', async (_what, isDone, shows) => {
-  await isDone(ada.page);
-  await shows(other);
-});
+test.each([...besideTheList, ...inTheChat])(
+  'a change in one tab shows in the other one: %s',
+  async (_what, isDone, shows) => {
+    await isDone(ada.page);
+    await shows(other);
+  },
+);
 
 test('posts that two tabs publish at the same time show in both', async () => {
   const publish = async (page: Page, text: string) =>

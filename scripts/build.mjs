@@ -39,7 +39,7 @@ function fingerprint() {
 }
 
 /** How many earlier builds are kept, each in the hidden folder `.former` of the next one. */
-const FORMERS = 3;
+const MAX_EARLIER_BUILDS = 3;
 
 /**
  * Puts a new build in place, and keeps the earlier ones. The gateway serves them to pages that are still open, and to everybody until all
@@ -57,7 +57,7 @@ export function replaceBuild(appDir, next) {
   if (existsSync(former)) renameSync(former, join(next, '.former'));
   rmSync(appDir, { recursive: true, force: true });
   renameSync(next, appDir);
-  rmSync(join(appDir, ...Array(FORMERS + 1).fill('.former')), { recursive: true, force: true });
+  rmSync(join(appDir, ...Array(MAX_EARLIER_BUILDS + 1).fill('.former')), { recursive: true, force: true });
 }
 
 export async function buildAll() {

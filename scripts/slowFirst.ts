@@ -4,7 +4,7 @@
  */
 import { BaseSequencer } from 'vitest/node';
 
-const SLOW =
+const SLOW_TEST_FILES =
   /\/(siblings|away|twoUsers|hostileGateway|relayedFiles|fullMailbox|fullDisk|largeFiles|sendingFiles|scheduledMessages|dropped|groupKeys|lasting|firefox|doubleClicks|comingBack)\.test\.ts$/;
 
 type Files = Parameters<BaseSequencer['sort']>[0];
@@ -12,7 +12,8 @@ type Files = Parameters<BaseSequencer['sort']>[0];
 export class SlowFirst extends BaseSequencer {
   override async sort(files: Files): Promise<Files> {
     const place = ({ project, moduleId }: Files[number]) =>
-      project.config.sequence.groupOrder * 4 + (SLOW.test(moduleId) ? 0 : project.name === 'postgres' ? 1 : 2);
+      project.config.sequence.groupOrder * 4 +
+      (SLOW_TEST_FILES.test(moduleId) ? 0 : project.name === 'postgres' ? 1 : 2);
     return (await super.sort(files)).sort((one, other) => place(one) - place(other));
   }
 }

@@ -3,15 +3,15 @@ import { randomInt } from 'node:crypto';
 import { connectTestClient, type TestClient, testEnvelope } from '../../server/testing/testClient';
 
 const FRIENDS = 200;
-const GROUP = 200;
+const GROUP_SIZE = 200;
 /** One message in ten goes to a group. */
-const TO_GROUPS = 10;
+const MESSAGES_PER_GROUP_MESSAGE = 10;
 /** The app's own intervals for heartbeats and the list of online friends, and the delay of the heartbeat after each message. */
-const BEAT_MS = 5_000;
-const LIST_MS = 15_000;
-const SOON_MS = 100;
+const HEARTBEAT_INTERVAL_MS = 5_000;
+const ONLINE_LIST_INTERVAL_MS = 15_000;
+const HEARTBEAT_DELAY_MS = 100;
 /** The gateway accepts twenty logins at a time, and several client processes share this limit. */
-const AT_ONCE = 8;
+const PARALLEL_LOGINS = 8;
 const delivery = Buffer.from('{"event":"INCOMING_MESSAGE"');
 const list = Buffer.from('{"event":"ONLINE_PEERS"');
 const ct = 'x'.repeat(800);
@@ -37,7 +37,7 @@ function live(client: TestClient): Person {
       setTimeout(() => {
         asked = false;
         person.beat();
-      }, SOON_MS);
+      }, HEARTBEAT_DELAY_MS);
     },
   };
   client.socket.removeAllListeners('message');
@@ -58,7 +58,9 @@ function live(client: TestClient): Person {
 /** Connects `count` people, each of whom is a friend of the 200 next to them in the list. */
 export async function gather(origin: string, count: number) {
   while (people.length < count)
-    people.push(...(await Promise.all(Array.from({ length: AT_ONCE }, () => connectTestClient(origin)))).map(live));
+    people.push(
+      ...(await Promise.all(Array.from({ length: PARALLEL_LOGINS }, () => connectTestClient(origin)))).map(live),
+    );
   for (const [i, person] of people.entries()) {
     const near = Array.from({ length: FRIENDS + 1 }, (_, k) => people.at((i + k - FRIENDS / 2) % people.length)!.did);
     const allow = near.filter((did) => did !== person.did);
@@ -73,18 +75,18 @@ export async function liveOn(perSecond: number, seconds: number) {
   const every = (ms: number, run: () => void) =>
     timers.push(setTimeout(() => void timers.push(setInterval(run, ms)), randomInt(ms)));
   for (const person of people) {
-    every(BEAT_MS, person.beat);
-    every(LIST_MS, () => person.send({ action: 'ListOnline' }));
+    every(HEARTBEAT_INTERVAL_MS, person.beat);
+    every(ONLINE_LIST_INTERVAL_MS, () => person.send({ action: 'ListOnline' }));
   }
   function write() {
     const i = randomInt(people.length);
     const from = people[i]!;
     const fields = { ct, sent_at: performance.now() };
-    if (randomInt(TO_GROUPS)) {
+    if (randomInt(MESSAGES_PER_GROUP_MESSAGE)) {
       from.relay(testEnvelope(from.did, people[(i + 1 + randomInt(FRIENDS / 2)) % people.length]!.did, fields));
     } else {
-      const first = i - (i % GROUP);
-      const recipients = people.slice(first, first + GROUP).map(({ did }) => did);
+      const first = i - (i % GROUP_SIZE);
+      const recipients = people.slice(first, first + GROUP_SIZE).map(({ did }) => did);
       const envelope = { ...testEnvelope(from.did, from.did, fields), type: 'GROUP_FANOUT' } as const;
       from.send({ action: 'RelayFanout', data: { recipients, envelope, notify: true } });
     }

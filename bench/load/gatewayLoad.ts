@@ -38,9 +38,9 @@ export type LoadCommand =
    */
   | { do: 'watch'; seconds: number; who: 'staying' | 'moving' };
 
-const PAIRS = 40;
-const IN_FLIGHT = 25;
-const NAMING_MS = 500;
+const CLIENT_PAIRS = 40;
+const FRAMES_IN_FLIGHT = 25;
+const CONFIRM_INTERVAL_MS = 500;
 /** About the size of a short encrypted message. */
 const ct = 'x'.repeat(800);
 
@@ -73,7 +73,7 @@ async function relay(origin: string) {
   lines = [];
   const clients: TestClient[] = [];
   const timers: ReturnType<typeof setInterval>[] = [];
-  for (let i = 0; i < PAIRS; i++) {
+  for (let i = 0; i < CLIENT_PAIRS; i++) {
     const from = await connectTestClient(origin);
     const to = await connectTestClient(origin);
     clients.push(from, to);
@@ -92,11 +92,11 @@ async function relay(origin: string) {
       setInterval(() => {
         to.send({ action: 'Heartbeat', data: { client_timestamp: 0, saved } });
         saved = [];
-      }, NAMING_MS),
+      }, CONFIRM_INTERVAL_MS),
     );
     lines.push({
       fill() {
-        for (let n = 0; n < IN_FLIGHT; n++) send();
+        for (let n = 0; n < FRAMES_IN_FLIGHT; n++) send();
       },
     });
   }
@@ -104,14 +104,14 @@ async function relay(origin: string) {
     for (const timer of timers) clearInterval(timer);
     for (const client of clients) client.socket.terminate();
   };
-  return PAIRS;
+  return CLIENT_PAIRS;
 }
 
 async function echo(origin: string) {
   const sockets: WebSocket[] = [];
   const { did } = createTestIdentity();
   const next = framesBetween(did, did);
-  for (let i = 0; i < PAIRS; i++) {
+  for (let i = 0; i < CLIENT_PAIRS; i++) {
     const socket = new WebSocket(origin.replace('http', 'ws'));
     await new Promise((resolve) => socket.on('open', resolve));
     socket.on('message', () => {
@@ -122,13 +122,13 @@ async function echo(origin: string) {
   }
   lines = sockets.map((socket) => ({
     fill() {
-      for (let n = 0; n < IN_FLIGHT; n++) socket.send(next());
+      for (let n = 0; n < FRAMES_IN_FLIGHT; n++) socket.send(next());
     },
   }));
   end = () => {
     for (const socket of sockets) socket.terminate();
   };
-  return PAIRS;
+  return CLIENT_PAIRS;
 }
 
 async function store(origin: string, count: number) {

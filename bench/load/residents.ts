@@ -8,10 +8,10 @@ import {
 } from '../../server/testing/testClient';
 import type { Did } from '../../src/foundation/records';
 
-const BEAT_MS = 5_000;
+const HEARTBEAT_INTERVAL_MS = 5_000;
 const FRIENDS = 10;
 /** The gateway accepts twenty logins at a time, and several client processes share this limit. */
-const AT_ONCE = 8;
+const PARALLEL_LOGINS = 8;
 
 type Resident = { client: TestClient; identity: TestIdentity; friends: Did[]; beat?: ReturnType<typeof setTimeout> };
 /** Milliseconds that each heartbeat took of people who stayed at their gateway, and the time offline of people who changed it. */
@@ -37,12 +37,12 @@ function live(one: Resident, others: readonly string[]) {
     askedAt = 0;
   });
   const beat = () => {
-    one.beat = setTimeout(beat, BEAT_MS);
+    one.beat = setTimeout(beat, HEARTBEAT_INTERVAL_MS);
     if (askedAt) return;
     askedAt = performance.now();
     send({ action: 'Heartbeat', data: { client_timestamp: askedAt, saved: [] } });
   };
-  one.beat = setTimeout(beat, randomInt(BEAT_MS));
+  one.beat = setTimeout(beat, randomInt(HEARTBEAT_INTERVAL_MS));
   socket.on('close', () => {
     clearTimeout(one.beat);
     void move(one, others);
@@ -67,9 +67,9 @@ async function move(one: Resident, others: readonly string[]) {
 export async function moveIn(origin: string, count: number, others: readonly string[]) {
   const identities = Array.from({ length: count }, () => createTestIdentity());
   const friendsOf = (i: number) => identities.slice(i + 1, i + 1 + FRIENDS).map(({ did }) => did);
-  for (let i = 0; i < count; i += AT_ONCE)
+  for (let i = 0; i < count; i += PARALLEL_LOGINS)
     await Promise.all(
-      identities.slice(i, i + AT_ONCE).map(async (identity, k) => {
+      identities.slice(i, i + PARALLEL_LOGINS).map(async (identity, k) => {
         const one = { identity, friends: friendsOf(i + k) };
         const client = await enter(origin, one);
         await client.receipt();

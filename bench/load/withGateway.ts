@@ -10,9 +10,9 @@ import { projectRoot } from '../../server/settings';
 import type { LoadCommand } from './gatewayLoad';
 
 /** Two client processes for each gateway, so that the gateway limits the speed and not the clients. */
-export const LOADS = 2;
+export const CLIENT_PROCESSES = 2;
 /** Without these settings, the gateway would limit the client processes, because all clients share one IP address. */
-export const forLoads = { HALVEX_FRAMES_PER_SECOND: '1000000', HALVEX_STRANGERS_PER_ADDRESS: '1000' };
+export const withoutClientLimits = { HALVEX_FRAMES_PER_SECOND: '1000000', HALVEX_STRANGERS_PER_ADDRESS: '1000' };
 
 /** Builds the gateway and the program that plays its clients. Returns their folder. */
 export async function buildLoad(): Promise<string> {
@@ -60,7 +60,7 @@ export async function withGateway(
   const dataDir = mkdtempSync(join(tmpdir(), 'halvex-bench-'));
   const env = { ...process.env, PORT: '0', HOST: '127.0.0.1', HALVEX_DATA: dataDir, ...settings };
   const gateway = fork(join(folder, 'gateway.js'), { env, stdio: ['ignore', 'pipe', 'inherit', 'ipc'] });
-  const people = Array.from({ length: LOADS }, () => fork(join(folder, 'load.js')));
+  const people = Array.from({ length: CLIENT_PROCESSES }, () => fork(join(folder, 'load.js')));
   try {
     const [line] = await once(gateway.stdout!, 'data');
     await run(`http://127.0.0.1:${/:(\d+)/.exec(String(line))![1]}`, gateway, people);

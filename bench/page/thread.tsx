@@ -8,8 +8,8 @@ import { BEA, CAL, GROUP, ME, message } from '../../src/thread/testing/ThreadFix
 import { painted } from './painted';
 
 const DEE = `did:quor:${'d4'.repeat(16)}`;
-const FIRST_ID = 1_767_254_400_000;
-const TEXTS = [
+const FIRST_MESSAGE_ID = 1_767_254_400_000;
+const MESSAGE_TEXTS = [
   'On my way',
   '好的，没问题 👌',
   'See https://example.com/trails/ridge?from=station, it is about 12 km and takes us four hours with breaks.',
@@ -18,7 +18,7 @@ const TEXTS = [
 ];
 
 const messages: ChatMessage[] = Array.from({ length: 1_000 }, (_, i) =>
-  message(FIRST_ID + i * 90_000, TEXTS[(i * 7) % TEXTS.length]!, {
+  message(FIRST_MESSAGE_ID + i * 90_000, MESSAGE_TEXTS[(i * 7) % MESSAGE_TEXTS.length]!, {
     isSelf: i % 5 > 2,
     reactions: i % 9 ? undefined : [{ emoji: '👍', dids: [BEA] }],
   }),
@@ -44,7 +44,7 @@ const everybody: GroupRecord = {
   name: 'Everybody',
   members: [ME, ...members],
   createdBy: ME,
-  createdAt: FIRST_ID,
+  createdAt: FIRST_MESSAGE_ID,
   bannedDids: [],
   protocolVersion: 1,
   epoch: 1,
@@ -91,7 +91,7 @@ function count() {
 }
 
 const page = {
-  firstId: FIRST_ID,
+  firstId: FIRST_MESSAGE_ID,
   leave: () => openThread(CAL),
   /** Opens the chat, and scrolls to a message if one is given. */
   async open(focusMsgId?: number) {

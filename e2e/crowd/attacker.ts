@@ -6,14 +6,14 @@ import { createECDH, randomBytes } from 'node:crypto';
 import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../../server/testing/testClient';
 import type { Did } from '../../src/foundation/records';
 
-export const ATTACKER = '203.0.113.66';
-const headers = { 'X-Forwarded-For': ATTACKER };
+export const ATTACKER_ADDRESS = '203.0.113.66';
+const headers = { 'X-Forwarded-For': ATTACKER_ADDRESS };
 const [origin = '', kind = ''] = process.argv.slice(2);
-const ACCOUNTS = 40;
+const ATTACKING_ACCOUNTS = 40;
 /** The highest number of readers that an envelope may have. */
-const READERS = 250;
-const PHONES = 10;
-const SENT_AT_ONCE = 8;
+const MAX_READERS = 250;
+const PHONES_PER_READER = 10;
+const PARALLEL_UPLOADS = 8;
 
 const enter = (identity = createTestIdentity()) => connectTestClient(origin, { identity, headers });
 
@@ -36,7 +36,7 @@ async function repeat(work: (client: TestClient) => Promise<unknown>) {
         await new Promise((resolve) => setTimeout(resolve, 500));
       }
   };
-  await Promise.all(Array.from({ length: ACCOUNTS }, go));
+  await Promise.all(Array.from({ length: ATTACKING_ACCOUNTS }, go));
 }
 /** Waits for events by itself, because the usual `next` counts recorded events, and this program drops them to save memory. */
 const heard = (client: TestClient, isAnswer: (text: string) => boolean, times = 1) =>
@@ -59,9 +59,9 @@ async function receipt(client: TestClient) {
 const attacks: Record<string, () => Promise<unknown>> = {
   async files() {
     await repeat(async (client) => {
-      for (let i = 0; i < SENT_AT_ONCE; i++)
+      for (let i = 0; i < PARALLEL_UPLOADS; i++)
         client.send({ action: 'PutBlob', data: { data_b64: randomBytes(12).toString('base64') } });
-      await heard(client, (text) => /BLOB|RATE/.test(text), SENT_AT_ONCE);
+      await heard(client, (text) => /BLOB|RATE/.test(text), PARALLEL_UPLOADS);
     });
   },
 
@@ -73,10 +73,10 @@ const attacks: Record<string, () => Promise<unknown>> = {
     const here = new Set<Did>();
     await repeat(async (client) => {
       here.add(client.did);
-      const invented = Array.from({ length: READERS }, () => `did:quor:${randomBytes(16).toString('hex')}`);
+      const invented = Array.from({ length: MAX_READERS }, () => `did:quor:${randomBytes(16).toString('hex')}`);
       for (let i = 0; i < 4; i++) {
         sendToAll(client, invented, { notify: false, fleeting: true });
-        sendToAll(client, [...here].slice(-READERS), { notify: false });
+        sendToAll(client, [...here].slice(-MAX_READERS), { notify: false });
       }
       await receipt(client);
     });
@@ -89,10 +89,10 @@ const attacks: Record<string, () => Promise<unknown>> = {
     ecdh.generateKeys();
     const keys = { p256dh: ecdh.getPublicKey('base64url'), auth: randomBytes(16).toString('base64url') };
     const readers: Did[] = [];
-    for (let i = 0; i < READERS; i++) {
+    for (let i = 0; i < MAX_READERS; i++) {
       const reader = await enter();
       await reader.befriend(...senders.map(({ did }) => did));
-      for (let phone = 0; phone < PHONES; phone++) {
+      for (let phone = 0; phone < PHONES_PER_READER; phone++) {
         const host = `p${phone}.${'a'.repeat(60)}.${'b'.repeat(60)}.${'c'.repeat(60)}.${'d'.repeat(50)}.invalid`;
         const subscription = { endpoint: `https://${host}/${reader.did}`, keys };
         await reader.post('/push/subscribe', { did: reader.did, subscription }, headers);

@@ -14,7 +14,7 @@ async function freePorts(count: number): Promise<number[]> {
   return ports;
 }
 
-const NEXT_TO_NONE = {
+const ALMOST_NO_LIMITS = {
   HALVEX_STRANGERS_PER_ADDRESS: '10000',
   HALVEX_LOOKUPS_PER_MINUTE: '1000000',
   HALVEX_FRAMES_PER_SECOND: '10000',
@@ -36,7 +36,14 @@ type Options = {
 export type Gateways = Awaited<ReturnType<typeof startGateways>>;
 
 /** Starts `count` gateways. Without a database there can be only one. */
-export async function startGateways({ count, program, logs, databaseUrl, dataDir, limits = NEXT_TO_NONE }: Options) {
+export async function startGateways({
+  count,
+  program,
+  logs,
+  databaseUrl,
+  dataDir,
+  limits = ALMOST_NO_LIMITS,
+}: Options) {
   const folder = mkdtempSync(join(tmpdir(), 'halvex-crowd-'));
   const origins = (await freePorts(count)).map((port) => `http://127.0.0.1:${port}`);
   const running = new Map<number, ChildProcess>();

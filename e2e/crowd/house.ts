@@ -18,13 +18,13 @@ type Options = { people: number; processes: number; folder: string; log(line: st
 
 const [PHOTO_BYTES, BACKUP_BYTES] = [150_000, 60_000];
 /** So little space that all people together use much more than one person may, but less than a tenth of the disk. */
-const ROOM = { HALVEX_FILES_MB: '20', HALVEX_TEXTS_MB: '5', HALVEX_DATABASE_DISK_MB: '10000' };
+const STORAGE_LIMITS = { HALVEX_FILES_MB: '20', HALVEX_TEXTS_MB: '5', HALVEX_DATABASE_DISK_MB: '10000' };
 /** The header in which a proxy tells the gateway the client's IP address. */
 const headers = { 'X-Forwarded-For': '203.0.113.5' };
-const AT_ONCE = 50;
+const PARALLEL_CLIENTS = 50;
 /** How soon a disconnected app tries again. */
-const AGAIN_MS = 1_000;
-const MOST_WAIT_MS = 10_000;
+const RECONNECT_DELAY_MS = 1_000;
+const MAX_APP_START_MS = 10_000;
 
 /** Returns what went wrong, as sentences. */
 export async function fillHouse({ people, processes, folder, log: write }: Options): Promise<string[]> {
@@ -39,7 +39,7 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
     program: join(folder, 'gateway.js'),
     logs: join(folder, 'logs-house'),
     databaseUrl: postgres.url,
-    limits: { ...ROOM, HALVEX_TRUSTED_PROXY: '127.0.0.1', HALVEX_PROCESSES: String(processes) },
+    limits: { ...STORAGE_LIMITS, HALVEX_TRUSTED_PROXY: '127.0.0.1', HALVEX_PROCESSES: String(processes) },
   });
   const origin = gateways.origins[0]!;
 
@@ -48,7 +48,7 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
       try {
         return await connectTestClient(origin, { identity, headers });
       } catch {
-        await new Promise((resolve) => setTimeout(resolve, Math.random() * AGAIN_MS));
+        await new Promise((resolve) => setTimeout(resolve, Math.random() * RECONNECT_DELAY_MS));
       }
   }
   async function expectOk(what: string, answer: Promise<Response>) {
@@ -57,7 +57,7 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
   }
   const ask = ({ token }: TestClient, path: string) =>
     fetch(origin + path, { headers: { ...headers, Authorization: `Bearer ${token}` } });
-  async function each<T>(list: readonly T[], run: (one: T, i: number) => Promise<void>, atOnce = AT_ONCE) {
+  async function each<T>(list: readonly T[], run: (one: T, i: number) => Promise<void>, atOnce = PARALLEL_CLIENTS) {
     let next = 0;
     const work = async () => {
       while (next < list.length) {
@@ -128,7 +128,7 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
     waits.sort((a, b) => a - b);
     const [middle, last] = [waits[half]!, waits.at(-1)!];
     log(`all start their apps: half are there after ${Math.round(middle)} ms, the last after ${Math.round(last)} ms`);
-    if (last > MOST_WAIT_MS) fail(`the last one was back after ${Math.round(last)} ms`);
+    if (last > MAX_APP_START_MS) fail(`the last one was back after ${Math.round(last)} ms`);
     const waiting = here.slice(half).filter((client) => client.mail().length !== 1);
     if (waiting.length) fail(`${waiting.length} have not got their letter`);
     return [...problems].map(([what, count]) => `${what} (${count} times)`);

@@ -22,16 +22,16 @@ type Options = {
 type Kind = 'text' | 'photo' | 'login';
 
 const PEOPLE = 200;
-const CALM_MS = 20_000;
+const TIME_BEFORE_ATTACK_MS = 20_000;
 /** The average pause between two actions of one person. */
-const PAUSE_MS = 2_000;
+const AVERAGE_PAUSE_MS = 2_000;
 const PHOTO_BYTES = 30_000;
-const GIVE_UP_MS = 15_000;
-const MOST_LONGER_MS = 1_000;
+const ANSWER_TIMEOUT_MS = 15_000;
+const MAX_DELAY_BY_ATTACK_MS = 1_000;
 /** Size of the disk on which PostgreSQL stores its data. */
-const DISK_MB = '1500';
+const DATABASE_DISK_MB = '1500';
 /** Small limits, so that the attacker reaches them within two minutes. */
-const ROOM = { HALVEX_FILES_MB: '50', HALVEX_TEXTS_MB: '50' };
+const STORAGE_LIMITS = { HALVEX_FILES_MB: '50', HALVEX_TEXTS_MB: '50' };
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
@@ -44,7 +44,11 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     program: join(folder, 'gateway.js'),
     logs,
     databaseUrl: postgres?.url,
-    limits: { ...ROOM, HALVEX_TRUSTED_PROXY: '127.0.0.1', ...(postgres && { HALVEX_DATABASE_DISK_MB: DISK_MB }) },
+    limits: {
+      ...STORAGE_LIMITS,
+      HALVEX_TRUSTED_PROXY: '127.0.0.1',
+      ...(postgres && { HALVEX_DATABASE_DISK_MB: DATABASE_DISK_MB }),
+    },
   });
   const origin = gateways.origins[0]!;
   const problems: string[] = [];
@@ -59,7 +63,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     /** Waits for the next event that matches. Drops all recorded events, to save memory. */
     const hear = (isIt: (event: GatewayEvent) => boolean) =>
       new Promise<GatewayEvent>((resolve, reject) => {
-        const timer = setTimeout(() => reject(new Error('no answer')), GIVE_UP_MS);
+        const timer = setTimeout(() => reject(new Error('no answer')), ANSWER_TIMEOUT_MS);
         const { socket, events } = client;
         const look = (data: Buffer) => {
           events.length = 0;
@@ -78,7 +82,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
         const arrived = reader.next('INCOMING_MESSAGE');
         const startedAt = performance.now();
         client.relay(testEnvelope(client.did, reader.did, { ct: 'x'.repeat(800) }));
-        await Promise.race([arrived, pause(GIVE_UP_MS).then(() => Promise.reject(new Error('no text')))]);
+        await Promise.race([arrived, pause(ANSWER_TIMEOUT_MS).then(() => Promise.reject(new Error('no text')))]);
         reader.socket.terminate();
         return startedAt;
       },
@@ -98,7 +102,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     };
     const kinds: Kind[] = ['text', 'text', 'text', 'photo', 'login'];
     while (!isOver) {
-      await pause(Math.random() * 2 * PAUSE_MS);
+      await pause(Math.random() * 2 * AVERAGE_PAUSE_MS);
       const kind = kinds[Math.floor(Math.random() * kinds.length)]!;
       const times = took;
       try {
@@ -128,9 +132,9 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
   }
 
   const living = Array.from({ length: PEOPLE }, (_, i) => live(i));
-  await pause(CALM_MS / 4);
+  await pause(TIME_BEFORE_ATTACK_MS / 4);
   endPhase('arriving');
-  await pause(CALM_MS);
+  await pause(TIME_BEFORE_ATTACK_MS);
   const before = endPhase('in peace');
   const attacker = fork(join(folder, 'attacker.js'), [origin, attack]);
   await new Promise((resolve) => attacker.once('message', resolve));
@@ -141,7 +145,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
   isOver = true;
   await Promise.allSettled(living);
   for (const [kind, ms] of Object.entries(meanwhile))
-    if (ms > before[kind]! + MOST_LONGER_MS)
+    if (ms > before[kind]! + MAX_DELAY_BY_ATTACK_MS)
       problems.push(`${kind} took ${ms.toFixed()} ms, before ${before[kind]!.toFixed()}`);
   const said = readFileSync(join(logs, 'gateway-1.log'), 'utf8');
   if (!said.includes('203.0.113.66')) problems.push('the log does not name the address');

@@ -8,19 +8,19 @@ import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } 
 import { groupIdOf } from '../../src/protocol/groups/groupId';
 
 /** Number of messages in each person's mailbox. */
-const LETTERS = 10;
+const MESSAGES_PER_PERSON = 10;
 const FILE_BYTES = 750_000;
 /** Every fifth person has a copy of the account, every seventh a file, and so on. */
-const [COPIES, FILES, BACKUPS, GROUPS] = [5, 7, 200, 100];
-const AT_ONCE = 40;
-const FRIENDS = 20;
-const MOST_PROBLEMS = 40;
-const NEWS = 'life goes on';
+const [PEOPLE_PER_COPY, PEOPLE_PER_FILE, PEOPLE_PER_BACKUP, PEOPLE_PER_GROUP] = [5, 7, 200, 100];
+const PARALLEL_CLIENTS = 40;
+const FRIENDS_PER_PERSON = 20;
+const MAX_REPORTED_PROBLEMS = 40;
+const NEW_MESSAGE = 'life goes on';
 
 const seedOf = (what: string) => createHash('sha256').update(what).digest();
 const identityOf = (i: number) => createTestIdentity(seedOf(`town ${i}`));
 const friendsOf = (i: number, dids: readonly string[]) =>
-  Array.from({ length: FRIENDS }, (_, k) => dids[(i + k + 1) % dids.length]!);
+  Array.from({ length: FRIENDS_PER_PERSON }, (_, k) => dids[(i + k + 1) % dids.length]!);
 const handleOf = (i: number) => `town_${i}`;
 const bundleOf = (i: number, client: TestClient) => ({
   identity_key: client.identity.identityKey,
@@ -36,12 +36,12 @@ const backupOf = (i: number, did: string) => ({
 /** Random bytes, because real files are encrypted and cannot be compressed either. */
 const fileOf = (i: number) =>
   createCipheriv('aes-256-ctr', seedOf(`file ${i}`), Buffer.alloc(16)).update(Buffer.alloc(FILE_BYTES));
-const letterTo = (i: number, n: number) => ({ ct: `${i} ${n} ${'x'.repeat(800)}` });
+const messageTo = (i: number, n: number) => ({ ct: `${i} ${n} ${'x'.repeat(800)}` });
 
 async function each(count: number, run: (i: number) => Promise<void>) {
   let next = 0;
   await Promise.all(
-    Array.from({ length: AT_ONCE }, async () => {
+    Array.from({ length: PARALLEL_CLIENTS }, async () => {
       while (next < count) await run(next++);
     }),
   );
@@ -65,24 +65,24 @@ async function moveIn(origin: string, i: number, dids: readonly string[]) {
   client.send({ action: 'Presence', data: { mode: 'mutual', allow: friendsOf(i, dids), friends: [] } });
   const quor_id = handleOf(i);
   await expectOk(client.post('/quorid/register', { quor_id, did, nickname: `Nick ${i}`, avatar: '🦊' }), 'handle');
-  if (i % COPIES === 0) await copyAccount(client, i);
-  if (i % FILES === 0) {
+  if (i % PEOPLE_PER_COPY === 0) await copyAccount(client, i);
+  if (i % PEOPLE_PER_FILE === 0) {
     client.send({ action: 'PutBlob', data: { data_b64: fileOf(i).toString('base64') } });
     await client.next('BLOB_STORED');
   }
-  if (i % BACKUPS === 0)
+  if (i % PEOPLE_PER_BACKUP === 0)
     await expectOk(client.post('/backup/upload', backupOf(i, did), { 'X-Quor-Did': did }), 'backup');
-  if (i % GROUPS === 0) await commit(client, groupIdOf(did, 'r'), founding([did, ...friendsOf(i, dids)]));
+  if (i % PEOPLE_PER_GROUP === 0) await commit(client, groupIdOf(did, 'r'), founding([did, ...friendsOf(i, dids)]));
   await client.receipt([]);
   await client.close();
 }
 
 /** Sends ten messages to everybody. All people get their first message before anybody gets the second. */
-async function writeLetters(origin: string, dids: readonly string[]) {
-  for (let n = 0; n < LETTERS; n++) {
+async function writeMessages(origin: string, dids: readonly string[]) {
+  for (let n = 0; n < MESSAGES_PER_PERSON; n++) {
     const writer = await connectTestClient(origin, { identity: identityOf(n) });
     for (const [i, did] of dids.entries()) {
-      writer.relay(testEnvelope(writer.did, did, letterTo(i, n)));
+      writer.relay(testEnvelope(writer.did, did, messageTo(i, n)));
       if (i % 500 === 499 && (await writer.receipt([]))?.length) throw new Error('a letter was refused');
     }
     await writer.receipt([]);
@@ -95,8 +95,8 @@ export async function fillTown(origin: string, people: number, log: (line: strin
   const dids = Array.from({ length: people }, (_, i) => identityOf(i).did);
   await each(people, (i) => moveIn(origin, i, dids));
   log(`${people} people have moved in`);
-  await writeLetters(origin, dids);
-  log(`${people * LETTERS} letters wait`);
+  await writeMessages(origin, dids);
+  log(`${people * MESSAGES_PER_PERSON} letters wait`);
 }
 
 /** Logs everybody in, distributed over the gateways. Returns what they miss, as sentences. */
@@ -109,7 +109,7 @@ export async function visitTown(
   const dids = Array.from({ length: people }, (_, i) => identityOf(i).did);
 
   async function visit(i: number) {
-    if (problems.length > MOST_PROBLEMS) return;
+    if (problems.length > MAX_REPORTED_PROBLEMS) return;
     const origin = origins[i % origins.length]!;
     const other = origins[(i + 1) % origins.length]!;
     const client = await connectTestClient(origin, { identity: identityOf(i) });
@@ -123,35 +123,35 @@ export async function visitTown(
       return answer.ok ? answer.json() : answer.status;
     };
     // The gateway sends the mailbox in order and before new messages, so after its last message all others have arrived.
-    const last = letterTo(i, LETTERS - 1).ct;
+    const last = messageTo(i, MESSAGES_PER_PERSON - 1).ct;
     await client
       .next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { ct?: unknown }).ct === last)
       .catch(() => {});
     const texts = client.mail().map(({ envelope }) => (envelope as unknown as { ct: string }).ct);
     // Ignore the message that another visitor may have sent meanwhile.
-    const letters = texts.filter((text) => text !== NEWS);
-    const wanted = Array.from({ length: LETTERS }, (_, n) => letterTo(i, n).ct);
+    const letters = texts.filter((text) => text !== NEW_MESSAGE);
+    const wanted = Array.from({ length: MESSAGES_PER_PERSON }, (_, n) => messageTo(i, n).ct);
     check('letters', letters, wanted);
     await client.receipt(client.mail().map(({ delivery_id }) => delivery_id!));
 
     check('keys', await ask(`/prekeys/${did}`), bundleOf(i, client));
     check('handle', ((await ask(`/quorid/${handleOf(i)}`)) as { did?: string }).did, did);
-    if (i % COPIES === 0) {
+    if (i % PEOPLE_PER_COPY === 0) {
       check('people', await ask('/quorid/vault/people'), { rev: 1, sealed: vaultOf(i) });
       const copy = await client.post('/quorid/vault/fetch', { quor_id: handleOf(i), auth_token: `password ${i}` });
       check('vault', ((await copy.json()) as { encrypted_blob?: string }).encrypted_blob, vaultOf(i));
     }
-    if (i % FILES === 0) {
+    if (i % PEOPLE_PER_FILE === 0) {
       const file = await fetch(`${other}/blobs/${hash('sha256', fileOf(i))}`);
       check('file', hash('sha256', Buffer.from(await file.arrayBuffer())), hash('sha256', fileOf(i)));
     }
-    if (i % BACKUPS === 0)
+    if (i % PEOPLE_PER_BACKUP === 0)
       check('backup', await ask(`/backup/latest?did=${did}`, { 'X-Quor-Did': did }), backupOf(i, did));
-    if (i % GROUPS === 0) {
+    if (i % PEOPLE_PER_GROUP === 0) {
       client.send({ action: 'GroupSync', data: { group_id: groupIdOf(did, 'r'), after_seq: 0 } });
       check('group', (await client.next('GROUP_SYNC')).commits.length, 1);
     }
-    client.relay(testEnvelope(did, dids[(i + 1) % dids.length]!, { ct: NEWS }));
+    client.relay(testEnvelope(did, dids[(i + 1) % dids.length]!, { ct: NEW_MESSAGE }));
     check('refusals', await client.receipt([]), undefined);
     await client.close();
   }

@@ -7,7 +7,7 @@ import { type About, press, type Tasks } from './task';
 
 const phaseOn = async (page: Page) => (await appIn(page)).evaluate(({ store }) => store.get().callUi?.phase ?? 'over');
 
-/** Accepts the call if it arrives. Returns whether both people talk in the end, or false if the call has ended for both. */
+/** Accepts the call if it arrives. Returns true when both people are connected, or false when the call is over for both. */
 async function isAnswered(caller: Page, called: Page): Promise<boolean> {
   const accept = called.getByRole('button', { name: 'Accept' });
   return eventually(async () => {

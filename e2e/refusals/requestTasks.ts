@@ -1,7 +1,7 @@
 import type { Page } from 'playwright';
 import { appIn } from '../appInPage';
 import { inMenuOf } from '../steps';
-import { NO_ROOM, press, type Tasks } from './task';
+import { DISK_FULL_TEXT, press, type Tasks } from './task';
 
 const STRANGER = 'cal_m';
 
@@ -41,7 +41,7 @@ export const requestTasks: Tasks = {
     },
     done: 'Friend request sent',
     without: 'settings',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) => (await requestsIn(page)).includes('out'),
   },
   'accept a friend': {
@@ -49,7 +49,7 @@ export const requestTasks: Tasks = {
     act: (page) => press(page, 'Accept'),
     done: 'Accepted — you can chat now',
     without: 'disk',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) =>
       (await appIn(page)).evaluate(
         ({ store }, name) => store.get().contacts.some((one) => one.name === name && !one.unconfirmed),
@@ -60,14 +60,14 @@ export const requestTasks: Tasks = {
     prepare: beginWith('in'),
     act: (page) => press(page, 'Decline'),
     without: 'settings',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) => !(await requestsIn(page)).length,
   },
   'withdraw a request': {
     prepare: beginWith('out'),
     act: (page) => press(page, 'Withdraw'),
     without: 'settings',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) => !(await requestsIn(page)).length,
   },
   'block a friend': {
@@ -78,7 +78,7 @@ export const requestTasks: Tasks = {
     },
     done: 'Blocked',
     without: 'settings',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) => (await appIn(page)).evaluate(({ store }) => store.get().blockedPeers.length > 0),
   },
 };

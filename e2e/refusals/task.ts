@@ -43,5 +43,5 @@ export const openSheet = async (page: Page, name: SheetName) =>
     store.set('openSheets', [{ id: 1, name, about: { groupId, chatId: groupId, chatName: 'Hikes' } } as never]);
   }, name);
 
-export const COPY_FAILED = 'Copy failed — long-press to select manually';
-export const NO_ROOM = 'This device has no room left. Free some space first';
+export const COPY_FAILED_TEXT = 'Copy failed — long-press to select manually';
+export const DISK_FULL_TEXT = 'This device has no room left. Free some space first';

@@ -3,8 +3,8 @@ import type { Device, View } from './device';
 import type { Room } from './rooms';
 import type { Written } from './schedule';
 
-const PATIENCE_MS = 60_000;
-const PAUSE_MS = 500;
+const AGREEMENT_TIMEOUT_MS = 60_000;
+const CHECK_INTERVAL_MS = 500;
 
 /** Texts of all messages, except those that could not be sent. Only their writer has them. */
 const keys = ({ rows }: View) => rows.filter(({ status }) => status !== 'failed').map(({ text }) => text);
@@ -143,10 +143,10 @@ export async function compare(
     return (await Promise.all(found)).flat();
   };
   async function settled(when: string): Promise<string[]> {
-    const end = Date.now() + PATIENCE_MS;
+    const end = Date.now() + AGREEMENT_TIMEOUT_MS;
     let problems = await look();
     while (problems.length && Date.now() < end) {
-      await new Promise((done) => setTimeout(done, PAUSE_MS));
+      await new Promise((done) => setTimeout(done, CHECK_INTERVAL_MS));
       problems = await look();
     }
     log(`${when}: ${problems.length ? problems.join('; ') : 'all is well'}`);

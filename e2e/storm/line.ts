@@ -12,7 +12,7 @@ export type LineState = 'good' | 'cut' | 'slow' | 'dead';
 type Pair = readonly [client: Duplex, gateway: Socket];
 export type Line = Awaited<ReturnType<typeof openLine>>;
 
-const HOST = '::1';
+const GATEWAY_HOST = '::1';
 const RETRY_MS = 100;
 
 export async function openLine(gatewayPort: () => number) {
@@ -33,7 +33,7 @@ export async function openLine(gatewayPort: () => number) {
 
   function pass(asked: IncomingMessage, answer: ServerResponse) {
     const { method, url: path, headers } = asked;
-    const passed = request({ host: HOST, port: gatewayPort(), method, path, headers }, (given) => {
+    const passed = request({ host: GATEWAY_HOST, port: gatewayPort(), method, path, headers }, (given) => {
       answer.writeHead(given.statusCode ?? 502, given.headers);
       given.pipe(answer);
     });
@@ -51,7 +51,7 @@ export async function openLine(gatewayPort: () => number) {
   server.on('upgrade', (asked: IncomingMessage, client: Duplex, head: Buffer) => {
     client.on('error', () => client.destroy());
     whenGood(client, () => {
-      const gateway = connect(gatewayPort(), HOST);
+      const gateway = connect(gatewayPort(), GATEWAY_HOST);
       const pair: Pair = [client, gateway];
       connections.add(pair);
       const end = () => {
@@ -67,11 +67,11 @@ export async function openLine(gatewayPort: () => number) {
       client.pipe(gateway).pipe(client);
     });
   });
-  server.listen(0, HOST);
+  server.listen(0, GATEWAY_HOST);
   await once(server, 'listening');
 
   return {
-    origin: `http://[${HOST}]:${(server.address() as AddressInfo).port}`,
+    origin: `http://[${GATEWAY_HOST}]:${(server.address() as AddressInfo).port}`,
 
     set(next: LineState) {
       state = next;

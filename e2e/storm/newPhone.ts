@@ -5,9 +5,9 @@ import { type Device, sendPicture } from './device';
 import type { StormGateway } from './gateway';
 import type { Room } from './rooms';
 
-const COUNT = 30;
-const PHOTOS = 0.15;
-const PATIENCE_MS = 90_000;
+const MESSAGE_COUNT = 30;
+const PHOTO_SHARE = 0.15;
+const ARRIVAL_TIMEOUT_MS = 90_000;
 
 type Deps = {
   random(): number;
@@ -21,13 +21,17 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
   const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
   const oneOf = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
   const open = rooms.filter(({ people }) => people.includes(reader));
-  const written = Array.from({ length: COUNT }, (_, i) => {
+  const written = Array.from({ length: MESSAGE_COUNT }, (_, i) => {
     const room = oneOf(open);
     const writer = oneOf(room.people.filter((person) => person !== reader));
-    return { text: `since then ${i + 1}`, room, writer, isPhoto: random() < PHOTOS };
+    return { text: `since then ${i + 1}`, room, writer, isPhoto: random() < PHOTO_SHARE };
   });
   const writers = [...new Set(written.map(({ writer }) => writer))];
-  const [killsAt, cutsAt, closesAfterMs] = [random() * 2 * COUNT, random() * 2 * COUNT, random() * 3_000];
+  const [killsAt, cutsAt, closesAfterMs] = [
+    random() * 2 * MESSAGE_COUNT,
+    random() * 2 * MESSAGE_COUNT,
+    random() * 3_000,
+  ];
 
   await reader.lose();
   log(`${reader.name} has lost the phone`);
@@ -74,7 +78,7 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
       }
     return problems;
   }
-  const end = Date.now() + PATIENCE_MS;
+  const end = Date.now() + ARRIVAL_TIMEOUT_MS;
   let problems = await look();
   while (problems.length && Date.now() < end) {
     await wait(200);

@@ -6,10 +6,10 @@ import type { StormGateway } from './gateway';
 import type { LineState } from './line';
 import { leaveThreads, type Room } from './rooms';
 
-const HOUR = 3_600_000;
-const NIGHT_MS = 8 * HOUR;
+const HOUR_MS = 3_600_000;
+const NIGHT_MS = 8 * HOUR_MS;
 /** Two nights are shorter than the shortest timer, so no message may have disappeared in the end. */
-const MOST_NIGHTS = 2;
+const MAX_NIGHTS = 2;
 
 /** A message with its fate, as far as the test knows. */
 export type Written = {
@@ -232,13 +232,13 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
         return [
           `${hours} h ahead`,
           (person) => {
-            wrong.set(person, hours * HOUR);
+            wrong.set(person, hours * HOUR_MS);
             return setClock(person);
           },
         ];
       },
     ],
-    [2, 'sleeps, as all do', () => ['', () => nights < MOST_NIGHTS && sleep()]],
+    [2, 'sleeps, as all do', () => ['', () => nights < MAX_NIGHTS && sleep()]],
     [3, 'deletes the newest text', () => ['', deleteNewest]],
     [
       2,

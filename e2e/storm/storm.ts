@@ -24,7 +24,7 @@ function chance(seed: number) {
 
 export type StormOptions = { browser: Browser; seed: number; forMs: number; log(line: string): void };
 
-const CROSSING_MS = 2_000;
+const MAX_EARLY_READ_MS = 2_000;
 
 /** Returns what went wrong, as sentences. An empty list means success. */
 export async function storm({ browser, seed, forMs, log: write }: StormOptions): Promise<string[]> {
@@ -57,7 +57,7 @@ export async function storm({ browser, seed, forMs, log: write }: StormOptions):
       const earlyMs = (firstAt.has.get(key) ?? Infinity) - readAt;
       // Photos may show as read a little early: a photo can be sent after a later message, whose read receipt covers both.
       const isPhoto = run.written.some((entry) => entry.isPhoto && key.startsWith(`${entry.key} `));
-      if (earlyMs > (isPhoto ? CROSSING_MS : 0))
+      if (earlyMs > (isPhoto ? MAX_EARLY_READ_MS : 0))
         problems.push(`${key} was called read ${earlyMs.toFixed(1)} ms before it stood there`);
     }
     // Use new random numbers, because how many the schedule has used depends on timing.

@@ -151,35 +151,41 @@ const between: Record<string, (isTalking: boolean) => Promise<unknown>> = {
 };
 
 for (const [what, comes] of Object.entries(between))
-  test.for(Object.entries(begun))(`%s can be finished after an interruption: ${what}`, async ([name, { begin, finish }]) => {
-    const words = `${what} ${name}`;
-    await begin(words);
-    // Wait until the draft is saved. A page that ends in the same millisecond may lose the last letter.
-    await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
-    await comes(name === 'a voice note');
-    await finish(words);
-  });
+  test.for(Object.entries(begun))(
+    `%s can be finished after an interruption: ${what}`,
+    async ([name, { begin, finish }]) => {
+      const words = `${what} ${name}`;
+      await begin(words);
+      // Wait until the draft is saved. A page that ends in the same millisecond may lose the last letter.
+      await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
+      await comes(name === 'a voice note');
+      await finish(words);
+    },
+  );
 
-test.for(Object.entries(begun))('a member who is removed from a group keeps %s as a draft', async ([name, { begin }]) => {
-  const lab = `No place for ${name}`;
-  for (const one of [hers, page]) await leaveThread(one);
-  await makeGroup(hers, lab, [ben.name]);
-  await write(hers, 'where are you?');
-  await openThread(page, lab);
-  await message(page, 'where are you?').waitFor();
-  await begin('I was about to say');
-  await hers.getByTitle('Group info').click();
-  await hers.getByRole('button', { name: `More: ${ben.name}` }).click();
-  await hers.getByRole('button', { name: `Remove ${ben.name}` }).click();
-  await hers
-    .getByRole('alertdialog')
-    .getByRole('button', { name: `Remove ${ben.name}` })
-    .click();
-  await page.getByText(/^You are no longer in this group/).waitFor();
-  if (name === 'a voice note') await Promise.all([button('Resend'), button('Play')].map((one) => one.waitFor()));
-  else expect(await page.getByLabel('Draft:').inputValue()).toBe('I was about to say');
-  await hers.keyboard.press('Escape');
-});
+test.for(Object.entries(begun))(
+  'a member who is removed from a group keeps %s as a draft',
+  async ([name, { begin }]) => {
+    const lab = `No place for ${name}`;
+    for (const one of [hers, page]) await leaveThread(one);
+    await makeGroup(hers, lab, [ben.name]);
+    await write(hers, 'where are you?');
+    await openThread(page, lab);
+    await message(page, 'where are you?').waitFor();
+    await begin('I was about to say');
+    await hers.getByTitle('Group info').click();
+    await hers.getByRole('button', { name: `More: ${ben.name}` }).click();
+    await hers.getByRole('button', { name: `Remove ${ben.name}` }).click();
+    await hers
+      .getByRole('alertdialog')
+      .getByRole('button', { name: `Remove ${ben.name}` })
+      .click();
+    await page.getByText(/^You are no longer in this group/).waitFor();
+    if (name === 'a voice note') await Promise.all([button('Resend'), button('Play')].map((one) => one.waitFor()));
+    else expect(await page.getByLabel('Draft:').inputValue()).toBe('I was about to say');
+    await hers.keyboard.press('Escape');
+  },
+);
 
 test('none of the unfinished messages reached another chat', async () => {
   await leaveThread(hers);

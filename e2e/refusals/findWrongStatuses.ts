@@ -26,7 +26,7 @@ function without(texts: readonly string[], others: readonly string[]): string[] 
 }
 
 /** Lists messages that the friend has although they show as failed, and those that the friend lacks although they show as sent. */
-export async function untrueRows(page: Page, friend: Page): Promise<string[]> {
+export async function findWrongStatuses(page: Page, friend: Page): Promise<string[]> {
   const me = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
   const [here, there] = await Promise.all([writtenBy(page, me), writtenBy(friend, me)]);
   const waiting = here.filter(({ status }) => status === 'sending').map(({ text }) => `still waits: ${text}`);

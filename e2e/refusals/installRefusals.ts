@@ -7,7 +7,7 @@ declare global {
 }
 
 /** Runs in each page before the app does. */
-export function standAtTheGate(): void {
+export function installRefusals(): void {
   const gate: Gate = { asked: [], refused: [], said: [] };
   window.gate = gate;
   function pass(name: string): boolean {

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright';
 
 /** Lists the places that contain these words, in their name or content. */
-export const placesOf = (page: Page, words: string): Promise<string[]> =>
+export const findStoredText = (page: Page, words: string): Promise<string[]> =>
   page.evaluate(async (words) => {
     const places: string[] = [];
     const note = (place: string, text: string) => void ((place + text).includes(words) && places.push(place));

@@ -1,2 +1,2 @@
 /** Long, so that a busy machine does not fail a test. Elements usually appear at once. */
-export const PATIENCE_MS = 180_000;
+export const ELEMENT_TIMEOUT_MS = 180_000;

@@ -1,5 +1,5 @@
 /**
- * Tests that unfinished posts, drawings, uploads and sheets survive interruptions, and never reach the wrong people. `begun.test.ts` tests
+ * Tests that unfinished posts, drawings, uploads and sheets survive interruptions, and never reach the wrong people. `unfinishedMessages.test.ts` tests
  * unfinished messages.
  */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
@@ -22,8 +22,8 @@ afterAll(async () => {
 });
 const [ada, ben] = await app.twoUsers();
 const { page } = ada;
-const CAL: Did = `did:quor:${'ca'.repeat(16)}`;
-const EVE: Did = `did:quor:${'ee'.repeat(16)}`;
+const CAL_DID: Did = `did:quor:${'ca'.repeat(16)}`;
+const EVE_DID: Did = `did:quor:${'ee'.repeat(16)}`;
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const list = () => page.getByRole('heading', { name: /^Chats/ }).waitFor();
@@ -40,7 +40,7 @@ async function enterGroup(name: string): Promise<Did> {
   );
   await (await appIn(page)).evaluate(({ store }, did) => {
     store.set('contacts', (all) => [...all.filter((one) => one.did !== did), { did, name: 'Cal' }]);
-  }, CAL);
+  }, CAL_DID);
   await openThread(page, name);
   return (await appIn(page)).evaluate(({ store }) => store.get().activeContactDid);
 }
@@ -67,7 +67,7 @@ async function mute(group: Did, durationMs: number) {
 
 const INTERRUPTIONS = {
   async 'a notification of another chat'() {
-    await tapNotification(CAL);
+    await tapNotification(CAL_DID);
     await heading('Cal').waitFor();
   },
   async 'a notification of the same chat'(group: Did) {
@@ -75,7 +75,10 @@ const INTERRUPTIONS = {
     await page.getByLabel('Message…').waitFor();
   },
   async 'an invite link'() {
-    await (await appIn(page)).evaluate(({ store }, did) => store.set('openingLink', { kind: 'befriend', did }), EVE);
+    await (await appIn(page)).evaluate(
+      ({ store }, did) => store.set('openingLink', { kind: 'befriend', did }),
+      EVE_DID,
+    );
     const question = page.getByRole('dialog', { name: /^Add as a friend/ });
     await question.getByRole('button', { name: 'Close' }).click();
     await question.waitFor({ state: 'detached' });
@@ -96,7 +99,7 @@ const INTERRUPTIONS = {
   /** The button is above the list of chats, so Ada goes there first. */
   async '“Update Now”'() {
     nextBuild(folder);
-    await tapNotification(CAL);
+    await tapNotification(CAL_DID);
     await comeBackLater(page);
     await button('Update Now').click();
   },
