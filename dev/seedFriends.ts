@@ -26,7 +26,7 @@ export async function seedFriends(httpBase: string): Promise<{ names: string[]; 
   for (const account of accounts) {
     // The contacts go into the encrypted copy of the account, which opens by password. Other places at the gateway need a login.
     const contacts = accounts.filter((other) => other !== account).map(asContact);
-    // The copy exists from an earlier start. Only a login could replace it.
+    // Keep the account's copy of an earlier start, because only a login could replace it.
     if (typeof (await fetchCloudCopy({ httpBase }, account.quorId, DEVELOPMENT_PASSWORD)) === 'object') continue;
     const copy = await makePhraseCopy(account, DEVELOPMENT_PASSWORD, { passwordSetAt: Date.now(), contacts });
     await uploadPhraseCopy({ httpBase }, copy).catch(() =>

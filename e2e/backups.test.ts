@@ -254,7 +254,7 @@ test('an archive is imported in one tab while a friend writes to another: both t
   await openRestore(phone.page);
   await restoreByHandle(phone.page, ada.name);
   await phone.page.getByRole('main').getByText(ben.name, { exact: true }).waitFor();
-  // This first message starts the session between the phone and the friend.
+  // This message starts the encrypted session between the new phone and the friend.
   await write(phone.page, friend, 'it is me');
   await expect.poll(() => textsOf(ben.page, me)).toContain('it is me');
   const other = await phone.context.newPage();

@@ -10,5 +10,5 @@ export async function sharedBrowser(): Promise<Browser> {
   return running;
 }
 
-/** For processes that continue after the last test. */
+/** Closes the shared browser. Only needed in processes that continue after the last test. */
 export const closeBrowser = async (): Promise<void> => running?.close();

@@ -174,7 +174,7 @@ test('if the caller reloads the page while it rings or during the call, the call
     .toEqual([expect.stringMatching(/^Voice call ended/), 'Missed Voice call']);
 });
 
-test('a call stays open in a small window while the user opens other chats, and ends when another tab blocks the caller', async () => {
+test('a call stays open in a small window while the user opens other chats, and ends when the user blocks that friend in another tab', async () => {
   const [ada, ben] = await app.twoUsers();
   await openThread(ada.page, ben.name);
   await openThread(ben.page, ada.name);

@@ -130,7 +130,7 @@ test('an unused device marks the chats that continue on the other device, and sh
   await goesOn('Weekly');
   expect(await unread()).toBe(0);
 
-  // The next message goes to the device that has answered last.
+  // A friend's next message goes to the device that has answered last.
   await leaveThread(fin.page);
   await openThread(fin.page, eli.name);
   for (const { name, page } of [eli, phone]) {

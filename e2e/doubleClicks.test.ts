@@ -47,7 +47,7 @@ async function stay() {
 }
 let stage: Awaited<ReturnType<typeof stay>>;
 
-/** Buttons that delete what their sheet is about. They are tested last. */
+/** Buttons that delete the message or friend for which their sheet was opened. They are tested last. */
 const DELETING_BUTTONS = /Unsend|Delete \(this device\)|Remove ben_k/;
 
 /** Restores the remembered state, opens a screen, and removes questions that the last click still causes. */
@@ -175,7 +175,7 @@ async function walk(screens: readonly Screen[], lastOne = 0): Promise<number> {
       known.add(key);
       const look = async () => {
         if (faults.length === MAX_FAULTS) return;
-        // If the second click reached nothing, it cannot have done harm.
+        // Skip the comparison if the second click reached nothing, because then it did no harm.
         if ((await press(open, key, 2)) < 2 || counts) return;
         const found = await difference(open, key);
         if (found) faults.push(`${screen}, ${name}: ${found}`);

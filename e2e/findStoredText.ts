@@ -1,7 +1,7 @@
 /** Searches everything that the browser stores for the app, so that it also finds data under new names. */
 import type { Page } from 'playwright';
 
-/** Lists the places that contain these words, in their name or content. */
+/** Lists the databases, records and files that contain these words, in their name or content. */
 export const findStoredText = (page: Page, words: string): Promise<string[]> =>
   page.evaluate(async (words) => {
     const places: string[] = [];

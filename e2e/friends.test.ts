@@ -5,7 +5,7 @@ import { startAppForFile } from './testApp';
 const app = await startAppForFile();
 
 test('two new users find each other and chat, and the gateway cannot read their messages', async () => {
-  // Under these names, both sign up first.
+  // These two users have no account yet, so they sign up first.
   const [ada, ben] = await app.twoUsers(['amy_l', 'bob_k']);
   const secret = 'blue-heron-at-seven-4';
   await openThread(ada.page, ben.name);

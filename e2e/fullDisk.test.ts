@@ -101,10 +101,10 @@ test('on a full device the app still works and says so; messages that could not 
   expect(await statuses(late.length)).toEqual(new Set(['sent']));
   await ben.page.getByRole('button', { name: 'Make room' }).click();
   const clear = ben.page.getByRole('button', { name: 'Clear media cache' });
-  // The button is visible without scrolling.
+  // The button that frees space is visible without scrolling.
   await expect.poll(async () => (await clear.boundingBox())?.y).toBeLessThan(700);
   await clear.click();
-  // Ask before deleting this file: the gateway has no copy.
+  // The app asks before it deletes files of which the gateway has no copy.
   const more = { name: /^Delete \d+ more$/ };
   await ben.page.getByRole('button', more).click();
   await ben.page.getByRole('alertdialog').getByRole('button', more).click();

@@ -68,7 +68,7 @@ function usesIn(code: string, own: Set<string>): Use[] {
     named.add(key);
     if (key.type === 'Identifier') own.add(key.name);
   };
-  // Visits outer expressions before the inner ones.
+  // Visit outer expressions before the inner ones.
   new Visitor({
     CallExpression: ({ callee, optional }) => void (optional || relied.add(callee)),
     NewExpression: ({ callee }) => void relied.add(callee),

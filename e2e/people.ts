@@ -16,7 +16,7 @@ export const peopleGatewayFolder = join(peopleFolder, 'gateway');
 /** Whether signing up has succeeded, and for which build. */
 export type SignUpResult = { build?: string; at: number; problem?: string };
 export const SIGN_UP_RESULT_FILE = 'made.json';
-/** Undefined while the users are still signing up. */
+/** Reads how signing up the test users has ended. Undefined while it still runs. */
 export function readSignUpResult(): SignUpResult | undefined {
   const file = join(peopleFolder, SIGN_UP_RESULT_FILE);
   return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : undefined;
@@ -49,7 +49,7 @@ type KeptStore = {
   records: { key?: string; value?: unknown }[];
 };
 
-/** Runs in the page. */
+/** Runs in the browser page, not in Node. */
 async function restoreStoredData({ localStorage: texts, indexedDB: databases }: Kept): Promise<void> {
   for (const { name, value } of texts) localStorage.setItem(name, value);
   const putBackDatabase = ({ name, version, stores }: Kept['indexedDB'][number]) =>

@@ -168,7 +168,7 @@ test('both tabs show the same security log; it survives signing out, but another
   await restore.getByLabel('Enter decryption password').fill('open sesame');
   await restore.getByRole('button', { name: 'Decrypt & Restore' }).click();
   await restore.waitFor({ state: 'detached' });
-  // The other tab has added the second entry.
+  // The other tab has added the newest entry of the security log.
   await expect
     .poll(async () => (await stored(page)).map(({ type }) => type))
     .toEqual(['backup_restored', 'backup_created']);

@@ -93,7 +93,7 @@ test.each(Object.entries(everydayTasks))(
       if (!isLong) continue;
       // Name what was refused in the error, because without it the task may not even get to the last click.
       const note = (one: string) => (error: Error) => void faults.push(`${name}, without ${one}: ${error.message}`);
-      // A task that gets further may ask for more, so the list grows meanwhile.
+      // The list grows meanwhile, because a task that gets further may use more requests, frames or files.
       for (const one of asked) for (const more of (await actWithout(one).catch(note(one))) ?? []) asked.add(more);
     }
     expect(faults).toEqual([]);

@@ -38,7 +38,7 @@ export async function signUpPeople(): Promise<void> {
   writeSignUpResult({ build, at: Date.now() });
 }
 
-/** Tells waiting tests that signing up has failed. */
+/** Tells the tests that wait for the test users that signing up has failed. */
 export function reportSignUpFailure(error: unknown): void {
   console.error(error);
   writeSignUpResult({ at: Date.now(), problem: String(error) });
@@ -91,7 +91,7 @@ async function keepDevice({ page, context }: Person, origin: string) {
 }
 
 /**
- * Runs in the page. Replaces encrypted records by plain ones, because their key cannot leave this browser. The app reads plain records,
+ * Runs in the browser page, not in Node. Replaces encrypted records by plain ones, because their key cannot leave this browser. The app reads plain records,
  * too, and encrypts them at its next start.
  */
 async function storeKeysUnencrypted(): Promise<void> {

@@ -123,7 +123,7 @@ test('both releases work together while the page and the gateway are updated, an
   await leaveThread(ada);
   await openThread(ada, benName);
 
-  // Update Ben's page, too.
+  // Reload Ben's page, which updates it to the next release.
   await ben.reload();
   await expect.poll(() => newsIn(ben)).toMatchObject({ topic: 'Tea' });
   await wave(ada);

@@ -144,7 +144,7 @@ function post(): Column {
     await button(/^Moments/).click();
     await write();
   }
-  /** The post is still open in the Discover tab. */
+  /** Returns to the Discover tab, where the unfinished post is still open. */
   async function goBack() {
     await leaveThread(page);
     await button('Discover').click();
@@ -198,7 +198,7 @@ function board(name: string): Column {
     await button('Whiteboard').click();
     await isThere();
   }
-  /** Cancels, when the app asks whether to end the meeting. */
+  /** Chooses "Cancel" when the app asks whether to end the meeting. */
   async function stay() {
     await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
   }
@@ -264,7 +264,7 @@ function upload(name: string): Column {
     await openThread(page, name);
     await row().waitFor();
   }
-  /** Checks that the file has arrived once. */
+  /** Checks that the friend has received the file exactly once. */
   async function arrives() {
     await row(ben.page).waitFor();
     expect(await row(ben.page).count()).toBe(1);

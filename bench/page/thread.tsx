@@ -24,7 +24,7 @@ const messages: ChatMessage[] = Array.from({ length: 1_000 }, (_, i) =>
   }),
 );
 
-/** In the size in which the app sends photos of a phone. */
+/** Photos in the size to which the app scales them before it sends them. */
 const photos = Array.from({ length: 200 }, (_, i) => ({
   ...({ type: 'media_v1', cid: `photo ${i}`, mime: 'image/jpeg', size: 1, name: 'a.jpg', key: 'k', iv: 'i' } as const),
   ...{ w: 960, h: 1_280 },

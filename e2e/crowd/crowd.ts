@@ -23,7 +23,7 @@ export type CrowdOptions = {
   gateways: number;
   /** Runs a single gateway with SQLite, which is restarted immediately. */
   sqlite: boolean;
-  /** What fails during the test. */
+  /** Which failures happen during the test. */
   kill: Failure | 'all' | 'nothing';
   everyMs: number;
   forMs: number;

@@ -28,7 +28,7 @@ export type Command =
   | { do: 'write' }
   /** Waits until the gateway has accepted all messages, and returns their number for each thread. */
   | { do: 'end' }
-  /** Waits until all messages have arrived, or no more come. */
+  /** Waits until all messages have arrived, or until none has come for 30 seconds. */
   | { do: 'read'; written: [Thread, number][] }
   /** Returns what the writer knows about one message. */
   | { do: 'explain'; thread: Thread; n: number };

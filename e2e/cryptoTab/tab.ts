@@ -35,7 +35,7 @@ function shuffled<T>(items: readonly T[]): T[] {
   return items.map(() => rest.splice(Math.floor(Math.random() * rest.length), 1)[0]!);
 }
 
-/** Repeats until the gateway has accepted the envelope. */
+/** Sends the envelope again until the gateway has accepted it. */
 async function deliver(envelope: CipherEnvelope): Promise<void> {
   while (!(await gateway.deliverEnvelope(envelope))) await gateway.waitForAuth();
 }

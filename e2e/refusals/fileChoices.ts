@@ -8,7 +8,7 @@ import { makeAccount, openRestore, openSettings, openThread, PASSWORD, passWelco
 import { type About, openSheet, press } from './task';
 
 type Choice = {
-  /** Opens the place, starting from the list of chats. */
+  /** Opens the screen on which a file can be chosen, starting from the list of chats. */
   open(page: Page, about: About): Promise<unknown>;
   /** Clicks the button that opens the file chooser. */
   ask(page: Page): Promise<unknown>;

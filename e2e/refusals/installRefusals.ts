@@ -21,7 +21,7 @@ export function installRefusals(): void {
   const { fetch } = window;
   window.fetch = async (input, options) => {
     const url = new URL(input instanceof Request ? input.url : String(input), location.href);
-    // Cut off the random part of names, which differs in each round.
+    // Remove the random part of names, because it differs in each round.
     const pathname = url.pathname.replace(/\/it_\w+/, '/it_');
     const isFile = /\.\w+$/.test(pathname);
     if (isFile || pass(`gateway ${options?.method ?? 'GET'} ${pathname}`)) return fetch(input, options);
@@ -88,7 +88,7 @@ export function installRefusals(): void {
       return send.call(this, JSON.stringify({ action, data: spoilt[action](data) }));
     const breaks = !pass(`${name}, with which the line breaks`);
     if (!breaks && pass(`${name}, with which the line falls silent`)) return send.call(this, frame);
-    // Refuse nothing on the next connection.
+    // Stop refusing frames, so that the next connection works.
     gate.refused = [];
     if (breaks) return this.close();
     silent.add(this);

@@ -9,9 +9,9 @@ export type About = { friend: Person; group: string };
 export type Task = {
   /** Runs before anything is refused, starting from the list of chats. */
   prepare?(page: Page, about: About): Promise<unknown>;
-  /** Does everything up to the last click. */
+  /** Does the task, up to its last click. */
   act(page: Page, about: About): Promise<unknown>;
-  /** Ends what would continue, after the test has read the screen. */
+  /** Ends a call or meeting that the task has started, after the test has checked the screen. */
   end?(page: Page, about: About): Promise<unknown>;
   /** The words with which the screen reports success. */
   done?: string;
@@ -19,7 +19,7 @@ export type Task = {
   without: string;
   refusal: string;
   /**
-   * Whether the task has succeeded after all, according to the next page. Without this function, it counts as done if nothing was refused.
+   * Checks in a newly loaded page whether the task has succeeded after all. Without this function, it counts as done if nothing was refused.
    */
   isDone?(page: Page): Promise<boolean>;
 };

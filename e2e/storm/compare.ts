@@ -49,7 +49,7 @@ function compareTwo(names: string, one: View, other: View, deleted: ReadonlySet<
   check(`${names} have other timers`, [`${one.timer} s`], [`${other.timer} s`]);
 }
 
-/** Returns everything that is wrong in one conversation now. */
+/** Lists the differences between people in one conversation. */
 function problemsIn(room: Room, held: readonly View[][], written: readonly Written[]): string[] {
   const problems: string[] = [];
   const check: Check = (what, a, b) => {
@@ -126,7 +126,7 @@ export async function logHeld(rooms: readonly Room[], log: (line: string) => voi
     }
 }
 
-/** Waits until everything agrees. Returns what is still wrong in the end. */
+/** Waits until all people have the same messages. Returns the differences that remain. */
 export async function compare(
   people: readonly Device[],
   rooms: readonly Room[],

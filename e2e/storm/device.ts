@@ -8,7 +8,7 @@ import type { Line } from './line';
 /** A message as a tab shows it. */
 export type Row = {
   id: number;
-  /** For photos, this is the file name. */
+  /** The message's text. A photo has its file name here. */
   text: string;
   /** The text after the last edit. */
   edit: string;

@@ -56,7 +56,7 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
   }
 
   const early = new Set<string>();
-  /** Returns everything that is wrong now. */
+  /** Lists the messages that are missing on the new phone, repeated or out of order. */
   async function look(): Promise<string[]> {
     const problems: string[] = [];
     for (const room of open)

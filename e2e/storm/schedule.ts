@@ -11,7 +11,7 @@ const NIGHT_MS = 8 * HOUR_MS;
 /** Two nights are shorter than the shortest timer, so no message may have disappeared in the end. */
 const MAX_NIGHTS = 2;
 
-/** A message with its fate, as far as the test knows. */
+/** A message, and what the test knows about its delivery, deletion and unsending. */
 export type Written = {
   key: string;
   room: Room;
@@ -38,7 +38,7 @@ type Step = (person: Device, page: Page, room: Room) => Promise<unknown> | unkno
 export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
   const written: Written[] = [];
   const pending = new Set<Promise<unknown>>();
-  /** How many milliseconds each clock is wrong. */
+  /** By how many milliseconds each device's clock is wrong. */
   const wrong = new Map<Device, number>();
   let count = 0;
   let nights = 0;
@@ -95,7 +95,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
     if (!newest) return;
     const { did, id, entry } = newest;
     log(`  (${entry.key})`);
-    // Set this first, because the page may end at that moment.
+    // Mark the message as deleted first, because the page may end during the deletion.
     entry.isDeleted = true;
     await (await appIn(page)).evaluate(
       ({ services }, [did, id]) => services.messageActions.batchDeleteMessages(did, [id]),
@@ -290,7 +290,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
     const [detail, step] = make();
     const tab = random();
     const page = person.tabs[Math.floor(tab * person.tabs.length)];
-    // There is no open tab while all pages are starting.
+    // Skip this step if the person has no open tab, because all pages are still loading.
     if (!page) return;
     log(`${person.name} ${name} ${detail} (${room.name})`);
     const run = Promise.resolve()

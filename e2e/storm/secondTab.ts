@@ -44,7 +44,7 @@ const stateOf = async (page: Page, did: Did) =>
     return JSON.stringify({ isCryptoLeader, role, gatewayStatus, shown: conversations[did]?.length, stored });
   }, did);
 
-/** Returns how many of the starts went wrong. */
+/** Returns how often the second tab showed other messages than the first one. */
 export async function secondTab(browser: Browser, times: number, log: (line: string) => void): Promise<number> {
   const gateway = await openGateway();
   const open = async (name: string) =>

@@ -60,7 +60,7 @@ export async function storm({ browser, seed, forMs, log: write }: StormOptions):
       if (earlyMs > (isPhoto ? MAX_EARLY_READ_MS : 0))
         problems.push(`${key} was called read ${earlyMs.toFixed(1)} ms before it stood there`);
     }
-    // Use new random numbers, because how many the schedule has used depends on timing.
+    // Start a new sequence of random numbers, because it depends on timing how many the schedule has used.
     if (!problems.length)
       problems.push(...(await newPhone({ random: chance(~seed), gateway, reader: people[1]!, rooms, log })));
     return problems;
