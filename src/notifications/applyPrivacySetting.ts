@@ -2,10 +2,10 @@ import { deviceSettings } from '../device/deviceSettings';
 import { notif } from '../foundation/texts/notif';
 import type { Row } from '../foundation/texts/rows';
 import { getLocale } from '../foundation/translate';
-import { isCallRequest, type NotificationRequest } from './pushForm';
+import { isCallRequest, type NotificationRequest } from './notificationBackend';
 
-/** Whoever finds the phone reads its locked screen: it says as much as the user wants, and never who wrote or what. */
-export function hideWhatIsPrivate(request: NotificationRequest): NotificationRequest {
+/** Reduces a notification to what the user's privacy setting allows, because other people can read a locked screen. */
+export function applyPrivacySetting(request: NotificationRequest): NotificationRequest {
   const mode = deviceSettings.notificationPrivacy.get();
   const inWords = (row: Row) => row[getLocale() === 'en' ? 1 : 0];
   if (mode === 'stealth')

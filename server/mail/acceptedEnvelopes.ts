@@ -1,43 +1,43 @@
 /**
- * Remembers which letters were accepted for whom, and when, so that a letter that is sent again is recognised. All of it lies in arrays of
- * numbers: as objects it would keep the garbage collector busy.
+ * Remembers which envelopes were accepted for whom, and when, so that the gateway recognises an envelope that is sent again. All entries
+ * are in arrays of numbers, because millions of objects would keep the garbage collector busy.
  *
- * Entries count for the network from which the letter came. A network with too many loses its oldest one for each new one. When there is no
- * room left for all, the network that has the most loses its oldest ones.
+ * Entries count for the network from which the envelope came. A network that has reached its limit loses its oldest entry for each new one.
+ * When all entries are in use, the network with the most entries loses its oldest ones.
  */
 import { randomBytes } from 'node:crypto';
 import { memoryLimits } from '../memoryLimits';
 
-/** What that network loses at once, of all entries: to find it takes longer than to drop one. */
-const GIVES_WAY = 1 / 512;
+/** The share of all entries that the largest network loses at once. Finding this network takes longer than dropping an entry. */
+const SHARE_DROPPED_WHEN_FULL = 1 / 512;
 
-/** By the numbers of its entries. */
+/** The entries of one network: the first and the last one, and how many there are. */
 type Network = { first: number; last: number; count: number };
 
-/** Six letters of a fingerprint as one number. */
+/** Turns six characters of a fingerprint into one number. */
 function numberAt(mark: string, at: number): number {
   let number = 0;
   for (let i = at; i < at + 6; i++) number = (Math.imul(number, 97) + mark.charCodeAt(i)) | 0;
   return number;
 }
 
-const { most: MOST_OF_NETWORK, mostOfAll: MOST_OF_ALL } = memoryLimits.acceptedLetters;
+const { most: MAX_ENTRIES_OF_NETWORK, mostOfAll: MAX_ENTRIES } = memoryLimits.acceptedLetters;
 
-export function createAcceptedLetters(most: number = MOST_OF_ALL, mostOfNetwork: number = MOST_OF_NETWORK) {
-  // Entries are counted from 1, and 0 stands for none. An array takes memory only where something was written.
+export function createAcceptedEnvelopes(most: number = MAX_ENTRIES, mostOfNetwork: number = MAX_ENTRIES_OF_NETWORK) {
+  // Entries are numbered from 1, and 0 means none. An array takes memory only where something was written.
   const firstHalves = new Int32Array(most + 1);
   const secondHalves = new Int32Array(most + 1);
   const times = new Float64Array(most + 1);
-  /** The next entry from the same network or, for an entry that is free, the next free one. */
+  /** The next entry of the same network. For a free entry, the next free one. */
   const later = new Int32Array(most + 1);
   /**
-   * Entries are found by a hash of their fingerprint, which leads to the newest one. Each names the one before it. A few entries share a
-   * hash, because this array takes all its memory soon.
+   * Entries are found by a hash of their fingerprint. It leads to the newest entry with this hash, and each entry names the one before it.
+   * This array is shorter than the others, because soon all of its memory is in use. So a few entries share each hash.
    */
   const newest = new Int32Array(2 ** Math.ceil(Math.log2(most / 4)));
   const before = new Int32Array(most + 1);
   const shift = Math.clz32(newest.length - 1);
-  /** Without it, somebody could choose ids that all have the same hash. */
+  /** Makes the hashes unpredictable. Otherwise a sender could choose ids that all have the same hash. */
   const secret = randomBytes(4).readInt32LE() | 1;
   const networks = new Map<string | null, Network>();
   let used = 0;
@@ -63,7 +63,7 @@ export function createAcceptedLetters(most: number = MOST_OF_ALL, mostOfNetwork:
 
   function makeRoom() {
     const [name, network] = [...networks].reduce((a, b) => (b[1].count > a[1].count ? b : a));
-    const left = network.count - Math.max(1, most * GIVES_WAY);
+    const left = network.count - Math.max(1, most * SHARE_DROPPED_WHEN_FULL);
     while (network.count && network.count > left) dropFirst(name, network);
   }
 
@@ -76,7 +76,7 @@ export function createAcceptedLetters(most: number = MOST_OF_ALL, mostOfNetwork:
   }
 
   return {
-    /** `mark` is the fingerprint of a letter to one reader. */
+    /** Returns when the envelope was accepted. `mark` is the fingerprint of an envelope for one reader. */
     find(mark: string): number | undefined {
       const [first, second] = [numberAt(mark, 0), numberAt(mark, 6)];
       for (let entry = newest[hashOf(first, second)]!; entry; entry = before[entry]!)
@@ -84,7 +84,7 @@ export function createAcceptedLetters(most: number = MOST_OF_ALL, mostOfNetwork:
       return undefined;
     },
 
-    /** `name` is null for letters of unknown networks, which have no limit of their own. Answers with what `undo` takes. */
+    /** `name` is the network, or null if it is unknown: then only the limit for all networks holds. Returns the entry for `undo`. */
     add(name: string | null, mark: string, time: number): number {
       const crowded = name === null ? undefined : networks.get(name);
       if (crowded && crowded.count >= mostOfNetwork) dropFirst(name, crowded);
@@ -106,7 +106,7 @@ export function createAcceptedLetters(most: number = MOST_OF_ALL, mostOfNetwork:
       return entry;
     },
 
-    /** The letter was not stored after all. Its entry is free again when its turn comes. */
+    /** Forgets an envelope that was not stored after all. Its entry is reused later. */
     undo(entry: number) {
       times[entry] = 0;
     },
