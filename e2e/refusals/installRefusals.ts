@@ -1,4 +1,4 @@
-/** Every request, every write, and whatever else the page has to ask for passes here. `refused` are the beginnings of names. */
+/** Records all requests, writes and permissions of a page, and refuses those whose names begin with an entry of `refused`. */
 type Gate = { asked: string[]; refused: string[]; said: string[] };
 declare global {
   interface Window {
@@ -7,7 +7,7 @@ declare global {
 }
 
 /** Runs in each page before the app does. */
-export function standAtTheGate(): void {
+export function installRefusals(): void {
   const gate: Gate = { asked: [], refused: [], said: [] };
   window.gate = gate;
   function pass(name: string): boolean {
@@ -21,7 +21,7 @@ export function standAtTheGate(): void {
   const { fetch } = window;
   window.fetch = async (input, options) => {
     const url = new URL(input instanceof Request ? input.url : String(input), location.href);
-    // Each round chooses another name.
+    // Remove the random part of names, because it differs in each round.
     const pathname = url.pathname.replace(/\/it_\w+/, '/it_');
     const isFile = /\.\w+$/.test(pathname);
     if (isFile || pass(`gateway ${options?.method ?? 'GET'} ${pathname}`)) return fetch(input, options);
@@ -29,7 +29,7 @@ export function standAtTheGate(): void {
   };
   const { put } = IDBObjectStore.prototype;
   const full = new WeakSet<IDBTransaction>();
-  /** As browsers do it: nothing throws, and in the end the transaction has written nothing. */
+  /** Fails like a full disk: `put` does not throw, but the transaction is undone in the end. */
   IDBObjectStore.prototype.put = function (value, key) {
     const { transaction } = this;
     const request = put.call(this, value, key);
@@ -70,7 +70,7 @@ export function standAtTheGate(): void {
   navigator.geolocation.getCurrentPosition = (done, failed, options) =>
     pass('place') ? locate(done, failed, options) : failed?.({ code: 1 } as GeolocationPositionError);
 
-  /** Each frame as every gateway refuses it. To the others there is no answer. */
+  /** Damages each frame so that any gateway refuses it. Frames of other kinds get no answer. */
   const spoilt: Record<string, (data: { [field: string]: unknown }) => object> = {
     Relay: ({ envelope }) => ({ envelope: { ...(envelope as object), type: 'none' } }),
     RelayFanout: ({ recipients, envelope }) => ({ recipients, envelope: { ...(envelope as object), type: 'none' } }),
@@ -88,14 +88,14 @@ export function standAtTheGate(): void {
       return send.call(this, JSON.stringify({ action, data: spoilt[action](data) }));
     const breaks = !pass(`${name}, with which the line breaks`);
     if (!breaks && pass(`${name}, with which the line falls silent`)) return send.call(this, frame);
-    // The next line is well.
+    // Stop refusing frames, so that the next connection works.
     gate.refused = [];
     if (breaks) return this.close();
     silent.add(this);
     this.onmessage = null;
   };
 
-  // Some of it passes within seconds.
+  // Record messages on the screen, because some of them disappear within seconds.
   const listen = () => {
     for (const { textContent, ariaLabel } of document.querySelectorAll('[role=alert], [role=status], button')) {
       const text = textContent || ariaLabel;

@@ -1,6 +1,6 @@
 /**
- * Ada is in the middle of something when something else comes. Nothing of what she has begun is lost, and nothing of it reaches
- * anybody else. `begun.test.ts` has what is written and said in a chat.
+ * Tests that unfinished posts, drawings, uploads and sheets survive interruptions, and never reach the wrong people. `unfinishedMessages.test.ts` tests
+ * unfinished messages.
  */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -22,15 +22,15 @@ afterAll(async () => {
 });
 const [ada, ben] = await app.twoUsers();
 const { page } = ada;
-const CAL: Did = `did:quor:${'ca'.repeat(16)}`;
-const EVE: Did = `did:quor:${'ee'.repeat(16)}`;
+const CAL_DID: Did = `did:quor:${'ca'.repeat(16)}`;
+const EVE_DID: Did = `did:quor:${'ee'.repeat(16)}`;
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const list = () => page.getByRole('heading', { name: /^Chats/ }).waitFor();
 const heading = (name: string) => page.getByRole('main').getByRole('heading', { name });
 const adaDid = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
 
-/** Of Ben's, who may write there and who may not. Cal is somebody else whom Ada knows. */
+/** Creates a group of Ben's, with Ada as a member, and opens it on her page. */
 async function enterGroup(name: string): Promise<Did> {
   await page.goto(app.origin);
   await list();
@@ -40,7 +40,7 @@ async function enterGroup(name: string): Promise<Did> {
   );
   await (await appIn(page)).evaluate(({ store }, did) => {
     store.set('contacts', (all) => [...all.filter((one) => one.did !== did), { did, name: 'Cal' }]);
-  }, CAL);
+  }, CAL_DID);
   await openThread(page, name);
   return (await appIn(page)).evaluate(({ store }) => store.get().activeContactDid);
 }
@@ -67,7 +67,7 @@ async function mute(group: Did, durationMs: number) {
 
 const INTERRUPTIONS = {
   async 'a notification of another chat'() {
-    await tapNotification(CAL);
+    await tapNotification(CAL_DID);
     await heading('Cal').waitFor();
   },
   async 'a notification of the same chat'(group: Did) {
@@ -75,7 +75,10 @@ const INTERRUPTIONS = {
     await page.getByLabel('Message…').waitFor();
   },
   async 'an invite link'() {
-    await (await appIn(page)).evaluate(({ store }, did) => store.set('openingLink', { kind: 'befriend', did }), EVE);
+    await (await appIn(page)).evaluate(
+      ({ store }, did) => store.set('openingLink', { kind: 'befriend', did }),
+      EVE_DID,
+    );
     const question = page.getByRole('dialog', { name: /^Add as a friend/ });
     await question.getByRole('button', { name: 'Close' }).click();
     await question.waitFor({ state: 'detached' });
@@ -83,7 +86,7 @@ const INTERRUPTIONS = {
   async Back() {
     await page.goBack();
   },
-  /** Whoever is asked stays. */
+  /** If the browser asks whether to leave the page, Ada stays. */
   async 'a reload'() {
     const over = [page.waitForEvent('load'), page.waitForEvent('dialog').then((dialog) => dialog.dismiss())];
     for (const one of over) one.catch(() => undefined);
@@ -93,10 +96,10 @@ const INTERRUPTIONS = {
   async muted(group: Did) {
     await mute(group, 0);
   },
-  /** It stands above the chats, so Ada has to go there first. */
+  /** The button is above the list of chats, so Ada goes there first. */
   async '“Update Now”'() {
     nextBuild(folder);
-    await tapNotification(CAL);
+    await tapNotification(CAL_DID);
     await comeBackLater(page);
     await button('Update Now').click();
   },
@@ -122,11 +125,11 @@ const INTERRUPTIONS = {
 type Interruption = keyof typeof INTERRUPTIONS;
 type Column = {
   begin(): Promise<void>;
-  /** What is there afterwards. It ends as it began. */
+  /** Checks after each interruption what is left, and begins again if necessary. */
   after: Record<Interruption, (group: Did) => Promise<void>>;
 };
 
-/** Words and a photo. */
+/** An unfinished post with text and a photo. */
 function post(): Column {
   const text = page.getByRole('dialog', { name: 'New Moment' }).getByRole('textbox');
   const picture = page.getByRole('img', { name: 'sea.png' });
@@ -141,7 +144,7 @@ function post(): Column {
     await button(/^Moments/).click();
     await write();
   }
-  /** It lies where it was left. */
+  /** Returns to the Discover tab, where the unfinished post is still open. */
   async function goBack() {
     await leaveThread(page);
     await button('Discover').click();
@@ -179,7 +182,7 @@ function post(): Column {
   };
 }
 
-/** A line on the whiteboard of a meeting. */
+/** A drawing on the whiteboard of a meeting. */
 function board(name: string): Column {
   const paper = page.getByRole('dialog', { name: /whiteboard$/ }).getByRole('img', { name });
   const ink = () =>
@@ -189,13 +192,13 @@ function board(name: string): Column {
       return data.some((value) => value > 0);
     });
   const isThere = () => expect.poll(ink).toBe(true);
-  /** In the meeting, which goes on in its small window. */
+  /** Returns to the meeting from its small window. */
   async function goBack() {
     await button('Expand').click();
     await button('Whiteboard').click();
     await isThere();
   }
-  /** Asked whether it may go. */
+  /** Chooses "Cancel" when the app asks whether to end the meeting. */
   async function stay() {
     await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
   }
@@ -221,13 +224,13 @@ function board(name: string): Column {
         await stay();
         await goBack();
       },
-      // There is no meeting any more.
+      // Removal ends the meeting, but the drawing stays visible.
       removed: isThere,
     },
   };
 }
 
-/** A file that the line holds up. */
+/** A file whose upload is held back by the test. */
 function upload(name: string): Column {
   let count = 0;
   const file = () => `notes ${count}.txt`;
@@ -247,7 +250,7 @@ function upload(name: string): Column {
     });
     await row().waitFor();
   }
-  /** All of it is at the gateway, and nobody has heard of it yet. */
+  /** Lets the upload finish. The message about the file is not sent yet. */
   async function comesThrough() {
     await page.evaluate(() => (window as unknown as { letGo(): void }).letGo());
     await page
@@ -261,7 +264,7 @@ function upload(name: string): Column {
     await openThread(page, name);
     await row().waitFor();
   }
-  /** Once, and there alone. */
+  /** Checks that the friend has received the file exactly once. */
   async function arrives() {
     await row(ben.page).waitFor();
     expect(await row(ben.page).count()).toBe(1);
@@ -285,7 +288,7 @@ function upload(name: string): Column {
         await openThread(page, name);
         await begin();
       },
-      // It leaves as soon as it may.
+      // The file is sent as soon as Ada may write again.
       async muted(group) {
         await comesThrough();
         await mute(group, -1);
@@ -306,7 +309,7 @@ function upload(name: string): Column {
   };
 }
 
-/** What is chosen there goes to whom it was opened for. */
+/** The sheet for attachments. What Ada chooses there must go to the chat for which she opened it. */
 function sheet(name: string): Column {
   const card = button('Contact Card');
   const isGone = () => card.waitFor({ state: 'detached' });
@@ -363,7 +366,7 @@ test.each([
   ['an upload', upload],
   ['a sheet of the chat', sheet],
   ['a post', post],
-] as const)('in the middle of %s', async (what, column) => {
+] as const)('%s survives notifications, links, reloads, updates, muting and removal', async (what, column) => {
   const name = `Group with ${what}`;
   const group = await enterGroup(name);
   const { begin, after } = column(name);
@@ -374,7 +377,7 @@ test.each([
   }
 });
 
-test('nothing of it reached anybody else', async () => {
+test('none of the unfinished work reached other people or chats', async () => {
   const outsideOfGroups = async ({ page }: typeof ada) =>
     (await appIn(page)).evaluate(({ store }) => {
       const { conversations, moments } = store.get();

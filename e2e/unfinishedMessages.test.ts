@@ -1,4 +1,4 @@
-/** What somebody is in the middle of saying outlasts whatever comes in between, and reaches those for whom it is meant alone. */
+/** Tests that an unfinished message survives interruptions, and only reaches the chat in which it was begun. */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -13,7 +13,7 @@ const appDir = mkdtempSync(join(tmpdir(), 'halvex-app-'));
 cpSync(defaultSettings().appDir, appDir, { recursive: true });
 afterAll(() => rmSync(appDir, { recursive: true, force: true }));
 const app = await startAppForFile({ appDir });
-/** Ada owns the group in which Ben writes. They are friends, too, and have nothing to say there. */
+/** Ada owns the group in which Ben writes. Their private chat is empty, so a misdirected message would show there. */
 const [ada, ben] = await app.twoUsers();
 const [{ page: hers }, { page }] = [ada, ben];
 await makeGroup(hers, 'Lab', [ben.name]);
@@ -29,13 +29,13 @@ const didOf = async (name: string) =>
 const [adasDid, group] = await Promise.all([ada.name, 'Lab'].map(didOf));
 const bensDid = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
 
-/** As the worker says it. */
+/** Sends the message that the service worker sends when the user taps a notification. */
 const tapNotification = (chatWith: string) =>
   page.evaluate((data) => void navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data })), {
     type: 'OPEN_CHAT',
     chatWith,
   });
-/** Where something would be lost the browser asks, and Ben stays. */
+/** While a voice note is being recorded, the browser asks before it leaves the page. Ben chooses to stay. */
 async function leavePage(leave: () => Promise<unknown>, isTalking: boolean) {
   if (!isTalking) return void (await leave());
   const asked = page.waitForEvent('dialog');
@@ -46,7 +46,7 @@ const openLab = () => openThread(page, 'Lab');
 
 type Begun = {
   begin(words: string): Promise<unknown>;
-  /** Goes on where it was left, and has it sent. */
+  /** Continues the unfinished message, and sends it. */
   finish(words: string): Promise<unknown>;
 };
 async function send(words: string) {
@@ -54,7 +54,7 @@ async function send(words: string) {
   await field.press('Enter');
   await message(hers, words).waitFor();
 }
-/** So many voice notes has Ada got. */
+/** Number of voice notes that Ada has received. */
 let heard = 0;
 const begun: Record<string, Begun> = {
   'a voice note': {
@@ -96,7 +96,7 @@ const begun: Record<string, Begun> = {
   },
 };
 
-/** 0 is for good, and less than that lets him speak again. */
+/** Mutes Ben in the group: 0 means forever, and a negative time unmutes him. */
 const mute = async (forMs: 0 | -1) =>
   (await appIn(hers)).evaluate(
     ({ services }, [group, did, forMs]) => services.groupActions.handleMuteGroupMember(group, did, forMs),
@@ -151,37 +151,43 @@ const between: Record<string, (isTalking: boolean) => Promise<unknown>> = {
 };
 
 for (const [what, comes] of Object.entries(between))
-  test.for(Object.entries(begun))(`${what} in the middle of %s`, async ([name, { begin, finish }]) => {
-    const words = `${what} ${name}`;
-    await begin(words);
-    // Nobody leaves the page in the millisecond of the last letter, which may go with it.
-    await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
-    await comes(name === 'a voice note');
-    await finish(words);
-  });
+  test.for(Object.entries(begun))(
+    `%s can be finished after an interruption: ${what}`,
+    async ([name, { begin, finish }]) => {
+      const words = `${what} ${name}`;
+      await begin(words);
+      // Wait until the draft is saved. A page that ends in the same millisecond may lose the last letter.
+      await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
+      await comes(name === 'a voice note');
+      await finish(words);
+    },
+  );
 
-test.for(Object.entries(begun))('removed in the middle of %s', async ([name, { begin }]) => {
-  const lab = `No place for ${name}`;
-  for (const one of [hers, page]) await leaveThread(one);
-  await makeGroup(hers, lab, [ben.name]);
-  await write(hers, 'where are you?');
-  await openThread(page, lab);
-  await message(page, 'where are you?').waitFor();
-  await begin('I was about to say');
-  await hers.getByTitle('Group info').click();
-  await hers.getByRole('button', { name: `More: ${ben.name}` }).click();
-  await hers.getByRole('button', { name: `Remove ${ben.name}` }).click();
-  await hers
-    .getByRole('alertdialog')
-    .getByRole('button', { name: `Remove ${ben.name}` })
-    .click();
-  await page.getByText(/^You are no longer in this group/).waitFor();
-  if (name === 'a voice note') await Promise.all([button('Resend'), button('Play')].map((one) => one.waitFor()));
-  else expect(await page.getByLabel('Draft:').inputValue()).toBe('I was about to say');
-  await hers.keyboard.press('Escape');
-});
+test.for(Object.entries(begun))(
+  'a member who is removed from a group keeps %s as a draft',
+  async ([name, { begin }]) => {
+    const lab = `No place for ${name}`;
+    for (const one of [hers, page]) await leaveThread(one);
+    await makeGroup(hers, lab, [ben.name]);
+    await write(hers, 'where are you?');
+    await openThread(page, lab);
+    await message(page, 'where are you?').waitFor();
+    await begin('I was about to say');
+    await hers.getByTitle('Group info').click();
+    await hers.getByRole('button', { name: `More: ${ben.name}` }).click();
+    await hers.getByRole('button', { name: `Remove ${ben.name}` }).click();
+    await hers
+      .getByRole('alertdialog')
+      .getByRole('button', { name: `Remove ${ben.name}` })
+      .click();
+    await page.getByText(/^You are no longer in this group/).waitFor();
+    if (name === 'a voice note') await Promise.all([button('Resend'), button('Play')].map((one) => one.waitFor()));
+    else expect(await page.getByLabel('Draft:').inputValue()).toBe('I was about to say');
+    await hers.keyboard.press('Escape');
+  },
+);
 
-test('nothing of it reached anybody else', async () => {
+test('none of the unfinished messages reached another chat', async () => {
   await leaveThread(hers);
   await openThread(hers, ben.name);
   await hers.getByText('Say hello to ben_k').waitFor();

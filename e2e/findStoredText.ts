@@ -1,8 +1,8 @@
-/** Looks through all that a browser keeps for the app, under every name that there is: what is stored under a new one is found, too. */
+/** Searches everything that the browser stores for the app, so that it also finds data under new names. */
 import type { Page } from 'playwright';
 
-/** Where these words are kept, be it in a name. */
-export const placesOf = (page: Page, words: string): Promise<string[]> =>
+/** Lists the databases, records and files that contain these words, in their name or content. */
+export const findStoredText = (page: Page, words: string): Promise<string[]> =>
   page.evaluate(async (words) => {
     const places: string[] = [];
     const note = (place: string, text: string) => void ((place + text).includes(words) && places.push(place));

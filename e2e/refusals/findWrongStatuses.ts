@@ -3,7 +3,7 @@ import type { ChatMessage } from '../../src/foundation/records';
 import { decodeEnvelope } from '../../src/protocol/messageEnvelope';
 import { appIn } from '../appInPage';
 
-/** What the user has written, to anybody. */
+/** The messages of this writer, in all chats of the page. */
 const writtenBy = async (page: Page, did: string): Promise<ChatMessage[]> =>
   (await appIn(page)).evaluate(
     ({ store }, did) =>
@@ -15,7 +15,7 @@ const writtenBy = async (page: Page, did: string): Promise<ChatMessage[]> =>
 
 const textsOf = (rows: readonly ChatMessage[]) => rows.map(({ text }) => decodeEnvelope(text).body).sort();
 
-/** The same words may have been written more than once. */
+/** Removes one text for each equal one in `others`, because the same text may have been sent more than once. */
 function without(texts: readonly string[], others: readonly string[]): string[] {
   const left = [...others];
   return texts.filter((text) => {
@@ -25,8 +25,8 @@ function without(texts: readonly string[], others: readonly string[]): string[] 
   });
 }
 
-/** Where the friend has something that is not said to be sent, or lacks what is. What still waits may yet leave. */
-export async function untrueRows(page: Page, friend: Page): Promise<string[]> {
+/** Lists messages that the friend has although they show as failed, and those that the friend lacks although they show as sent. */
+export async function findWrongStatuses(page: Page, friend: Page): Promise<string[]> {
   const me = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
   const [here, there] = await Promise.all([writtenBy(page, me), writtenBy(friend, me)]);
   const waiting = here.filter(({ status }) => status === 'sending').map(({ text }) => `still waits: ${text}`);
