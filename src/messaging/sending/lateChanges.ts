@@ -53,8 +53,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
     state.name === 'asking' && answeredAt > state.takenLateAt;
 
   /**
-   * Whether no reader ever got that message. A receipt proves the contrary: the gateway forgets envelopes after a day, or when it is
-   * restored.
+   * Whether no reader ever got the unsent message. A receipt proves that one did, even if the gateway has forgotten the message after a day
+   * or a restore.
    */
   function isMessageUnknown(entry: MessageOutboxEntry, answeredAt: number): boolean {
     const former = changesOf(entry)?.former;
@@ -133,8 +133,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
     if (!former) return;
     const isLater = ({ recalled, editedAt = 0 }: ChatMessage) =>
       control?.kind === 'edit' && (recalled || editedAt > (control.editedAt ?? 0));
-    // Whether the message still differs from `former`. Earlier edits count, too: this change removed them from the outbox, so nobody has
-    // them.
+    // Whether the message still shows the change that came too late, or earlier edits: the change removed these from the outbox, so nobody
+    // has them.
     const isStillChanged = (message: ChatMessage) =>
       (message.recalled || message.editedAt !== former.editedAt) && !isLater(message);
     const { conversations } = store.get();

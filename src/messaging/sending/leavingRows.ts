@@ -119,7 +119,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
     hasMarks: (): boolean => pendingMarks().length > 0,
 
     /**
-     * Removes marks of changes that no longer wait. One tab may set a mark while another one notes that the gateway accepted the change.
+     * Removes "pending" marks of unsendings and edits that no longer wait. One tab may set a mark while another one notes that the gateway
+     * accepted the change.
      */
     removeOldMarks(entries: Jobs<MessageOutboxEntry>): void {
       const waiting = new Set(Object.values(entries).map((entry) => changesOf(entry)?.former.id));

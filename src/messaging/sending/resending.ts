@@ -177,7 +177,10 @@ export function createResending({ store, services, now, update }: Deps) {
      */
     forgetEnvelopes: (did: Did): Promise<void> => update((entries) => forget(entries, did)),
 
-    /** For a new session that the other person began. From here on nothing that they lack is lost, even if the page closes. */
+    /**
+     * Handles a new session that the other person began: all messages that they may lack return to the outbox, so nothing is lost if the
+     * page closes.
+     */
     async resendUnconfirmed(peerDid: Did): Promise<void> {
       const did = normalizeDid(peerDid);
       const lost = await update((entries) => {
