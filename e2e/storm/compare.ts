@@ -133,6 +133,8 @@ export async function logHeld(rooms: readonly Room[], log: (line: string) => voi
       const lines = rows.map(({ id, text, status = '' }) => `${text} (${new Date(id).toISOString()} ${status})`);
       log(`in ${name}, ${person.name} holds ${lines.join(', ')}`);
     }
+  for (const person of new Set(rooms.flatMap(({ people }) => people)))
+    log(`${person.name} noted of receipts: ${await person.receipts()}`);
 }
 
 /** Waits until all people have the same messages. Returns the differences that remain. */

@@ -240,6 +240,15 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
       await Promise.all(workers.map((worker) => worker.evaluate(refuseWrites, forMs).catch(() => {})));
     },
 
+    /** The stored records of sent and pending receipts, for the log. */
+    receipts: (): Promise<string> =>
+      tabs[0]!.evaluate(() =>
+        Object.entries({ ...localStorage })
+          .filter(([name]) => /^halvex_(due|last)_receipt/.test(name))
+          .map((entry) => entry.join(' '))
+          .join('; '),
+      ),
+
     /** A conversation as this tab shows it. */
     async view(page: Page, did: Did): Promise<View> {
       return (await appIn(page)).evaluate(({ store }, did) => {

@@ -1,7 +1,7 @@
 /** A person receives thirty messages while offline, and then signs in on a new phone. All messages must arrive there. */
 import { appIn } from '../appInPage';
 import { logHeld } from './compare';
-import { type Device, sendPicture } from './device';
+import { type Device, type Row, sendPicture } from './device';
 import type { StormGateway } from './gateway';
 import type { Room } from './rooms';
 
@@ -69,7 +69,11 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
           ({ text, status }) => texts.includes(text) && (status === 'delivered' || status === 'read'),
         );
         const { rows } = await reader.view(reader.tabs[0]!, room.didFor(reader));
-        const there = rows.filter(({ by }) => by === writer.did).map(({ text }) => text);
+        // Former texts to a group whose ids lie in the future, because a clock was ahead, seem to be missing here. They come once more.
+        const firstId = sent.find(({ text }) => texts.includes(text))?.id ?? Infinity;
+        const again = sent.filter(({ id, text }) => room.isGroup && id > firstId && !texts.includes(text));
+        const isNew = (row: Row) => row.by === writer.did && !again.some(({ text }) => text === row.text);
+        const there = rows.filter(isNew).map(({ text }) => text);
         for (const { text } of reported) if (!there.includes(text)) early.add(text);
         if (there.join() !== texts.join())
           problems.push(`in ${room.name}, the new phone has [${there}] by ${writer.name}, not [${texts}]`);

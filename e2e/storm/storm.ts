@@ -24,7 +24,8 @@ function chance(seed: number) {
 
 export type StormOptions = { browser: Browser; seed: number; forMs: number; log(line: string): void };
 
-const MAX_EARLY_READ_MS = 2_000;
+/** A connection may fail for five seconds, and is opened again after that. */
+const MAX_EARLY_READ_MS = 10_000;
 
 /** Returns what went wrong, as sentences. An empty list means success. */
 export async function storm({ browser, seed, forMs, log: write }: StormOptions): Promise<string[]> {

@@ -100,7 +100,7 @@ const whileOpen = (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Read
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
   if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;
   // It was taken in time, but for a former device or a session that was lost, and is told once more. Those of groups stay at the gateway.
-  const madeAt = (control.kind === 'edit' && control.editedAt) || 0;
+  const madeAt = (control.kind === 'edit' ? control.editedAt : control.madeAt) ?? 0;
   return (
     !isGroupDid(arrival.threadDid) &&
     lostChangesFrom(arrival.senderDid, arrival.relayedAt).some((at) =>

@@ -73,6 +73,7 @@ const written: [text: string, json: string, record: ControlMessage][] = [
     { kind: 'profile', nickname: 'Al', avatar: photo },
   ],
   [encodeRecallControl(7), '{"k":"recall","mid":7}', { kind: 'recall', msgId: 7 }],
+  [encodeRecallControl(7, 9), '{"k":"recall","mid":7,"at":9}', { kind: 'recall', msgId: 7, madeAt: 9 }],
   [
     encodeEditControl(7, 'new', 9.5),
     '{"k":"edit","mid":7,"t":"new","at":9}',

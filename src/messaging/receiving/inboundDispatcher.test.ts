@@ -348,8 +348,9 @@ describe('messages that are already in a conversation cannot be rewritten', () =
       vi.setSystemTime(daysLater);
       if (isLost) await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, T + 90_000));
       if (heardBefore) await receive(delivery(BEA, encodeTypingControl(false), daysLater - heardBefore));
-      // This edit was made later than the lost signal, so it does not count.
+      // These two signals were made later than the lost one, so they do not count.
       await receive(delivery(BEA, encodeEditControl(T, 'changed', T + 100_000), daysLater));
+      await receive(delivery(BEA, encodeRecallControl(T, T + 100_000), daysLater));
       expect(store.get().conversations[BEA]![0]!.text).toBe('mine');
       for (const id of [T, T + 600_000]) await receive(delivery(BEA, encodeRecallControl(id), daysLater));
       await settle();

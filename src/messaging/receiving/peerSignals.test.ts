@@ -3,6 +3,7 @@ import { stubPage } from '../../device/testing/stubPage';
 import type { AppState } from '../../foundation/app';
 import type { Did } from '../../foundation/records';
 import { encodeExpireControl, encodePeerOfflineControl, parseControlMessage } from '../../protocol/controlMessage';
+import { changeRows } from '../changeRows';
 import { setOutgoingStatus } from '../conversations';
 import { createMessageClock } from '../messageClock';
 import { ProfileStore } from '../stored/profileStore';
@@ -43,7 +44,10 @@ function open(state: Partial<AppState> = {}) {
       otherDevice: onlyDevice,
       messageOutbox: { sendMissing: async () => {} },
       receipts: { closeGaps: () => {} },
-      stateSaver: { reread: async () => {} },
+      stateSaver: {
+        reread: async () => {},
+        changeMessages: (changes) => store.set('conversations', (all) => changeRows(all, changes)),
+      },
     },
     now: Date.now,
     nextMessageId: createMessageClock(Date.now),
@@ -56,6 +60,24 @@ function open(state: Partial<AppState> = {}) {
     });
   return { store, world, signals, sentKinds };
 }
+
+test('a photo that arrives after later texts were read counts as read only when its reader has seen it', () => {
+  const [photo, text] = [1, 2].map((id) => message(T + id, '', { isSelf: true, status: 'sent' }));
+  const { store, signals } = open({ conversations: { [BEA]: [photo!, text!], [GROUP]: [photo!, text!] } });
+  const said = () => [BEA, GROUP].map((did) => store.get().conversations[did]!.map(({ status }) => status));
+  for (const group of [undefined, GROUP]) signals.applyPeerReceipt(BEA, T + 2, group);
+  const unseen = { stretches: [[T, T + 1] as const] };
+  for (const group of [undefined, GROUP]) signals.applyPeerReceipt(BEA, T + 2, group, unseen);
+  expect(said()).toEqual([
+    ['delivered', 'read'],
+    ['sent', 'read'],
+  ]);
+  for (const group of [undefined, GROUP]) signals.applyPeerReceipt(BEA, T + 2, group);
+  expect(said()).toEqual([
+    ['read', 'read'],
+    ['read', 'read'],
+  ]);
+});
 
 test('a receipt covers earlier messages that had left, and one that the gateway has not confirmed only if it names that one', () => {
   const own = (id: number, status?: 'sent' | 'delivered' | 'read' | 'failed' | 'sending') =>

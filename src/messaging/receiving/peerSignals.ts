@@ -4,7 +4,7 @@
  */
 import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
-import { includesDid, normalizeDid } from '../../foundation/did';
+import { includesDid, normalizeDid, withoutDid } from '../../foundation/did';
 import { readNickname } from '../../foundation/nickname';
 import { arePeopleDue } from '../../foundation/pendingDeviceTransfer';
 import { createQueue } from '../../foundation/queues';
@@ -17,6 +17,7 @@ import {
 } from '../../protocol/controlMessage';
 import { type Gap, isInGap, type Uncovered } from '../../protocol/controls/messageControls';
 import { absencesFrom } from '../absences';
+import type { RowChange } from '../changeRows';
 import { ensureContact, findContact, takesSignals, updateContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { endFriendGrace } from '../contacts/friendRequests';
@@ -58,7 +59,7 @@ type Deps = {
     otherDevice: Pick<OtherDevice, 'mayTell'>;
     messageOutbox: Pick<MessageOutbox, 'sendMissing'>;
     receipts: Pick<Receipts, 'closeGaps'>;
-    stateSaver: Pick<StateSaver, 'reread'>;
+    stateSaver: Pick<StateSaver, 'reread' | 'changeMessages'>;
   };
   now(): number;
   nextMessageId(): MessageId;
@@ -238,6 +239,26 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     if (text) await services.sendControl(peerDid, text);
   }
 
+  /**
+   * An earlier receipt covered these messages by their ids, before they had arrived: a photo can leave after later texts were read. The reader
+   * says now that they have not seen them.
+   */
+  function takeBackRead(peerDid: Did, isUnseen: (message: ChatMessage) => boolean, groupId?: GroupId) {
+    if (!store.get().isCryptoLeader) return;
+    const did = groupId ?? peerDid;
+    const unseen = messagesOf(store.get().conversations, did).filter((row) => row.isSelf && isUnseen(row));
+    const changes = unseen.flatMap(({ id, status, reported, readByDids }): RowChange[] => {
+      if (groupId && includesDid(readByDids, peerDid)) {
+        const others = withoutDid(readByDids, peerDid);
+        const nobody = { readByDids: undefined, status: 'sent', reported: undefined } as const;
+        return [{ did, id, to: others.length ? { readByDids: others } : nobody }];
+      }
+      if (groupId || (status !== 'read' && reported !== 'read')) return [];
+      return [{ did, id, to: status === 'read' ? { status: 'delivered' } : { reported: 'delivered' } }];
+    });
+    if (changes.length) services.stateSaver.changeMessages(changes);
+  }
+
   function sendMissingMessages(peerDid: Did, missing: readonly Gap[] | undefined, groupId?: GroupId) {
     if (!missing?.length || !store.get().isCryptoLeader || !services.discretion.mayAnswer(peerDid)) return;
     void services.messageOutbox.sendMissing(peerDid, missing, groupId);
@@ -257,13 +278,15 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       groupId?: GroupId,
       { missing, unseen, stretches }: Uncovered = {},
     ): void {
+      const isNamed = (message: ChatMessage) =>
+        (unseen?.includes(sharedIdOf(message)) ?? false) || isInGap(stretches, sharedIdOf(message));
       const absences = groupId && absencesFrom(messagesOf(store.get().conversations, groupId))(peerDid);
       const markRead = (message: ChatMessage): ChatMessage => {
         const id = sharedIdOf(message);
         // Members have not read what was written while they were not in the group. A message that waited until they joined was sent to
         // them, and then the receipt names it.
         if (absences && id !== upTo && isInGap(absences, message.id)) return message;
-        const isUnseen = (unseen?.includes(id) ?? false) || isInGap(stretches, id);
+        const isUnseen = isNamed(message);
         // In groups there are only receipts for messages that were read.
         if (groupId && isUnseen) return message;
         const read = withReceipt(message, { upTo, missing }, isUnseen ? 'delivered' : 'read');
@@ -275,6 +298,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       store.set('conversations', (all) =>
         updateMessages(all, groupId ?? peerDid, (messages) => changeEach(messages, markRead)),
       );
+      if (unseen?.length || stretches?.length) takeBackRead(peerDid, isNamed, groupId);
       sendMissingMessages(peerDid, missing, groupId);
     },
 

@@ -101,7 +101,11 @@ function createTab(state: Partial<AppState>) {
       },
     },
     features: { inbound: {}, controls: {}, outbound: {} },
-    stateSaver: { onSaved: (then: () => void) => void waitingForDisk.push(then), reread: async () => {} },
+    stateSaver: {
+      onSaved: (then: () => void) => void waitingForDisk.push(then),
+      reread: async () => {},
+      changeMessages: () => {},
+    },
     sendControl: send,
     messageOutbox: {
       forgetEnvelopes: async () => {},

@@ -12,7 +12,7 @@ import {
   readTrimmed,
   readWhole,
 } from '../../foundation/readers';
-import type { Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
+import type { Did, GroupId, MediaDescriptor, MessageId, Time } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import { PROTOCOL_VERSION } from '../protocolVersion';
 import { encodeControl } from './encodeControl';
@@ -143,11 +143,12 @@ export function parseProfile(fields: Fields): { kind: 'profile'; nickname: strin
   return nickname ? { kind: 'profile', nickname, avatar: readMediaDescriptor(fields.av) ?? undefined } : null;
 }
 
-export const encodeRecallControl = (msgId: MessageId): string => encodeControl('recall', { mid: Math.floor(msgId) });
+export const encodeRecallControl = (msgId: MessageId, madeAt?: Time): string =>
+  encodeControl('recall', { mid: Math.floor(msgId), at: madeAt && Math.floor(madeAt) });
 
 export function parseRecall(fields: Fields) {
-  const msgId = readTime(fields.mid);
-  return msgId === undefined ? null : { kind: 'recall' as const, msgId };
+  const [msgId, madeAt] = [readTime(fields.mid), readTime(fields.at)];
+  return msgId === undefined ? null : { kind: 'recall' as const, msgId, ...(madeAt && { madeAt }) };
 }
 
 export const encodeEditControl = (msgId: MessageId, newText: string, editedAt = Date.now()): string =>

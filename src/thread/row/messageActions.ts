@@ -192,7 +192,7 @@ export function createMessageActions(deps: Deps) {
 
       // After the time limit, the others' apps ignore this request. Only a message that was never sent can then be unsent.
       const isLate = !isRecallInTime(message, now());
-      const signal = encodeRecallControl(sharedId);
+      const signal = encodeRecallControl(sharedId, now());
       // On this device, the sender of an assistant's answer is the assistant. For the others in the group, it is the user.
       const show = () =>
         applyOwn(did, message.isSelf ? me.did : message.senderDid, { kind: 'recall', msgId: sharedId });
