@@ -6,7 +6,7 @@ import { addTexts } from '../foundation/texts/catalogs';
 import { nextMessageId } from './messageClock';
 import type { ConnectionInfo } from './sending/networkWatchdog';
 
-/** Writing to others, and what this device keeps of it. Nobody does so before an account is open. */
+/** Messages, contacts, and their storage. Loaded when an account is open. */
 export const messaging = {
   sessionServices: async () => {
     const [{ createMessaging }, { sessionTexts }] = await Promise.all([

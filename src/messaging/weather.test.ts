@@ -1,7 +1,7 @@
 /**
- * Random schedules: users with several tabs write, edit, unsend and react while connections, tabs, disks, clocks and the gateway fail,
- * and must all see the same in the end. The apps are real, without screens; time is simulated, so a schedule takes a fraction of a
- * second. `SCHEDULES=500` runs 500 new ones of each kind, `SEED=123` repeats one, and `-t groups` runs one kind only.
+ * Random schedules: users with several tabs write, edit, unsend and react while connections, tabs, disks, clocks and the gateway fail. In
+ * the end all must see the same. The apps are real but have no screens, and time is simulated, so a schedule takes a fraction of a second.
+ * `SCHEDULES=500` runs 500 new ones of each kind, `SEED=123` repeats one, and `-t groups` runs one kind only.
  */
 import { test, vi } from 'vitest';
 import { type Chance, createChance } from '../crypto/core/testing/chance';
@@ -30,7 +30,7 @@ vi.mock('../foundation/clock', async (load) =>
 keepQuiet();
 stubPages();
 
-/** One schedule. `chance` decides everything that is random. */
+/** Plays one schedule. `chance` makes all random decisions, so a seed repeats it. */
 async function play(world: World, chance: Chance, log: string[], steps: Steps) {
   const { all } = world;
   const drawn = [...DAILY, ...steps].flatMap((one) => Array.from({ length: one[0] }, () => one));
@@ -38,7 +38,7 @@ async function play(world: World, chance: Chance, log: string[], steps: Steps) {
   for (let i = 10 + chance.below(40); i > 0; i--) {
     const person = chance.pick(all);
     const [, name, step] = chance.pick(drawn);
-    // Drawn even if no tab is ready, for the same reason.
+    // Always drawn, even if no tab is ready, so that the following random numbers stay the same.
     const [choice, pauseMs, own] = [chance.below(6), 20 + chance.below(580), createChance(chance.below(1e9))];
     const tabs = person.tabs.filter(({ app }) => app);
     if (tabs.length) {
@@ -52,7 +52,7 @@ async function play(world: World, chance: Chance, log: string[], steps: Steps) {
   await settle(world, chance);
 }
 
-/** Gives everything time to arrive, and compares. */
+/** Lets everything arrive, and compares what people see. */
 async function settle(world: World, chance: Chance) {
   const { all, gateway } = world;
   const eachUses = (act: Parameters<typeof use>[1], people = all) => {
@@ -66,11 +66,11 @@ async function settle(world: World, chance: Chance) {
   eachUses(({ app, did }) => app.services.peerSignals.sendExpireSetting(did, 0), all.slice(0, 1));
   await sleep(10_000);
   eachUses(write);
-  // A message that was lost is marked as failed after a minute.
+  // A lost message is marked as failed after a minute.
   for (let i = 0; i < 5; i++) {
     for (const { reconnect } of all) reconnect();
     await sleep(5_000);
-    // A new phone speaks for the account only while its user touches it.
+    // A new phone speaks for the account only after its user has touched it.
     eachUses(() => {});
     await sleep(15_000);
   }
@@ -80,19 +80,19 @@ async function settle(world: World, chance: Chance) {
   expectAllRead(world);
 }
 
-const KINDS: readonly [kind: string, { people?: number; steps: Steps }][] = [
+const SCHEDULE_KINDS: readonly [kind: string, { people?: number; steps: Steps }][] = [
   ['two friends', { steps: [] }],
-  ['a gateway that forgets', { steps: UNRELIABLE }],
+  ['a gateway that loses data', { steps: UNRELIABLE }],
   ['new phones', { steps: NEW_PHONES }],
   ["the gateway's clock jumps", { steps: GATEWAY_CLOCK }],
   ['wrong clocks of phones', { steps: WRONG_CLOCKS }],
   ['groups', { people: 3, steps: [] }],
   ['members with new phones', { people: 3, steps: NEW_PHONES }],
-  ['a group whose gateway forgets', { people: 3, steps: UNRELIABLE }],
+  ['a group whose gateway loses data', { people: 3, steps: UNRELIABLE }],
 ];
 
-test.each(KINDS)(
-  'all see the same after any weather: %s',
+test.each(SCHEDULE_KINDS)(
+  'all people see the same messages after random failures: %s',
   async (_kind, { people = 2, steps }) => {
     await playSchedules(
       (chance, log) => inSimulatedTime(people, chance, (world) => play(world, chance, log, steps)),

@@ -1,4 +1,4 @@
-/** The short lists of people in the state. They are stored as they change. */
+/** Short lists of people in the state. Each change is stored at once. */
 import type { AppState, Store } from '../../foundation/app';
 import { saveBlocklist } from './blocklist';
 import { saveFriendRequests } from './friendRequests';
@@ -6,7 +6,7 @@ import { saveFriendRequests } from './friendRequests';
 export const keptLists = { friendReqs: saveFriendRequests, blockedPeers: saveBlocklist } as const;
 export type KeptList = keyof typeof keptLists;
 
-/** For what has to last: false, and nothing has changed, where this device has no room for it. */
+/** Changes and stores one of these lists. Returns false and changes nothing if there is no room on the device. */
 export function changeKeptList<K extends KeptList>(
   store: Store,
   name: K,

@@ -1,4 +1,4 @@
-/** One job and its answer; the page then ends this worker. */
+/** Runs one job and answers. Then the page ends this worker. */
 import { P2pFileStore } from './fileStore';
 import type { FileAnswer, FileJob } from './fileWorker';
 import { hashFile, joinFile } from './wholeFile';

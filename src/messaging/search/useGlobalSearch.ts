@@ -3,7 +3,10 @@ import { useStore } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
 import { GlobalSearch, type GlobalSearchResult, type SearchQuery } from './GlobalSearch';
 
-/** What was found so far, until then for the question before. `asked` is the same object as long as the question is the same. */
+/**
+ * The result of the latest search, or of the one before while it is running. Pass the same object in `asked` as long as the query is the
+ * same.
+ */
 export function useGlobalSearch(asked: SearchQuery): GlobalSearchResult | undefined {
   const store = useStore();
   const [result, setResult] = useState<GlobalSearchResult>();
@@ -13,7 +16,7 @@ export function useGlobalSearch(asked: SearchQuery): GlobalSearchResult | undefi
     const show = (found: GlobalSearchResult) => startTransition(() => setResult(found));
     let isBusy = false;
 
-    /** What comes meanwhile has to wait: a stream of messages would let no search end. */
+    /** Does not restart a running search when messages arrive, because it might never end. It searches again afterwards. */
     async function search(onPart?: typeof show) {
       if (isBusy) return;
       isBusy = true;

@@ -1,23 +1,21 @@
-/**
- * Every field of a contact, and what becomes of it. A new field compiles only with a row of its own.
- */
+/** All fields of a contact: how each is stored, and how two copies are merged. The compiler asks for a row for each new field. */
 import { normalizeDid } from '../../foundation/did';
 import { newerFields } from '../../foundation/readers';
 import type { Contact, Did } from '../../foundation/records';
 import { asIs, type StoredFields, whenFilled, whenTrue } from './storedRecords';
 
-/** Normalised, each once, in order. */
+/** Normalised DIDs without duplicates, in their order. */
 export const uniqueDids = (dids: readonly Did[] | undefined): Did[] | undefined =>
   dids && [...new Set(dids.map((did) => normalizeDid(String(did))).filter(Boolean))];
 
 type Row<V> = {
-  /** "account": stored, and goes wherever the account goes, through signing out too. "run": known only while the app runs. */
+  /** 'account': stored and synchronised with the account. 'run': kept only while the app runs. */
   kept: 'account' | 'run';
-  /** How it is written; undefined takes no room. */
+  /** Prepares the value for storing. Undefined is not stored. */
   tidy(value: V): V | undefined;
-  /** The user chose it. Of two devices the one holds where they did so later; all else each device keeps as it sees it. */
+  /** The user chooses this value. If two devices differ, the later choice wins. Other fields are kept as each device sees them. */
   isDecided?: true;
-  /** Which holds when two copies of one contact meet. Later copies come second. */
+  /** Merges the values of two copies of a contact; `next` is from the later copy. */
   meet(old: V, next: V): V;
 };
 
@@ -47,7 +45,7 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
   expireSetAt: { kept: 'account', tidy: asIs, meet: greater },
   groupClosed: { kept: 'account', tidy: whenTrue, meet: either },
   removedFromGroup: { kept: 'account', tidy: whenTrue, meet: either },
-  // A chat that either copy shows must not vanish.
+  // If one copy is not archived, the chat stays visible.
   archived: { kept: 'account', tidy: whenTrue, isDecided: true, meet: both },
   isUnread: { kept: 'account', tidy: whenTrue, meet: latest },
   muteAll: { kept: 'account', tidy: whenTrue, meet: latest },
@@ -66,7 +64,7 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
   decidedAt: { kept: 'account', tidy: asIs, meet: latest },
   unverifiedAt: { kept: 'account', tidy: asIs, meet: greater },
   owesTexts: { kept: 'account', tidy: whenTrue, meet: latest },
-  // Who was confirmed once is confirmed.
+  // A person who is a friend in one copy is a friend.
   unconfirmed: { kept: 'account', tidy: whenTrue, meet: both },
   unanswered: { kept: 'account', tidy: whenTrue, meet: both },
   isAi: { kept: 'run', tidy: asIs, meet: latest },
@@ -79,12 +77,12 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
 type Rules = readonly [field: keyof Contact, row: Row<unknown>][];
 const rules = Object.entries(contactFields) as unknown as Rules;
 
-/** The way in which each is written, where this device stores it. */
+/** How each field is written to this device's storage. */
 export const storedContactFields = Object.fromEntries(
   rules.map(([field, { kept, tidy }]) => [field, kept === 'run' ? null : tidy]),
 ) as StoredFields<Contact>;
 
-/** One contact out of two copies; `next` is the later one. */
+/** Merges two copies of a contact; `next` is the later one. */
 export const meetContacts = (old: Contact, next: Contact): Contact =>
   ({
     ...Object.fromEntries(rules.map(([field, { meet }]) => [field, meet(old[field], next[field])])),
