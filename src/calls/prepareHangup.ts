@@ -3,10 +3,10 @@ import { callEnvelopeFields, encodeCallControl } from '../protocol/controls/call
 import type { About } from './call';
 
 /**
- * Tells the other side in an instant that this one has left. Made while there is time: a page that closes can still send, but has
- * no time to encrypt.
+ * Encrypts the signal that ends a call in advance, because a closing page can still send, but has no time to encrypt. Returns the function
+ * that sends it.
  */
-export async function prepareFarewell(
+export async function prepareHangup(
   { session }: Pick<Services, 'session'>,
   { id, peerDid }: About,
   now: () => number,

@@ -1,4 +1,4 @@
-/** What calls leave in a conversation. */
+/** Writes the messages about calls into the conversation, such as "Missed call". */
 import { readLocalJson, removeLocal, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import type { Services, Store } from '../foundation/app';
@@ -8,38 +8,38 @@ import { placeMessages } from '../messaging/placeMessages';
 import { systemRow } from '../messaging/systemRow';
 import { type CallLog, encodeCallLogControl } from '../protocol/controls/localNotices';
 
-export const LAST_ROW_KEY: LocalKey = 'halvex_last_call_row_v1';
+export const LAST_CALL_MESSAGE_KEY: LocalKey = 'halvex_last_call_row_v1';
 
-export type CallRowsDeps = {
+export type CallMessagesDeps = {
   store: Store;
   services: { stateSaver: Pick<Services['stateSaver'], 'onSaved'> };
   nextMessageId(): MessageId;
 };
 
-export function createCallRows({ store, services, nextMessageId }: CallRowsDeps) {
+export function createCallMessages({ store, services, nextMessageId }: CallMessagesDeps) {
   const place = (peerDid: Did, id: MessageId, text: string) =>
     store.set('conversations', (all) => placeMessages(all, peerDid, [systemRow(peerDid, id, text)]));
-  const lastRow = () => readFields(readLocalJson(LAST_ROW_KEY)) ?? {};
-  /** Once this row is saved, the last one may be another. */
+  const lastRow = () => readFields(readLocalJson(LAST_CALL_MESSAGE_KEY)) ?? {};
+  /** Deletes the separate copy of a message once its conversation is saved, unless a newer message has replaced the copy. */
   const forgetOnceSaved = (id: MessageId) =>
-    services.stateSaver.onSaved(() => lastRow().id === id && removeLocal(LAST_ROW_KEY));
+    services.stateSaver.onSaved(() => lastRow().id === id && removeLocal(LAST_CALL_MESSAGE_KEY));
 
   return {
     say: (peerDid: Did, text: string): void => place(peerDid, nextMessageId(), text),
 
     log(peerDid: Did, record: CallLog): void {
       const [id, text] = [nextMessageId(), encodeCallLogControl(record)];
-      // At once: a page that is being closed has no time to store the thread.
-      writeLocalJson(LAST_ROW_KEY, { peerDid, id, text });
+      // The message is also stored separately, because a closing page has no time to save the whole conversation.
+      writeLocalJson(LAST_CALL_MESSAGE_KEY, { peerDid, id, text });
       place(peerDid, id, text);
       forgetOnceSaved(id);
     },
 
     /**
-     * The row of a call that its page may not have outlived: once the threads are there, and in every other tab that is open when
-     * such a row is written.
+     * Shows the last message about a call if its page closed before saving it. Called after start-up, and in each other open tab when such
+     * a message is written.
      */
-    showLastRow(): void {
+    showLastCallMessage(): void {
       const { peerDid, id, text } = lastRow();
       const [did, at, log] = [readDid(peerDid), readTime(id), readText(text)];
       if (!did || !at || !log) return;

@@ -1,14 +1,17 @@
-/** The bundler asks for each style sheet only once; those that did not arrive would be missing for good. */
-export function markLostStyles(): () => void {
+/**
+ * Marks style sheets that could not be loaded. The bundler requests each one only once, so without `reloadFailedStyles` they would be
+ * missing for good.
+ */
+export function markFailedStyles(): () => void {
   const mark = ({ target }: Event) => {
-    // Scripts are fetched ahead by links, too, and Firefox tells of each one that the page did not need any more.
+    // Ignore scripts, which are also preloaded by links: Firefox reports an error for each one that the page did not need after all.
     if (target instanceof HTMLLinkElement && target.rel === 'stylesheet') target.dataset.lost = '';
   };
   addEventListener('error', mark, true);
   return () => removeEventListener('error', mark, true);
 }
 
-export async function fetchLostStyles(): Promise<void> {
+export async function reloadFailedStyles(): Promise<void> {
   const lost = [...document.querySelectorAll<HTMLLinkElement>('link[data-lost]')];
   const fetchAgain = (link: HTMLLinkElement) =>
     new Promise((arrived, failed) => {

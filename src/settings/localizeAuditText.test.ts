@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { localizeAuditText } from './auditWords';
+import { localizeAuditText } from './localizeAuditText';
 
 test.each([
   ['完成安全云备份（离线暂存）', 'Created E2EE Cloud Backup (Offline)'],
@@ -10,7 +10,7 @@ test.each([
   ['24 条聊天记录', '24 messages'],
   ['Something else', 'Something else'],
   ['', ''],
-])('%s reads %s', (zh, en) => {
+])('the log entry "%s" is shown in English as "%s"', (zh, en) => {
   for (const stored of [zh, en]) {
     expect(localizeAuditText(stored, 'zh')).toBe(zh);
     expect(localizeAuditText(stored, 'en')).toBe(en);

@@ -1,24 +1,27 @@
-/** What is heard and seen of a ringing call outside the app's own screen, in the browser and on the phone. */
+/** The ringtone and the notifications of a ringing call, in the browser and on the phone. */
 import type { KeepAliveBridge } from '../device/keepAliveBridge';
 import type { Services } from '../foundation/app';
 import { translate } from '../foundation/translate';
 import type { Call } from './call';
 import { Ringtone } from './ringtone';
 
-export type NoticeServices = Pick<Services, 'platformPush'>;
+export type NotificationServices = Pick<Services, 'platformPush'>;
 
-/** The same number for the same call, within the phone's range. */
+/** The number of a call's notification: always the same for the same call, and within the range that phones allow. */
 export function callNotificationId(callId: string): number {
   let hash = 0;
   for (const unit of callId.split('')) hash = (Math.imul(31, hash) + unit.charCodeAt(0)) | 0;
   return (Math.abs(hash) % 2_147_483_600) + 1_000;
 }
 
-export function createCallNotices(services: NoticeServices, phone: Pick<KeepAliveBridge, 'cancelCallNotification'>) {
+export function createCallNotifications(
+  services: NotificationServices,
+  phone: Pick<KeepAliveBridge, 'cancelCallNotification'>,
+) {
   const ignore = () => undefined;
   let shown: number | undefined;
 
-  /** Also those that the phone, or the service worker, has raised by itself. */
+  /** Also closes notifications that the phone or the service worker has shown by itself. */
   function close(id: number | undefined) {
     void phone.cancelCallNotification();
     const push = services.platformPush;
@@ -40,7 +43,7 @@ export function createCallNotices(services: NoticeServices, phone: Pick<KeepAliv
         tag: `call-${callId}`,
         ongoing: true,
       };
-      // Showing it takes a while, and by then the call may ring no more.
+      // The notification appears with a delay. If the call has stopped ringing by then, it is closed again.
       services.platformPush.showNotification(notification).then(() => shown ?? close(id), ignore);
       Ringtone.start();
     },

@@ -1,8 +1,8 @@
-/** Stored events keep the words with which they were written, in whatever language. This turns known ones into that of the screen. */
+/** Translates stored entries of the security log. They are stored as text in the language that the app had at that time. */
 import type { Locale } from '../foundation/translate';
 
-/** The longer of two that end alike comes first. What stands in braces is carried over; of `{n}` its digits. */
-const FORMS = [
+/** All texts of the security log in both languages. The part in braces is copied from the stored text; for `{n}`, only its digits. */
+const AUDIT_TEXT_TRANSLATIONS = [
   { zh: '完成安全云备份', en: 'Created E2EE Cloud Backup' },
   { zh: '完成安全云备份（本地暂存）', en: 'Created E2EE Cloud Backup (Local Cache)' },
   { zh: '完成安全云备份（离线暂存）', en: 'Created E2EE Cloud Backup (Offline)' },
@@ -14,8 +14,11 @@ const FORMS = [
   { zh: '{n} 条聊天记录', en: '{n} messages' },
 ] as const;
 
-/** What `text` has in the place of the braces, the empty text where there are none, or null when it is not of this form. */
-function readForm(form: string, text: string): string | null {
+/**
+ * Compares a log entry with a known text. Returns the part in place of the braces, an empty text if there are no braces, or null if the
+ * entry does not match.
+ */
+function matchForm(form: string, text: string): string | null {
   const [before = '', after] = form.split(/\{\w+\}/);
   if (after === undefined) return text === form ? '' : null;
   if (!text.startsWith(before) || !text.endsWith(after)) return null;
@@ -24,8 +27,8 @@ function readForm(form: string, text: string): string | null {
 }
 
 export function localizeAuditText(text: string, locale: Locale): string {
-  for (const form of FORMS) {
-    const inside = readForm(form.zh, text) ?? readForm(form.en, text);
+  for (const form of AUDIT_TEXT_TRANSLATIONS) {
+    const inside = matchForm(form.zh, text) ?? matchForm(form.en, text);
     if (inside !== null) return form[locale].replace(/\{\w+\}/, () => inside);
   }
   return text;
