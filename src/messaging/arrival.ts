@@ -11,8 +11,7 @@ export type Arrival = {
   readonly senderDid: Did;
   /** The conversation it belongs to: that with the sender, or a group. */
   readonly threadDid: Did;
-  /** Sent by another device of this account. */
+  /** True if another device of the same account sent this message or signal. */
   readonly fromMe: boolean;
-  /** When the gateway accepted the envelope. */
   readonly relayedAt: Time;
 };

@@ -42,7 +42,7 @@ test.each([
       ann.close();
       ann = await start('Ann', { disk: annsDisk, now });
     }
-    // Hold back the receipt for the early message.
+    // Hold back the read receipt for the first message.
     const { inboundDispatcher, session } = ann.services;
     let openReceipt = () => {};
     const mayOpen = new Promise<void>((open) => {

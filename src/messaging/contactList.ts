@@ -36,14 +36,14 @@ export function askedToJoin(groups: readonly GroupRecord[], { isGroup, did }: Co
   return group.link && isOver(group.link, sharedNow()) ? 'linkOver' : 'asked';
 }
 
-/** Counts the user, too, whether `memberDids` contains them or not. */
+/** The number of people in a group. Counts the user, whether `memberDids` contains them or not. */
 export const groupMemberCount = (memberDids: readonly Did[] | undefined, me?: Did): number =>
   withoutDid(memberDids, me).length + 1;
 
-/** All prefixes that a group id may have. */
+/** The prefixes by which a group id is recognised. */
 const GROUP_ID_PREFIX = /^(did:quor:group:|group:|did:group:)/;
 
-/** Adds a person or group unless the list has them. */
+/** Adds a person or group to the contacts unless they are there already. */
 export function ensureContact(
   contacts: readonly Contact[],
   did: Did,
@@ -74,7 +74,7 @@ export function updateContact(
   return next && next !== contacts[index] ? contacts.with(index, next) : contacts;
 }
 
-/** A person or group counts as known as soon as the user writes there. */
+/** Marks a person or group as known, because the user has written to them. */
 export const withAnswered = (contacts: readonly Contact[], did: Did): readonly Contact[] =>
   updateContact(contacts, did, (contact) => (contact.unconfirmed ? { ...contact, unconfirmed: false } : contact));
 
@@ -91,7 +91,7 @@ export function hasAnswered({ groups, contacts }: Pick<AppState, 'groups' | 'con
 function groupEntry(group: GroupRecord, me: Did | undefined, old?: Contact): Contact {
   const { name, avatarRef, isProvisional } = group;
   const isOut = !isProvisional && !group.members.length;
-  // A timer just chosen in the chat reaches the group's record a moment later, so the newer one counts.
+  // The user may have just set a newer disappearing timer in the chat. It reaches the group's record a moment later.
   const timer = group.timer && { ...group.timer, setAt: Math.min(group.timer.setAt, sharedNow()) };
   const isNews = timer && timer.setAt > (old?.expireSetAt ?? 0);
   return {

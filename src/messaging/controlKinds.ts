@@ -23,9 +23,9 @@ import {
 export type SignalSource = {
   threadDid: Did;
   actorDid: Did;
-  /** True if another device of this account sent it. */
+  /** True if another device of this account sent the signal. */
   isSelf: boolean;
-  /** The id for a notice in the conversation, if the signal makes one. It is the same in all tabs. */
+  /** The id for the notice that some signals add to the conversation. It is the same in all tabs. */
   rowId: MessageId;
 };
 
@@ -52,7 +52,7 @@ type Kind<C> = {
    * people.
    */
   takesBack?(control: C): boolean;
-  /** Whether it may be sent to all members of a group. */
+  /** Whether the signal may be sent to all members of a group. */
   inGroups: boolean;
   /**
    * What happens to the signal without a connection. `false`: it is dropped. `true`: it waits in the outbox. 'in memory': it waits while
@@ -60,7 +60,10 @@ type Kind<C> = {
    * because both sides would differ without it.
    */
   waits: boolean | 'in memory' | 'for good';
-  /** How it changes the conversation, in every tab of the receiver. 'feature': a feature handles it, only in the tab that receives it. */
+  /**
+   * How the signal changes the conversation, in every tab of the receiver. 'feature': a feature handles the signal, only in the tab that
+   * receives it.
+   */
   changes: 'feature' | ((control: C, source: SignalSource, target: SignalTarget) => void);
 };
 
@@ -78,7 +81,7 @@ export function findTarget(
   return control.kind === 'react' ? findMessage(messages, control) : findOwn(messages, control.msgId, senderDid);
 }
 
-/** The clock of a writer's device may be this far ahead of the gateway's. */
+/** For edits: how far the clock of a writer's device may be ahead of the gateway's. */
 const MAX_WRITER_CLOCK_LEAD_MS = 1_000;
 /**
  * While a gateway doubts its own time, late edits are accepted. This limits how old the message may be, because otherwise people could wait
@@ -136,7 +139,7 @@ export const controlKinds = {
     },
   },
   gap_closed: {
-    // Accepted only if this device really lacks messages of the sender there.
+    // The answer to a gap is accepted only if this device really lacks messages of its sender.
     from: ({ gaps, groupId }, { senderDid }) => gapsWithin(receiptKey(senderDid, groupId), gaps).length > 0,
     inGroups: false,
     waits: false,
@@ -169,7 +172,7 @@ export const controlKinds = {
     inGroups: true,
     waits: 'for good',
     changes({ ttlSec, setAt }, { threadDid, isSelf, rowId }, { services }) {
-      // A timer cannot have been chosen after the gateway accepted the signal.
+      // A disappearing timer cannot have been chosen after the gateway accepted the signal.
       const chosenAt = Math.min(setAt ?? rowId, rowId);
       services.peerSignals.applyExpireSetting(threadDid, ttlSec, !isSelf, chosenAt, isSelf ? chosenAt : rowId);
     },
@@ -204,13 +207,13 @@ export const controlKinds = {
   call: { from: 'anybody', inGroups: false, waits: 'in memory', changes: 'feature' },
   group_meeting: { from: 'anybody', inGroups: true, waits: 'in memory', changes: 'feature' },
   link_over: {
-    // Accepted only from the owner and admins of a group that the user has asked to join by this link.
+    // That an invite link has ended is believed only from the owner and admins of a group that the user has asked to join by this link.
     from({ groupId, hash }, { senderDid }, { groups }) {
       const { standing, link, createdBy, admins = [] } = findGroup(groups, groupId) ?? {};
       return standing === 'asked' && link?.hash === hash && includesDid([createdBy ?? '', ...admins], senderDid);
     },
     inGroups: false,
-    // Signals to single people are not stored in the outbox of a group.
+    // The groups feature keeps this signal until it can be sent, so the outbox need not store it.
     waits: false,
     changes: 'feature',
   },
@@ -226,7 +229,6 @@ export const controlKinds = {
 } satisfies Kinds;
 
 type Table = typeof controlKinds;
-/** The signals that a feature handles. */
 export type FeatureControl = Of<
   { [K in keyof Table]: Table[K] extends { changes: 'feature' } ? K : never }[keyof Table]
 >;

@@ -1,4 +1,4 @@
-/** What kind of conversation this is, and whether the user may write there. */
+/** What kind of conversation a chat is, and whether the user may write in it. */
 import type { AppState } from '../foundation/app';
 import { includesDid, isAgentDid, isChannelDid, isGroupDid, sameDid } from '../foundation/did';
 import type { Contact } from '../foundation/records';
@@ -17,8 +17,8 @@ export const isEncrypted = (contact: Contact): boolean =>
   ({ person: true, group: true, channel: false, assistant: false })[conversationKind(contact)];
 
 /**
- * Why the user cannot write in a conversation. `Outside`: they have not joined the group yet. 'blocked': the user blocked this person on
- * another device, and the chat is still here.
+ * Why the user cannot write in a conversation. 'removed': they were removed from the group. 'blocked': they blocked this person on another
+ * device, and the chat is still here.
  */
 export type Closure = NotJoinedReason | 'removed' | 'dissolved' | 'readOnly' | 'blocked';
 

@@ -54,14 +54,14 @@ test('new messages are sorted in, each id once, and only the newest thousand rea
   expect(ids(appendMessages(full, BEA, message(T + 1000))[BEA])?.[0]).toBe(T + 1);
   const restored = { [BEA]: Array.from({ length: 1500 }, (_, i) => message(T + i)) };
   expect(appendMessages(restored, BEA, message(T))[BEA]).toHaveLength(1500);
-  // The user may be reading the oldest messages, so only a few are removed at once.
+  // Only a few read messages are removed at once, because the user may be reading the oldest.
   expect(appendMessages(restored, BEA, message(T + 1500))[BEA]).toHaveLength(1499);
 
   const notice = (id: number) => ({ ...message(id), isSystem: true });
   const notices = Array.from({ length: 1500 }, (_, i) => notice(T + 1000 + i));
   const kept = appendMessages(full, BEA, notices)[BEA]!;
   expect([kept.length, kept[0]!.id, kept[999]!.id, kept[1000]!.id]).toEqual([2000, T, T + 999, T + 1500]);
-  // Messages that wait for their key do not displace others either.
+  // Messages that wait for their decryption key do not displace others either.
   const waiting = notices.map(({ id }) => message(id, '', { canSyncGroup: true }));
   expect(appendMessages(full, BEA, waiting)[BEA]).toHaveLength(2500);
 });
@@ -161,7 +161,7 @@ test('each person has one reaction to a message, and the empty emoji removes it'
   ]);
   expect(react(react(both, BEA, ''), ME, '')[0]?.reactions).toBeUndefined();
 
-  // The older reaction arrives last, because it could not be decrypted at first.
+  // The older reaction arrives last, because its first decryption failed.
   let all: readonly ChatMessage[] = [message(T)];
   for (const [emoji, takenAt] of [
     ['🙏', T + 20],
@@ -251,7 +251,7 @@ describe('finding a message when several have the same id', () => {
 
 test('an edited message is shown as it stood at a given time, whatever time its author claims', () => {
   const versions = ['two', 'three'].reduce<readonly ChatMessage[]>(
-    // The author claims to have edited the message at once.
+    // The author claims to have edited the message right after sending it.
     (all, text, i) => applyMessageEdit(all, T, text, T + 1 + i, BEA, T + 100 * (i + 1)),
     [message(T, 'one')],
   );

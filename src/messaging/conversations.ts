@@ -20,7 +20,7 @@ export const MAX_MESSAGES_PER_CONVERSATION =
  */
 const MAX_CHARACTERS_PER_CONVERSATION = 4_000_000;
 
-/** The key of a conversation in the map; the normalised DID if there is none yet. */
+/** The key under which a conversation is stored in the map; the normalised DID if there is none yet. */
 export function resolveConversationKey(conversations: Conversations, did: Did): Did {
   if (Object.hasOwn(conversations, did)) return did;
   const normal = normalizeDid(did);
@@ -50,20 +50,20 @@ const lengthOf = ({ text, editHistory = [] }: ChatMessage) =>
   editHistory.reduce((sum, former) => sum + former.text.length, text.length);
 
 /**
- * Removes the oldest messages of the people with the most text if a conversation is too long. Returns the same list if nothing has to go.
+ * If a conversation has too much text, removes the oldest messages of the people with the most. Returns the same list if nothing has to go.
  */
 export const withinLength = (messages: readonly ChatMessage[]): readonly ChatMessage[] =>
   withinShare(messages, MAX_CHARACTERS_PER_CONVERSATION, { ownerOf: ({ senderDid }) => senderDid, sizeOf: lengthOf });
 
 type Countable = Pick<ChatMessage, 'isSystem' | 'isUnread' | 'canSyncGroup'>;
-/** A message that waits for its key counts as unread, so that it displaces no read ones. */
+/** A message that waits for its decryption key counts as unread, so that it displaces no read ones. */
 const kindOf = ({ isSystem, isUnread, canSyncGroup }: Countable) =>
   isSystem ? 'notices' : isUnread || canSyncGroup ? 'unread' : 'read';
 
 /**
- * The newest messages and the newest notices. They are counted apart, so that members who join and leave repeatedly do not displace
- * messages. For each of the `added` messages, at most two read ones are removed, because the user may still be reading the oldest. Returns
- * the same list if nothing has to go.
+ * Keeps the newest messages and the newest notices of a conversation. They are counted apart, so that members who join and leave repeatedly
+ * do not displace messages. For each of the `added` messages, at most two read ones are removed, because the user may still be reading the
+ * oldest. Returns the same list if nothing has to go.
  */
 export function newestOf<M extends Countable>(messages: readonly M[], added = Number.POSITIVE_INFINITY): readonly M[] {
   if (messages.length <= Math.min(MAX_MESSAGES_BY_KIND.read, MAX_MESSAGES_BY_KIND.notices)) return messages;
@@ -107,7 +107,7 @@ export function appendMessages(
   return { ...conversations, [key]: withinLength(newestOf(merged, fresh.length)) };
 }
 
-/** Replaces whole conversations by those of a backup. */
+/** Replaces conversations by those of a backup. */
 export function mergeConversationMaps(current: Conversations, incoming: Conversations): Conversations {
   const merged: Record<Did, readonly ChatMessage[]> = { ...current };
   for (const [did, messages] of Object.entries(incoming)) {
@@ -119,7 +119,7 @@ export function mergeConversationMaps(current: Conversations, incoming: Conversa
   return merged;
 }
 
-/** A cache of unread counts, by the list of messages. */
+/** A cache: the number of unread messages for each list of messages. */
 const counted = new WeakMap<readonly ChatMessage[], number>();
 
 export function countUnread(messages: readonly ChatMessage[]): number {
@@ -131,11 +131,11 @@ export function countUnread(messages: readonly ChatMessage[]): number {
   return count;
 }
 
-/** Sets the number of unread messages for a conversation of which only the end is loaded. */
+/** Sets the number of unread messages for a conversation of which only the last messages are loaded. */
 export const setUnreadCount = (messages: readonly ChatMessage[], count: number): void =>
   void counted.set(messages, count);
 
-/** Marks all messages as read, or those with the given ids. */
+/** Marks all messages of a conversation as read, or only those with the given ids. */
 export const markRead = (conversations: Conversations, did: Did, ids?: ReadonlySet<MessageId>): Conversations =>
   updateMessages(conversations, did, (messages) => {
     const isSeen = ({ isUnread, id }: ChatMessage) => isUnread && (!ids || ids.has(id));
@@ -151,7 +151,7 @@ export const markUnread = (conversations: Conversations, did: Did, msgId?: Messa
     return message && !message.isUnread ? messages.with(index, { ...message, isUnread: true }) : messages;
   });
 
-/** Removes all messages but keeps the empty conversation, so that the chat stays in the list. */
+/** Removes all messages of a conversation but keeps the empty one, so that the chat stays in the list. */
 export const clearConversation = (conversations: Conversations, did: Did): Conversations => ({
   ...removeDidEntry(conversations, did),
   [normalizeDid(did)]: [],

@@ -34,11 +34,11 @@ export type MessagingDeps = {
   clock: Pick<SharedClock, 'isKnown' | 'onKnown' | 'whenKnown'>;
   nextMessageId(): MessageId;
   network: Omit<NetworkDeps, 'now'>;
-  /** Keeps two tabs from sending the same message at once. */
+  /** Browser locks, which keep two tabs from sending the same message at once. */
   locks?: LockManager;
 };
 
-/** Loaded on demand, because it is only needed when a picture was chosen. */
+/** The code that draws photos is loaded on demand, because it is only needed when a picture was chosen. */
 const drawing = () => import('./media/prepareFile');
 
 export function createMessaging({ kv, locks, contactStore, network, ...common }: MessagingDeps) {
@@ -49,11 +49,9 @@ export function createMessaging({ kv, locks, contactStore, network, ...common }:
     emptied.catch((error) => console.warn('[MessageOutbox] still quotes what is gone', error));
   });
   return {
-    // Stored state.
     historyStore,
     stateSaver: createStateSaver({ store, historyStore }),
 
-    // Sending.
     sendRateLimiter: createSendRateLimiter(),
     networkWatchdog: createNetworkWatchdog({ ...network, now }),
     messageOutbox: createMessageOutbox({ ...common, kv, locks }),
@@ -66,7 +64,6 @@ export function createMessaging({ kv, locks, contactStore, network, ...common }:
       quote: (...name) => services.messageActions.quote(...name),
     }),
 
-    // Photos, files and voice notes.
     mediaCache: createMediaCache({
       kv,
       now,

@@ -34,7 +34,7 @@ test('a reader who was offline sees messages in the same order as their writer, 
   const written = rows(ann, bob);
   expect(written.map(([, body]) => body)).toEqual(['before', 'one', 'better']);
 
-  // By now the wrong time lies in the past, so it looks plausible.
+  // The gateway's wrong time lies in the past by now, so it looks plausible.
   const again = await start('Bob', { disk, now: () => Date.now() + 2 * HOUR });
   await eventually(() => expect(rows(again, ann)).toEqual(written));
 });

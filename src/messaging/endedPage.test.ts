@@ -49,7 +49,7 @@ async function openTab(disk: Kv) {
   const { store, services, outbox, world } = tab;
   const { crypto: worker } = services.session;
   const { encrypt } = worker;
-  // Envelope ids are unique across all tabs.
+  // Envelope ids have to be unique across all tabs.
   worker.encrypt = (did, text, bundle, id = crypto.randomUUID()) => encrypt(did, text, bundle, id);
   const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: Date.now });
   await Promise.all([historyStore.loadContacts(), historyStore.loadDrafts()]);
@@ -147,7 +147,7 @@ test.each(cases)(
       void tab.save();
       if (isFull) {
         tab.page.isFull = false;
-        // Writing is tried again after this time.
+        // After a failed write to a full disk, the app tries again after five seconds.
         await vi.advanceTimersByTimeAsync(6_000);
       }
       await settle();
@@ -165,7 +165,7 @@ test.each(cases)(
       const { store } = await openTab(disk);
       const mine = store.get().conversations[BEA]!;
       expect(said(mine), when).toEqual(said(gateway.read()));
-      // The status may stay open for a message that was unsent too late, because nobody can tell whether the reader has it.
+      // The status of a message that was unsent too late may stay open, because nobody can tell whether the reader has it.
       const isKnown = ({ recalled, status }: ChatMessage) => recalled || status === 'sent' || hours > 0;
       expect(mine.every(isKnown), when).toBe(true);
     }
@@ -205,7 +205,7 @@ test('a reaction shows on both sides although the page closed at once and anothe
     [BEA]: [message(T, encodeRichMessage({ id: T, body: 'at six' }), { senderDid: BEA })],
   });
   await tab.save();
-  // The page closes after the signal is stored, and before the changed message is.
+  // The page closes after the reaction's signal is stored, and before the changed message is.
   tab.page.writes = 1;
   void tab.actions.sendReaction(BEA, T, '👍');
   tab.world.isOnline = false;

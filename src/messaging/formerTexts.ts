@@ -24,17 +24,17 @@ import { sharedIdOf } from './messageReducers';
 const MESSAGE_GAPS_KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
 /** How many ids of received messages are kept for each friend. */
 const MAX_RECEIVED_IDS_PER_FRIEND = 100;
-/** If there are more gaps, the oldest two are joined. The writer's app knows which messages between them have arrived. */
+/** The most gaps of missing messages that are kept for a writer. If there are more, the oldest two are joined. */
 const MAX_GAPS_PER_WRITER = 30;
 const GAP_REMINDER_INTERVAL_MS = 86_400_000;
-/** Lower than for a friend, because a group has many members. */
+/** How many ids of received messages are kept for each member of a group. Lower than for a friend, because a group has many members. */
 const MAX_RECEIVED_IDS_PER_MEMBER = 10;
 const MAX_SENT_IDS_PER_CONVERSATION = 30;
-/** One range for each period in which the user blocked this writer. */
-const MAX_BLOCKED_PERIODS = 20;
+/** How many blocked periods are kept for each writer, as ranges of message ids. */
+const MAX_BLOCKED_PERIODS_PER_WRITER = 20;
 /**
- * Limits the local storage used: if there are records about more friends, or about more members of groups, only those with the newest ids
- * are kept.
+ * Limits the local storage used for missing messages: if there are records about more people than the first number, only those with the
+ * newest message ids are kept, as many as the second.
  */
 const [MAX_GAP_RECORDS, GAP_RECORDS_LEFT_AFTER_CLEANUP] = [400, 300];
 
@@ -62,7 +62,7 @@ const LOST_EDITS_RESEND_WINDOW_MS = 86_400_000;
  * The writer's app may have been offline for this long before it sends lost edits again. Without this limit, a writer could send something
  * undecryptable in order to edit a message long after it was read.
  */
-const MAX_WRITER_ABSENCE_MS = 7 * 86_400_000;
+const MAX_WRITER_ABSENCE_FOR_LOST_EDITS_MS = 7 * 86_400_000;
 
 /** The key under which receipts of a writer are stored: a friend, or a member of the given group. */
 export const receiptKey = (peerDid: Did, groupId?: GroupId): string =>
@@ -96,7 +96,7 @@ function writeRecord(
 
 const readIds = (value: unknown, most: number) => readList(value, most, readTime) ?? [];
 
-/** Ids of the latest messages that were sent in this session, in this order. */
+/** Reads the ids of the latest messages that were sent to this person or group in the present session, in their order. */
 const readSentIds = (did: Did) =>
   readIds(readLocalJson(nameOf('left', normalizeDid(did))), MAX_SENT_IDS_PER_CONVERSATION);
 
@@ -111,8 +111,8 @@ function readReceived(from: string): ReceivedMessages {
 }
 
 /**
- * The id of the message that was sent before this one, which this one has to name. Messages that have disappeared, or were deleted or
- * unsent, are skipped. `own`: the user's messages in this conversation.
+ * The id of the message that was sent before this one. It is sent with the message, so that the reader notices a gap. Skips messages that
+ * have disappeared, or were deleted or unsent. `own`: the user's messages in this conversation.
  */
 export function formerOfLeaving(did: Did, id: MessageId, own: readonly ChatMessage[]): MessageId | undefined {
   const left = readSentIds(did);
@@ -121,7 +121,7 @@ export function formerOfLeaving(did: Did, id: MessageId, own: readonly ChatMessa
   const there = own.filter(({ recalled }) => !recalled);
   const sent = there.filter(({ status }) => status !== 'sending' && status !== 'failed').map(sharedIdOf);
   if (sent.includes(id)) {
-    // This message is sent again because the reader lacks it, and maybe earlier ones. 0 means that this app has no earlier ones.
+    // This message is sent again because the reader lacks it, and maybe earlier ones. 0 tells the reader that this app has no earlier ones.
     const known = sent.some((one) => one < id) ? sent : before;
     return Math.max(0, ...known.filter((one) => one < id));
   }
@@ -129,10 +129,10 @@ export function formerOfLeaving(did: Did, id: MessageId, own: readonly ChatMessa
   return before.findLast((one) => there.some((row) => sharedIdOf(row) === one));
 }
 
-/** Whether any tab has encrypted this message in the current session. */
+/** Whether any tab has already encrypted this message in the present session. */
 export const hasLeft = (did: Did, id: MessageId): boolean => readSentIds(did).includes(id);
 
-/** Forgets which messages were sent, when a new session begins, so that the first message of the session names none. */
+/** When a new session begins, forgets which messages were sent, so that the reader does not miss any from before. */
 export const beginTexts = (did: Did): void => writeRecord('left', normalizeDid(did), []);
 
 /**
@@ -164,7 +164,7 @@ export function noteArrived(
   return true;
 }
 
-/** Adds a gap and joins those that touch each other. */
+/** Adds a gap of missing messages, and joins gaps that touch each other. */
 function withGap(gaps: readonly Gap[], gap: Gap): readonly Gap[] {
   const all: Gap[] = [];
   for (const [after, last] of [...gaps, gap].sort(([a], [b]) => a - b)) {
@@ -176,10 +176,12 @@ function withGap(gaps: readonly Gap[], gap: Gap): readonly Gap[] {
   return all.length > MAX_GAPS_PER_WRITER ? [[first![0], second![1]], ...others] : all;
 }
 
-/** What is left of a gap after one of its messages has arrived. Nothing is missing between that message and the one that it names. */
+/**
+ * What is left of a gap after one of its messages has arrived. Nothing is missing between that message and the one that was sent before it.
+ */
 function without([after, last]: Gap, id: MessageId, former: MessageId): readonly Gap[] {
-  // `former` is 0: the writer's app has no earlier message. If an earlier one did arrive here, the writer may have lost those in between,
-  // so that gap stays open.
+  // If `former` is 0, the writer's app has no earlier message. But if an earlier one did arrive here, the writer may have lost those in
+  // between, so that gap stays open.
   const coveredFrom = former || (after && id - 1);
   const rest: Gap[] = [
     [after, coveredFrom],
@@ -188,10 +190,11 @@ function without([after, last]: Gap, id: MessageId, former: MessageId): readonly
   return rest.filter(([start, end]) => end > start);
 }
 
-/** Notes that a message is stored, so that it cannot be lost with the page any more. Returns true if it was missing. */
+/** Notes that a received message is stored, so that it cannot be lost with the page any more. Returns true if it was missing. */
 export function noteStored(from: string, id: MessageId, former: MessageId | undefined): boolean {
   const came = readReceived(from);
-  // A message in a gap that names no earlier one was sent before the writer knew of the gap. It will be sent again with that id.
+  // A missing message that arrives without the id of the one before it was sent before its writer knew of the gap. It will be sent again
+  // with that id.
   const isNews = former !== undefined && former < id && isInGap(came.gaps, id);
   const gaps = isNews ? came.gaps.flatMap((gap) => (isInGap([gap], id) ? without(gap, id, former) : [gap])) : came.gaps;
   const maybeLost = came.maybeLost.filter((one) => one !== id);
@@ -200,8 +203,8 @@ export function noteStored(from: string, id: MessageId, former: MessageId | unde
 }
 
 /**
- * The writers who have to be reminded of gaps, at most once a day, each with the id of their latest message. Their last answer may be lost,
- * or they were away for longer than gateways keep envelopes.
+ * The writers whose apps have to be reminded of missing messages, at most once a day, each with the id of their latest message. Their last
+ * answer may be lost, or they were away for longer than gateways keep envelopes.
  */
 export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
   const start = nameOf('came', '');
@@ -214,7 +217,7 @@ export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
   });
 }
 
-/** The members, with their groups, of whom messages from this period are missing. */
+/** The groups and their members of whom messages from this period are missing. */
 export function membersToHearFrom(since: Time, until: Time): (readonly [GroupId, Did])[] {
   const start = nameOf('came', '');
   return localNames(start).flatMap((name) => {
@@ -226,11 +229,11 @@ export function membersToHearFrom(since: Time, until: Time): (readonly [GroupId,
   });
 }
 
-/** The open gaps that lie within the given ones. */
+/** The user's gaps of missing messages that lie within the given ones. */
 export const gapsWithin = (from: string, gaps: readonly Gap[]): readonly Gap[] =>
   readReceived(from).gaps.filter(([after, last]) => gaps.some(([start, end]) => after >= start && last <= end));
 
-/** Removes gaps that the writer's app cannot fill. */
+/** Removes gaps of missing messages that the writer's app cannot fill. */
 export function closeGaps(from: string, gaps: readonly Gap[]): void {
   const came = readReceived(from);
   const closed = new Set(gapsWithin(from, gaps).map(String));
@@ -250,7 +253,7 @@ function readRefused(from: string): BlockedMessages {
   const { ids, stretches } = readFields(readLocalJson(nameOf('refused', from))) ?? {};
   return {
     ids: readIds(ids, MAX_RECEIVED_IDS_PER_FRIEND),
-    stretches: readList(stretches, MAX_BLOCKED_PERIODS, readGap) ?? [],
+    stretches: readList(stretches, MAX_BLOCKED_PERIODS_PER_WRITER, readGap) ?? [],
   };
 }
 
@@ -270,21 +273,21 @@ export const wasRefused = (from: string, id: MessageId): boolean => {
   return ids.includes(id) || isInGap(stretches, id);
 };
 
-/** Notes a message of a blocked person, which nobody will ever read. Call this before `noteArrived`. */
+/** Notes a message of a blocked person, which the user will never read. Call this before `noteArrived`. */
 export function noteRefused(from: string, id: MessageId): void {
   if (wasRefused(from, id)) return;
   const { ids, stretches } = readRefused(from);
   const last = stretches.at(-1);
-  // Extends the last range if no message of this person was let in since.
+  // If no message of this person was accepted since the last blocked one, they are still in the same blocked period.
   const goesOn = last && id > last[1] && readReceived(from).known.at(-1) === ids.at(-1);
   const next: readonly Gap[] = goesOn ? stretches.with(-1, [last[0], id]) : [...stretches, [id - 1, id]];
   writeRecord('refused', from, {
     ids: [...ids, id].slice(-MAX_RECEIVED_IDS_PER_FRIEND),
-    stretches: next.slice(-MAX_BLOCKED_PERIODS),
+    stretches: next.slice(-MAX_BLOCKED_PERIODS_PER_WRITER),
   });
 }
 
-/** The user has read all messages up to this one. Returns true if some of them had arrived late. */
+/** Notes that the user has read all messages up to this one. Returns true if some of them had arrived late. */
 export function forgetUnseen(from: string, upTo: MessageId): boolean {
   const unseen = unseenFrom(from);
   if (!unseen.some(([after]) => after < upTo)) return false;
@@ -318,13 +321,13 @@ export function noteLostChange(from: string, at: Time, isDoubted = false): void 
   if (!known.includes(takenAt))
     writeRecord('lost changes', from, { takenAt: [...known, takenAt].slice(-MAX_SENT_IDS_PER_CONVERSATION) });
 }
-/** The writer's app knows the new session now, so it has a day to send lost edits and unsendings again. */
+/** The writer's app knows the new session now, so from here on it has a day to send lost edits and unsendings again. */
 export function noteHeardHere(from: string, at: Time): void {
   const lost = readLostChanges(from);
   if (!lost.takenAt.length || lost.until) return;
   const newest = Math.max(...lost.takenAt) || at;
   writeRecord('lost changes', from, {
     ...lost,
-    until: Math.min(at, newest + MAX_WRITER_ABSENCE_MS) + LOST_EDITS_RESEND_WINDOW_MS,
+    until: Math.min(at, newest + MAX_WRITER_ABSENCE_FOR_LOST_EDITS_MS) + LOST_EDITS_RESEND_WINDOW_MS,
   });
 }

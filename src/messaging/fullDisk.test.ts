@@ -42,7 +42,7 @@ async function friends(disks: { Ann?: TestUserOptions; Bob?: TestUserOptions }):
   return [ann, bob];
 }
 
-// This phone may never be switched on again.
+// Bob's full phone may never be switched on again, so it must not confirm messages that it could not store.
 test("messages that a full phone cannot store do not count as delivered, and arrive on the user's next phone", async () => {
   const phone = diskWithLimit();
   const [ann, old] = await friends({ Bob: phone });
@@ -151,7 +151,7 @@ test("messages sent while their conversation could not be stored reach the reade
   await eventually(() => expect(texts(bob, ann)).toEqual(['one', 'two']));
   await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['one', 'two']));
   await eventually(async () => expect(await findUnheard(phone.disk.app)).toEqual(new Map()));
-  // This happens when another device takes over the account.
+  // `holdBack` is called when another device takes over the account.
   await ann.services.messageOutbox.holdBack();
   ann.close();
 

@@ -4,12 +4,18 @@ import { sharedNow } from '../foundation/clock';
 import type { MessageId, Time } from '../foundation/records';
 import { MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
 
-/** How far ids may run ahead of the clock when many are needed at once. A larger difference means that the clock was set back. */
+/** How far message ids may run ahead of the clock when many are needed at once. If the clock falls behind by more, it was set back. */
 export const MOST_AHEAD_MS = 1_000;
-/** Each tab has half as many ids as the one before it. All tabs after the last of these share its ids. */
+/**
+ * How many tabs have message ids of their own. Each tab has half as many ids as the one before it, and all later tabs share those of the
+ * last.
+ */
 const MAX_TABS_WITH_OWN_IDS = 8;
 
-/** Gives each tab ids of its own: the first has the odd numbers, the second those that can be halved once, and so on. */
+/**
+ * The first id from `from` on that belongs to this tab. The first tab has the odd numbers, the second those that can be halved once, and so
+ * on.
+ */
 function firstOfTab(from: number, tab: number): number {
   const own = 2 ** Math.min(tab, MAX_TABS_WITH_OWN_IDS - 1);
   return Math.ceil((from - own) / (2 * own)) * 2 * own + own;
@@ -28,15 +34,15 @@ export function createMessageClock(now: () => number, tab?: () => number): () =>
   };
 }
 
-/** A multiple of all tabs' steps, so that ids of different tabs stay different after it is added. */
-const COMMON_ID_STEP_OF_ALL_TABS = 4_096;
+/** A multiple of the steps between the ids of each tab. If it is added to an id, that id still belongs to the same tab. */
+const ID_STEP_THAT_FITS_ALL_TABS = 4_096;
 
 /**
  * The id by which others know a message. Receipts cover all lower ids, so it is always higher than those of the user's earlier messages in
  * this conversation, even if the clock was ahead and has been corrected.
  */
 export const sharedIdBehind = (newest: MessageId, id: MessageId): MessageId =>
-  id + COMMON_ID_STEP_OF_ALL_TABS * Math.max(0, Math.ceil((newest + 1 - id) / COMMON_ID_STEP_OF_ALL_TABS));
+  id + ID_STEP_THAT_FITS_ALL_TABS * Math.max(0, Math.ceil((newest + 1 - id) / ID_STEP_THAT_FITS_ALL_TABS));
 
 /**
  * An id for a signal about a message: between that message's id and the next one. It stays away from both ends, because rounding would
@@ -50,5 +56,4 @@ export const signalIdAfter = (id: MessageId): MessageId => id + 0.25 + Math.rand
  */
 export const latestTime = (now: Time): Time => Math.max(now, Date.now()) + MESSAGE_ID_SKEW_MS;
 
-/** Creates all message ids of this page. */
 export const nextMessageId: () => MessageId = createMessageClock(sharedNow, tabNumber);

@@ -2,31 +2,31 @@
 import type { CausalEntry, ChatMessage, Did, MessageId, Time } from '../foundation/records';
 import { MESSAGE_ID_SKEW_MS, type Passage } from '../protocol/messageEnvelope';
 
-/** Smaller ids are no times. Such messages come first. */
+/** Message ids are times in milliseconds. Smaller ids are no times, and such messages come first. */
 const MIN_ID_THAT_IS_A_TIME = 1e9;
-/** A message may stand this long before the time at which it was sent, because its writer saw it there at once. */
-const MAX_PLACED_BEFORE_SENDING_MS = 5_000;
+/** How long before the time of sending a message may stand in the conversation, because its writer saw it there at once. */
+const MAX_SHOWN_BEFORE_SENT_TIME_MS = 5_000;
 
 /**
  * The time by which a message is sorted, for its writer and all readers: its id, or shortly before it was first sent if that is later. Both
  * values only increase, so messages of one person keep their order however long they waited. It is sent with the message, because a gateway
  * may accept a message several times, and then writer and readers know different times.
  */
-export const placeOf = (id: MessageId, leftAt: Time): Time => Math.max(id, leftAt - MAX_PLACED_BEFORE_SENDING_MS);
+export const placeOf = (id: MessageId, leftAt: Time): Time => Math.max(id, leftAt - MAX_SHOWN_BEFORE_SENT_TIME_MS);
 
 /**
- * The same after the gateway has accepted the message. If that was long after it was sent, the message moves to shortly before the time of
- * acceptance, because readers see it there.
+ * Like `placeOf`, after the gateway has accepted the message. If that was long after it was sent, the message moves to shortly before the
+ * time of acceptance, because readers see it there.
  */
 export const placeTaken = (place: Time, takenAt: Time): Time =>
-  takenAt - place > MESSAGE_ID_SKEW_MS ? takenAt - 2 * MAX_PLACED_BEFORE_SENDING_MS : Math.min(place, takenAt);
+  takenAt - place > MESSAGE_ID_SKEW_MS ? takenAt - 2 * MAX_SHOWN_BEFORE_SENT_TIME_MS : Math.min(place, takenAt);
 
 type Placed = Pick<ChatMessage, 'id' | 'claimedId' | 'causalEntry'>;
 
 /** The time at which a message was written, as far as this device knows. */
 export const shownAt = ({ id, claimedId = id, causalEntry }: Placed): number => causalEntry?.wallTime ?? claimedId;
 
-/** What readers need to know when a message is sent again. */
+/** The position, time and edit of a message that is sent again. Its readers need them to show it like the original. */
 export const passageOf = (row: ChatMessage): Passage => ({
   place: shownAt(row) === (row.claimedId ?? row.id) ? undefined : shownAt(row),
   takenAt: row.takenAt,
@@ -45,7 +45,7 @@ function wallTime(message: ChatMessage): number {
 
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;
 
-/** Places a message at another time than its id says. */
+/** The sorting data for a message that stands at another time than its id says. */
 export const standingAt = (place: Time, senderDid: Did): CausalEntry => ({
   wallTime: place,
   logicalCounter: 0,
@@ -64,7 +64,7 @@ export function compareMessages(a: ChatMessage, b: ChatMessage): number {
 export const sortMessagesCausally = (messages: readonly ChatMessage[]): ChatMessage[] =>
   [...messages].sort(compareMessages);
 
-/** Replaces the message at `index`, and sorts the list only if the new one is out of order. */
+/** Replaces the message at `index`, and sorts the list only if it is out of order then. */
 export function withRow(messages: readonly ChatMessage[], index: number, row: ChatMessage): ChatMessage[] {
   const changed = messages.with(index, row);
   const [above, below] = [messages[index - 1], messages[index + 1]];
@@ -72,7 +72,7 @@ export function withRow(messages: readonly ChatMessage[], index: number, row: Ch
   return isInPlace ? changed : sortMessagesCausally(changed);
 }
 
-/** Merges two lists. If both have a message, fields of the incoming one win. */
+/** Merges two lists of messages. If both contain a message, the fields of the incoming one win. */
 export function mergeCausalStreams(existing: readonly ChatMessage[], incoming: readonly ChatMessage[]): ChatMessage[] {
   const byId = new Map(existing.map((message) => [message.id, message]));
   for (const message of incoming) byId.set(message.id, { ...byId.get(message.id), ...message });

@@ -54,7 +54,7 @@ export function findMessage(messages: Messages, { msgId, author }: MessageName):
   return fitting.find(({ id }) => id === msgId) ?? fitting[0];
 }
 
-/** Changes a message unless it was unsent. */
+/** Changes a message unless it was unsent. Returns the new list. */
 function changeMessage(
   messages: Messages,
   message: ChatMessage | undefined,
@@ -87,7 +87,7 @@ export function withReaction(all: readonly MessageReaction[] = [], did: Did, emo
 }
 
 /**
- * Adds or removes a reaction. This also works for unsent messages, where reactions are hidden, because an unsending that came too late is
+ * Adds or removes a reaction to a message. This also works for unsent messages, where reactions are hidden, because the unsending may be
  * undone. `takenAt`: when the gateway accepted another person's reaction.
  */
 export function toggleReaction(
@@ -126,7 +126,7 @@ export const applyMessageEdit = (
   takenAt = sharedNow(),
 ): Messages =>
   changeMessage(messages, findOwn(messages, msgId, editorDid), (message) => {
-    // A late edit: a newer one was already applied.
+    // This edit arrived late: a newer one was already applied.
     if (editedAt && message.editedAt && editedAt < message.editedAt) return message;
     const envelope = decodeEnvelope(message.text);
     const editHistory = [...(message.editHistory ?? [])];
@@ -138,7 +138,7 @@ export const applyMessageEdit = (
       });
     return {
       ...message,
-      // Always encoded as a message, because a plain text could otherwise be read as a notice of the app.
+      // The edited text is always encoded as a message, because a plain text could otherwise be read as a notice of the app.
       text: encodeRichMessage({ ...envelope, id: envelope.id ?? sharedIdOf(message), body: newText }),
       isEdited: true,
       editedAt: editedAt || sharedNow(),
@@ -162,7 +162,7 @@ export const isOfflineNotice = (message: ChatMessage): boolean =>
 const isOnItsWay = ({ isSelf, isSystem, recalled, status }: ChatMessage) =>
   isSelf && !isSystem && !recalled && (status === 'sending' || status === 'sent');
 
-/** Removes notices that an offline friend gets the message later, if no message is on its way any more. */
+/** Removes notices that say "your friend is offline and gets the message later", if no message is on its way any more. */
 export function withoutVainNotices(messages: Messages): Messages {
   if (!messages.some(isOfflineNotice) || messages.some(isOnItsWay)) return messages;
   return messages.filter((message) => !isOfflineNotice(message));
@@ -180,11 +180,11 @@ export const applyRecall = (messages: Messages, msgId: MessageId, recallerDid: D
     thinkingTrace: undefined,
   }));
 
-/** Notices and messages without an id are compared by their text, too. */
+/** When two copies of a message are compared, notices and messages without an id are compared by their text, too. */
 const isNameless = ({ isSystem, text }: ChatMessage) => isSystem || decodeEnvelope(text).id === undefined;
 const isChanged = ({ recalled, isEdited, editedAt }: ChatMessage) => recalled || isEdited || editedAt !== undefined;
 
-/** Whether two copies are the same message. Its author and id never change. */
+/** Whether two copies are the same message. The author and id of a message never change. */
 export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
   sameDid(a.senderDid, b.senderDid) &&
   sharedIdOf(a) === sharedIdOf(b) &&

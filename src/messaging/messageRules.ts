@@ -12,7 +12,7 @@ const isOwn = ({ isSelf, isSystem, recalled }: ChatMessage) => isSelf && !isSyst
 export const isAnswerToGroup = ({ senderDid, recalled }: ChatMessage, thread?: Contact): boolean =>
   Boolean(thread?.isGroup) && isAgentDid(senderDid) && !recalled;
 
-/** True while it is unknown whether the gateway has the message. */
+/** True while a message is being sent and it is unknown whether the gateway has it. */
 const isBeingSent = ({ status, takenAt }: ChatMessage) => status === 'sending' && takenAt === undefined;
 
 /**
@@ -27,15 +27,15 @@ export const isEditInTime = (message: ChatMessage, now: number): boolean =>
 export const canRecall = (message: ChatMessage, now: number, thread?: Contact): boolean =>
   (isOwn(message) || isAnswerToGroup(message, thread)) && (isFilePending(message) || isRecallInTime(message, now));
 
-/** Attachments and cards cannot be edited, and neither can messages that are longer than an edit may be. */
+/** Whether the user may edit a message. Attachments, cards and very long messages cannot be edited. */
 export function canEdit(message: ChatMessage, now: number): boolean {
   const text = plainTextOf(message);
   return isOwn(message) && isEditInTime(message, now) && text !== undefined && text.length <= MAX_EDIT_LENGTH;
 }
 
 /**
- * Notices and attachments that are still being uploaded cannot be forwarded. Neither can large files, because only the device that offered
- * them has them.
+ * Whether the user may forward a message. Notices and attachments that are still being uploaded cannot be forwarded. Neither can large
+ * files, because only the device that offered them has them.
  */
 export function canForward(message: ChatMessage): boolean {
   const { control, pendingMedia, card } = messageContent(message);
@@ -43,6 +43,6 @@ export function canForward(message: ChatMessage): boolean {
   return !message.recalled && !message.isSystem && isPassedOn;
 }
 
-/** True for messages that were unsent or will disappear. Quotes of them must not last longer. */
+/** True for messages that were unsent or will disappear. Their text must not live on in quotes. */
 export const isFleeting = ({ recalled, expireAt }: Pick<ChatMessage, 'recalled' | 'expireAt'>): boolean =>
   recalled === true || expireAt !== undefined;

@@ -48,7 +48,7 @@ async function openNewPhone(ann: TestUser, seedHex: string) {
   return bob;
 }
 
-/** The moment at which the writer closes the app for an hour. */
+/** When the writer closes the app for an hour, each with a check that this moment has come. */
 const moments: [when: string, hasCome: (ann: TestUser, bob: TestUser) => boolean][] = [
   ['at once', () => true],
   ['as soon as the messages are in the outbox again', (ann, bob) => texts(ann, bob, 'sending').length > 0],
@@ -164,7 +164,7 @@ test("edits and reactions made before a receipt arrived show once on the reader'
   const again = await openWith(ann, 'Bob', { disk: old.disk });
   await again.connect();
   await again.services.messageSender.send(ann.did, { body: 'answer' });
-  // The connection breaks when the messages arrive, so Ann gets no receipt.
+  // Bob's connection breaks when the messages arrive, so Ann gets no receipt.
   again.services.sendControl = async () => ({ outcome: 'failed' });
   for (const body of ['speling', 'liked']) await ann.services.messageSender.send(old.did, { body });
   const actions = createMessageActions({ ...ann, now: Date.now });

@@ -133,7 +133,7 @@ test.each(devices)(
       inbound.flush();
       known.set(body, { writtenAt, endsAt });
     }
-    /** Checks that each message is shown until it expires, at the time at which it was written. */
+    /** Checks that each message is shown until it expires, and at the time at which it was written. */
     function look(phase: string) {
       sweepExpired(store, clock.now(), clock.isSure());
       const rows = messagesOf(store.get().conversations, BEA);
@@ -148,14 +148,14 @@ test.each(devices)(
       const phase = `phase ${i}, ${days} days`;
       wrongByMs = days * DAY;
       if (startsAnew) open();
-      // Written by a person whose app does not know the gateway's new time yet.
+      // This message was written by a person whose app does not know the gateway's new time yet.
       const early = i ? [write(`on the way into ${phase}`, DAY)] : [];
       clock.ask()(gateway.tell());
       for (const sent of [...early, ...unread[i]!]) read(sent);
       look(phase);
       for (const [name, ms] of Object.entries({ minute: 60_000, day: DAY, month: 30 * DAY })) {
         read(write(`${phase}: ${name}`, ms));
-        // The same message for a reader who was offline until a later phase.
+        // The same message again, for a reader who is offline until a later phase.
         for (let next = i + 1; next < CLOCK_ERRORS_IN_DAYS.length; next++)
           unread[next]!.push(write(`${phase}: ${name}, read in phase ${next}`, ms));
       }

@@ -8,7 +8,7 @@ import type { ChatMessage, Conversations, Did } from '../foundation/records';
 import { appendMessages, messagesOf, updateMessages } from './conversations';
 import { withoutVainNotices } from './messageReducers';
 
-/** Conversations with their hidden expired messages, as they are stored. */
+/** Adds the hidden expired messages to their conversations, as they are stored. */
 export const withOverdue = (conversations: Conversations, overdue: Conversations): Conversations =>
   Object.entries(overdue).reduce((all, [did, messages]) => appendMessages(all, did, messages), conversations);
 
@@ -22,7 +22,7 @@ export function sweepExpired(store: Store, now: number, isSure: boolean): void {
     const kept = new Set(left[did]);
     return [did, messages.filter((message) => !kept.has(message))];
   });
-  // One change of the state, so that no message is missing in between.
+  // Move expired messages in one change of the state, so that none is missing in between.
   store.together(() => {
     if (isSure) store.set('overdue', (old) => (Object.keys(old).length ? {} : old));
     else if (over.length) store.set('overdue', (old) => withOverdue(old, Object.fromEntries(over)));
@@ -34,8 +34,8 @@ export function sweepExpired(store: Store, now: number, isSure: boolean): void {
 }
 
 /**
- * Deletes hidden messages that are certainly over. This does not wait for a sure time, because a gateway that is switched off every night
- * never stops doubting its clock.
+ * Deletes hidden expired messages that are certainly over, even while the gateway doubts its clock, because a gateway that is switched off
+ * every night never stops doubting it.
  */
 export function deleteOverdue(store: Store, isOver: (end: number) => boolean): void {
   const isGone = ({ expireAt }: ChatMessage) => expireAt !== undefined && isOver(expireAt);
@@ -44,7 +44,7 @@ export function deleteOverdue(store: Store, isOver: (end: number) => boolean): v
       store.set('overdue', (all) => updateMessages(all, did, (rows) => rows.filter((row) => !isGone(row))));
 }
 
-/** Leaves out hidden messages that another tab has deleted. */
+/** Leaves out hidden expired messages that another tab has deleted. */
 export function stillStored(overdue: Conversations, stored: Conversations): Conversations {
   let result = overdue;
   for (const did of Object.keys(overdue)) {

@@ -34,7 +34,7 @@ export function answerToGaps(
   { memberDid, groupId, disappear }: { memberDid?: Did; groupId?: GroupId; disappear: boolean },
 ): string | undefined {
   const own = thread.filter(({ isSelf, isSystem }) => isSelf && !isSystem);
-  // A waiting message will be sent later, and a failed one may be sent again by the user.
+  // These messages may still reach the reader: a waiting one is sent later, and a failed one may be sent again by the user.
   const coming = [...owedTexts(thread, gaps, memberDid), ...own.filter((row) => !row.recalled && !hasLeft(row))];
   const closed = gaps.filter((gap) => !coming.some((row) => isInGap([gap], sharedIdOf(row))));
   const lost = disappear ? undefined : closed.findLast(([, last]) => !own.some((row) => sharedIdOf(row) === last));

@@ -9,7 +9,7 @@ export function ownRow(me: Identity, id: MessageId, text: string): ChatMessage {
   return {
     id,
     ...(sharedId !== id && { claimedId: sharedId }),
-    // The id for other people may lie in the future, so the message is placed by its own id.
+    // The id by which others know this message may lie in the future, so the message is sorted by its id on this device.
     ...(sharedId > id && { causalEntry: standingAt(id, me.did) }),
     sender: me.nickname,
     senderDid: me.did,

@@ -1,4 +1,4 @@
-/** One frame at 60 Hz. A timer measures it, because browsers stop frames in hidden pages. */
+/** The duration of one frame at 60 Hz. A timer measures it, because browsers stop frames in hidden pages. */
 const FRAME_MS = 16;
 
 /**

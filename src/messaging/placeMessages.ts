@@ -5,7 +5,7 @@ import { compareMessages, isWaiting } from './messageOrder';
 import { freeMessageId, isSameMessage, sharedIdOf } from './messageReducers';
 
 /**
- * The rows that the conversation lacks. A message counts as known even if it was encrypted again or has another id here. If a different
+ * The messages that a conversation lacks. A message counts as known even if it was encrypted again or has another id here. If a different
  * message has the same id, the new one gets the next free id.
  */
 function newMessages(thread: readonly ChatMessage[], rows: readonly ChatMessage[]): ChatMessage[] {

@@ -25,7 +25,7 @@ const mayBeTold = (message: ChatMessage, expireAfterSec = 0): boolean =>
  */
 export function quoteOf(state: State, did: Did, name: Required<MessageName>, told?: 'told'): QuotedMessage {
   const messages = messagesOf(state.conversations, did);
-  // If the shared id belongs to another message, the message is found by its id on this device.
+  // If the id in the quote belongs to another message, find the message by its id on this device.
   const message = findMessage(messages, name) ?? messages.find(({ id }) => id === name.msgId);
   const { myIdentity: me } = state;
   const contacts = selectNamed(state);

@@ -4,8 +4,8 @@ import { encodeReactionControl } from '../protocol/controlMessage';
 import { sharedIdOf } from './messageReducers';
 
 /**
- * The signal for a reaction of the user. Null for an answer of the assistant between two people, because only this device has it. In a
- * group, the assistant's answer counts as a message of the user who asked.
+ * Encodes the user's reaction to a message as a signal. Null for an answer of the assistant between two people, because only this device
+ * has it. In a group, the assistant's answer counts as a message of the user who asked.
  */
 export function reactionWord(threadDid: Did, message: ChatMessage, emoji: string, me: Did): string | null {
   const isAnswer = isAgentDid(message.senderDid);
@@ -13,7 +13,7 @@ export function reactionWord(threadDid: Did, message: ChatMessage, emoji: string
   return encodeReactionControl(sharedIdOf(message), emoji, isAnswer ? me : message.senderDid);
 }
 
-/** The signal for the user's current reaction, or for a removed one that others may still show. Null if there is neither. */
+/** Encodes the user's present reaction to a message, or its removal if others may still show it. Null if there is neither. */
 export function ownReactionWord(threadDid: Did, message: ChatMessage, me: Did): string | null {
   const emoji = message.reactions?.find(({ dids }) => includesDid(dids, me))?.emoji ?? '';
   return emoji || message.isUnreacted ? reactionWord(threadDid, message, emoji, me) : null;

@@ -2,11 +2,10 @@
 import type { AppState } from '../foundation/app';
 import type { ChatMessage, Did } from '../foundation/records';
 
-/** A cache by list of messages. */
+/** A cache: the waiting messages in each list of messages. */
 const found = new WeakMap<readonly ChatMessage[], readonly ChatMessage[]>();
 
 function waitingIn(messages: readonly ChatMessage[]): readonly ChatMessage[] {
-  // A message that was unsent while it waited is never sent.
   const waiting = found.get(messages) ?? messages.filter(({ status, recalled }) => status === 'sending' && !recalled);
   found.set(messages, waiting);
   return waiting;
@@ -18,7 +17,6 @@ export const selectWaiting = ({ conversations }: Pick<AppState, 'conversations'>
 
 export type WaitingMessage = { did: Did; message: ChatMessage };
 
-/** All waiting messages, newest first. */
 export const listWaiting = (conversations: AppState['conversations']): WaitingMessage[] =>
   Object.entries(conversations)
     .flatMap(([did, messages]) => waitingIn(messages).map((message) => ({ did, message })))

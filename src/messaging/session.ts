@@ -1,4 +1,3 @@
-/** The clients of the running session, and the account that it belongs to. */
 import type { CryptoWorkerClient } from '../crypto/CryptoWorkerClient';
 import type { AppState } from '../foundation/app';
 import type { Identity } from '../foundation/records';

@@ -31,7 +31,7 @@ export type Composer = {
 export const emptyComposer: Composer = { did: '', text: '', replyTo: null, editing: null };
 
 export interface MessagingState {
-  /** Null until the keys are loaded. */
+  /** The user's account; null until the keys are loaded. */
   myIdentity: Identity | null;
   /** The handle by which others find the user. */
   myQuorId: string;
@@ -59,9 +59,8 @@ export interface MessagingState {
   /** The number of devices on which the account is connected right now. */
   devicesOnline: number;
   pendingOutboundCount: number;
-  /** Sorted by time, earliest first. */
   scheduledMessages: readonly ScheduledMessageRecord[];
-  /** The progress of this tab's uploads, by the id of their message. */
+  /** The progress of this tab's uploads in percent, by the id of their message. */
   uploadPercent: Readonly<Record<MessageId, number>>;
   /** Who is online or was recently, by normalised DID, as far as the gateway may tell. */
   presenceByDid: Readonly<Record<Did, PresenceState>>;
@@ -79,15 +78,15 @@ export interface MessagingState {
   isShielded: boolean;
   /** True while a call, a picture or the feed takes the whole window. */
   isCovered: boolean;
-  /** What is being written, with its conversation, so that it never shows in another one. */
+  /** The text in the composer, with its conversation, so that it never shows in another one. */
   composer: Composer;
   /** True while the user records a voice note. */
   isRecording: boolean;
-  /** The number of files that the user has sent and that are not stored yet. They would be lost with the page. */
+  /** The number of files that the user has sent and that are not stored yet. They would be lost if the page closes. */
   unstoredFiles: number;
   /** The message to which the conversation scrolls. */
   focusMsgId: MessageId | null;
-  /** False until the stored state has loaded. Nothing may be saved before that. */
+  /** False until everything has loaded from storage. Nothing may be saved before that. */
   storedStateLoaded: boolean;
 }
 

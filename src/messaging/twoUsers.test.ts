@@ -107,7 +107,7 @@ async function writeWhileDisconnected() {
     ann,
     bob,
     actions: createMessageActions({ ...ann, now }),
-    /** Reconnects, in a new page if wanted. Returns Ann's app. */
+    /** Reconnects Ann's app after some minutes, in a new page if wanted. Returns her app. */
     async comeBack(minutes: number, isNewPage: boolean): Promise<TestUser> {
       await ann.services.stateSaver.save();
       pastMs = minutes * 60_000;
@@ -196,7 +196,7 @@ test('messages go to the device in use, whatever an idle device or a new writer 
   const [laptop, ben, cal] = [await start('Ann'), await start('Ben'), await start('Cal')];
   await befriend(laptop, ben);
   const seedHex = await laptop.services.session!.crypto.exportPrivateKey();
-  // Messages that the laptop has not stored yet would also go to the phone.
+  // Wait until the laptop has stored its messages, because the phone would otherwise get them, too.
   await eventually(() => {
     const sent = gateway().frames.map(({ data }) => data.envelope as { recipient_did?: string } | undefined);
     const stored = gateway().frames.flatMap(({ did, data }) => (did === laptop.did && (data.saved as string[])) || []);
@@ -302,7 +302,7 @@ test('messages that arrive while their writer is blocked are never read, and do 
   await eventually(() => expect(shown()).toEqual(['delivered']));
   bob.store.set('blockedPeers', [{ did: ann.did, name: 'Ann' }]);
   const refuse = vi.spyOn(bob.services.inboundMessages, 'refuse');
-  // More than the app remembers by single ids.
+  // Blocked messages beyond the latest 100 are not remembered one by one, but as ranges.
   const hidden = Array.from({ length: 102 }, (_, i) => `hidden ${i}`);
   for (const body of hidden) await send(body);
   await eventually(() => expect(refuse).toHaveBeenCalledTimes(hidden.length));

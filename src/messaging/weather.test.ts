@@ -38,7 +38,7 @@ async function play(world: World, chance: Chance, log: string[], steps: Steps) {
   for (let i = 10 + chance.below(40); i > 0; i--) {
     const person = chance.pick(all);
     const [, name, step] = chance.pick(drawn);
-    // Always drawn, even if no tab is ready, so that the following random numbers stay the same.
+    // Draw these random numbers even if no tab is ready, so that the following ones stay the same.
     const [choice, pauseMs, own] = [chance.below(6), 20 + chance.below(580), createChance(chance.below(1e9))];
     const tabs = person.tabs.filter(({ app }) => app);
     if (tabs.length) {

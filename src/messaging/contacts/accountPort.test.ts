@@ -1,4 +1,4 @@
-/** Another device of the account has made decisions. This device was there before and takes them over. */
+/** Two devices of one account: this one takes over decisions about contacts that were made on the other. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { deviceSettings } from '../../device/deviceSettings';
 import { createMemoryKv } from '../../device/testing/memoryKv';

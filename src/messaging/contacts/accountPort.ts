@@ -60,7 +60,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
     findHandle: async (did) => (await services.quorIdService.askForHandle(did))?.quorId ?? null,
     saveProfile({ nickname, avatarEmoji, avatarRef }) {
       const known = services.profileStore.load();
-      // If a name or photo has a date, it came with the contacts and is correct already.
+      // A name or photo with a date came with the synchronised contacts and is up to date, so keep it.
       services.profileStore.save({
         ...known,
         ...(!known.namedAt && { nickname }),
@@ -84,7 +84,8 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
           (one) => one.isDeleted && one.direction === 'in' && one.did === did && (one.updatedAt ?? 0) > ts,
         );
         const friend = contacts.find((one) => one.did === did && !one.isDeleted);
-        // A person answers all devices of the account. Devices that did not ask take such an answer for a new request.
+        // A friend's acceptance goes to all devices of the account. A device that did not send the friend request takes it for a new
+        // request.
         const isAnswer = friend && sinceOf(friend) > ts - FRIENDSHIP_TIME_TOLERANCE_MS;
         if (!isAnswered && !isAnswer) continue;
         if (friend) {
@@ -106,7 +107,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
       );
       takeProfile(copy, true);
       if (!store.get().storedStateLoaded) return;
-      // Also update the running session.
+      // The contacts are stored now. If the app is running, its state has to show them, too.
       store.set('blockedPeers', storedBlocklist.load());
       store.set('friendReqs', storedRequests.load());
       store.set('verifiedPeers', await services.contactStore.loadVerified());

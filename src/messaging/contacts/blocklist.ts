@@ -14,7 +14,7 @@ export const isBlocked = (list: Blocklist, did: Did): boolean => {
   return list.some((peer) => peer.did === wanted);
 };
 
-/** Infinity if the person is not blocked. */
+/** When the user blocked this person; infinity if the person is not blocked. */
 export const blockedSince = (list: Blocklist, did: Did): number =>
   list.find((peer) => peer.did === normalizeDid(did))?.updatedAt ?? Number.POSITIVE_INFINITY;
 

@@ -37,7 +37,7 @@ describe('blocklist', () => {
     vi.stubGlobal('addEventListener', (_: string, hear: (event: object) => void) => tabs.push(hear));
     const before = blockPeer([], BEA, 'Bea');
     saveBlocklist(before);
-    // Neither tab has seen the other's change yet.
+    // Both tabs have changed the blocklist, and neither has seen the other's change yet.
     saveBlocklist(blockPeer(before, CAL, 'Cal'), before);
     saveBlocklist(unblockPeer(before, BEA), before);
     expect(loadBlocklist()).toMatchObject([{ did: CAL }]);
@@ -49,7 +49,7 @@ describe('blocklist', () => {
       return loadBlocklist().map(({ did }) => did);
     };
     expect(writtenOver([{ ...before[0], updatedAt: 1 }, dee])).toEqual([dee.did, CAL]);
-    // The latest decision counts.
+    // If two tabs disagree about a blocked person, the latest decision counts.
     expect(writtenOver([{ did: CAL, name: '', isDeleted: true, updatedAt: Date.now() + 9_000 }, dee])).toEqual([
       dee.did,
     ]);

@@ -26,7 +26,10 @@ import { findContact } from '../contactList';
 import { mergeableList } from '../stored/mergeableList';
 
 export const FRIEND_REQUESTS_KEY = 'halvex_friend_reqs_v1' satisfies LocalKey;
-/** Allows for a teacher who is asked by a whole school. With the longest names and handles, they take a tenth of local storage. */
+/**
+ * How many friend requests are stored: enough for a teacher who is asked by a whole school. With the longest names, this many take a tenth
+ * of local storage.
+ */
 export const FRIEND_REQUESTS_MAX_SAVED = 1_000;
 const FRIEND_GRACE_KEY: LocalKey = 'halvex_friend_grace_v1';
 
@@ -35,7 +38,7 @@ export type FriendRequestAction = (typeof FRIEND_REQUEST_ACTIONS)[number];
 
 export type FriendRequestEnvelope = {
   type: 'FRIEND_REQUEST';
-  /** If the gateway refuses the request, it refers to it by this id. */
+  /** If the gateway refuses a friend request, its answer contains this id. */
   id?: string;
   sender_did: Did;
   recipient_did: Did;
@@ -50,17 +53,20 @@ export type FriendRequestEnvelope = {
 
 const nicknameOf = (value: unknown) => readNickname(value) ?? 'QuorUser';
 const avatarOf = (value: unknown) => readTrimmed(value, 8) ?? '🙂';
-/** Shortened, because strangers could otherwise fill the local storage in which requests are kept. */
+/** Handles in friend requests are shortened, because strangers could otherwise fill the local storage in which requests are kept. */
 const handleOf = (value: unknown) => normalizeQuorId(readText(value, 64) ?? '') || undefined;
 
-/** Bundles are kept in local storage, too, so they need a limit. A complete one takes a quarter of this. */
-const MAX_BUNDLE_LENGTH = 20_000;
+/**
+ * The longest public key bundle that a friend request may contain. Bundles are kept in local storage; a complete one takes a quarter of
+ * this.
+ */
+const MAX_KEY_BUNDLE_LENGTH = 20_000;
 
-/** Accepts only texts and lists of texts. The crypto worker checks the keys themselves. */
+/** Reads the public keys in a friend request. Accepts only texts and lists of texts; the crypto worker checks the keys themselves. */
 function readBundle(value: unknown): PrekeyBundle | undefined {
   const parts = Object.entries(readFields(value) ?? {}).flat(2);
   const length = parts.reduce<number>((sum, part) => sum + (readAsText(part)?.length ?? Number.POSITIVE_INFINITY), 0);
-  return length > 0 && length <= MAX_BUNDLE_LENGTH ? (value as PrekeyBundle) : undefined;
+  return length > 0 && length <= MAX_KEY_BUNDLE_LENGTH ? (value as PrekeyBundle) : undefined;
 }
 
 export const buildFriendRequestEnvelope = (request: {
@@ -84,7 +90,7 @@ export const buildFriendRequestEnvelope = (request: {
   bundle: request.bundle ?? undefined,
 });
 
-/** Null if this is another kind of envelope or an invalid request. */
+/** Reads a friend request. Null if this is another kind of envelope or an invalid request. */
 export function parseFriendRequestEnvelope(value: unknown): FriendRequestEnvelope | null {
   const fields = readFields(value);
   const action = readOneOf(fields?.action, FRIEND_REQUEST_ACTIONS);
@@ -142,14 +148,14 @@ export function upsertFriendRequest(list: Requests, request: FriendRequest): Req
   return index < 0 ? [...list, next] : list.with(index, { ...next, quorId: next.quorId ?? list[index]?.quorId });
 }
 
-/** True for a request that the user has not answered. An answer that waits to be sent counts. */
+/** True for a friend request that the user has not answered. An answer that waits to be sent counts as one. */
 export const awaitsAnswer = ({ direction, unsent }: FriendRequest): boolean => direction === 'in' && !unsent;
 
-/** The user's own request to a person, until it is answered. */
+/** The user's own friend request to a person, until it is answered. */
 export const requestTo = (list: Requests, did: Did): FriendRequest | undefined =>
   list.find((entry) => entry.direction === 'out' && sameDid(entry.did, did));
 
-/** Removes the requests from and to a person, or only those of one direction. */
+/** Removes the friend requests from and to a person, or only those of one direction. */
 export const removeFriendRequest = (list: Requests, did: Did, direction?: FriendRequest['direction']): Requests =>
   list.filter((entry) => entry.did !== normalizeDid(did) || (direction && entry.direction !== direction));
 
@@ -185,14 +191,14 @@ function storedPeople(name: 'declined' | 'withdrawn') {
     },
   };
 }
-/** People to whom a refusal or a withdrawn request has yet to be sent. */
+/** People who have yet to be told that the user declined their friend request or withdrew the own one. */
 export const declined = storedPeople('declined');
-/** People whose acceptance is ignored, because the user has withdrawn the request. */
+/** People whose acceptance is ignored, because the user has withdrawn the friend request. */
 export const withdrawn = storedPeople('withdrawn');
 
 const loadFriendGrace = () => readFields(readLocalJson(FRIEND_GRACE_KEY)) ?? {};
 
-/** Notes when the user last exchanged a request with a person who is no friend yet. Requests of friends cannot be withdrawn. */
+/** Notes when the user last exchanged a friend request with a person who is no friend yet. */
 export function markFriendGrace(did: Did, contacts: readonly Contact[]): void {
   const key = normalizeDid(did);
   const contact = findContact(contacts, did);
@@ -200,10 +206,10 @@ export function markFriendGrace(did: Did, contacts: readonly Contact[]): void {
     writeLocalJson(FRIEND_GRACE_KEY, { ...loadFriendGrace(), [key]: Date.now() });
 }
 
-/** This person's app knows of the friendship now, so they cannot withdraw their request any more. The time is set to 0. */
+/** Notes that this person's app knows of the friendship, so they cannot withdraw their friend request any more. */
 export function endFriendGrace(did: Did): void {
   if (friendGraceOf(did)) writeLocalJson(FRIEND_GRACE_KEY, { ...loadFriendGrace(), [normalizeDid(did)]: 0 });
 }
 
-/** When the user last exchanged a request with this person; undefined if never. The chat may be deleted by now. */
+/** When the user last exchanged a friend request with this person; undefined if never. */
 export const friendGraceOf = (did: Did): Time | undefined => readTime(entryOf(loadFriendGrace(), normalizeDid(did)));

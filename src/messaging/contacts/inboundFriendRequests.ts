@@ -29,7 +29,10 @@ import { changeKeptList } from './keptLists';
 import type { QuorIdService } from './quorIdService';
 
 const FRIEND_REQUEST_TOAST_MS = 6_000;
-/** The sheet opens at most once in this time for requests of strangers, and each stranger causes at most one notification. */
+/**
+ * For requests of strangers, the list of friend requests opens at most once in this time, and each stranger causes at most one
+ * notification.
+ */
 const STRANGER_REQUEST_INTERVAL_MS = 60_000;
 /** How long gateways keep envelopes. */
 const MAILBOX_LIFETIME_MS = 30 * 86_400_000;
@@ -54,7 +57,7 @@ export type InboundFriendRequestsDeps = {
   now(): number;
 };
 
-/** Resolves when the state is updated and the gateway has the answer, if there is one. */
+/** Handles a friend request. Resolves when the state is updated and the gateway has the user's answer, if there is one. */
 export type TakeFriendRequest = (request: FriendRequestEnvelope) => Promise<void>;
 
 export function createInboundFriendRequests({ store, services, now }: InboundFriendRequestsDeps): TakeFriendRequest {
@@ -63,7 +66,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   const openRequests = () => openSheet(store, 'friendRequests', { hadRequests: true });
   const forgetRequests = (did: Did) => store.set('friendReqs', (list) => removeFriendRequest(list, did));
 
-  /** Adds a friend by the name under which the user asked them, until they send their own. */
+  /** Adds a friend. Until they send their own name, they have the one under which the user asked them. */
   function befriend({ sender_did: did, avatar }: FriendRequestEnvelope) {
     const asked = requestTo(store.get().friendReqs, did);
     const name = asked?.name || didFallbackName(did);
@@ -91,7 +94,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   function ask({ sender_did: did, nickname, avatar, quor_id }: FriendRequestEnvelope) {
     const request = { did, name: nickname, avatarEmoji: avatar, quorId: quor_id, ts: now() };
     const asked: FriendRequest = { ...request, direction: 'in', status: 'pending' };
-    // If there is no room, the request stays at the gateway.
+    // If there is no room to store the friend request, throw, so that it stays at the gateway.
     if (!changeKeptList(store, 'friendReqs', (list) => upsertFriendRequest(list, asked)))
       throw new Error('There is no room for a friend request');
     const view = { label: translate('toast.friendActionView'), onPress: openRequests };
@@ -107,7 +110,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
     services.platformPush.showNotification(notification).catch(() => undefined);
   }
 
-  /** Nobody is asked if both people sent a request, or if the user knows the sender already. */
+  /** What each kind of friend request does. The user is not asked if both people sent a request, or if they know the sender already. */
   const actions: Record<
     FriendRequestAction,
     (request: FriendRequestEnvelope, me: Identity, isKnown: boolean) => void | Promise<void>
@@ -118,9 +121,9 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
       return sendAcceptance(me, request.sender_did);
     },
     accept(request, _me, isKnown) {
-      // The user has withdrawn this request, and the other person is told.
+      // The user has withdrawn this friend request, so the acceptance is ignored. The other person is told.
       if (!isKnown && withdrawn.load().includes(normalizeDid(request.sender_did))) return;
-      // The request may have been sent from another device, so the user decides.
+      // An acceptance without a known request: another device may have sent the request, so the user decides.
       if (!isKnown) return ask(request);
       markFriendGrace(request.sender_did, store.get().contacts);
       befriend(request);
@@ -132,7 +135,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
       const { contacts, conversations } = store.get();
       const friend = findContact(contacts, did);
       if (!friend || friend.unconfirmed || hasAnswered(did)) return;
-      // They withdrew their request while the user accepted it. If there are messages already, the chat stays.
+      // The other person withdrew their friend request while the user accepted it. If there are messages already, the chat stays.
       if (messagesOf(conversations, did).some(({ isSystem }) => !isSystem))
         store.set('contacts', (all) => updateContact(all, did, (contact) => ({ ...contact, unconfirmed: true })));
       else await services.conversationActions.purgePeerLocal(did, false);
@@ -144,7 +147,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   };
 
   /**
-   * Whether this person's app has shown that it knows of the friendship, by sending a message. After that a request cannot be withdrawn,
+   * True if this person has written since the friend request, so their app knows of the friendship. Then the request cannot be withdrawn,
    * even if the gateway claims so.
    */
   function hasAnswered(did: Did): boolean {
@@ -153,7 +156,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
     return now() - since > MAILBOX_LIFETIME_MS || messagesOf(store.get().conversations, did).some(isTheirs);
   }
 
-  /** The keys prove who sent the request. The directory is asked whether the handle is theirs. */
+  /** The keys in a friend request prove who sent it. Whether the handle is theirs, only the directory can tell. */
   function noteSender({ sender_did: did, bundle, quor_id }: FriendRequestEnvelope, isKnown: boolean) {
     const { session, quorIdService } = services;
     const ignore = () => undefined;

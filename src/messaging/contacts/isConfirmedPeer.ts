@@ -10,8 +10,8 @@ import { requestTo } from './friendRequests';
 type Contacts = readonly Contact[];
 
 /**
- * True for contacts who are no strangers, and for people whom the user has asked. Only they get the user's profile, presence, moments and
- * direct connections.
+ * Whether this person is a friend, or the user has asked them. Only such people get the user's profile, presence, moments and direct
+ * connections.
  */
 export function isConfirmedPeer(
   { contacts, friendReqs }: { contacts: Contacts; friendReqs: readonly FriendRequest[] },
@@ -23,7 +23,7 @@ export function isConfirmedPeer(
   return requestTo(friendReqs, did) !== undefined;
 }
 
-/** Whether the other person's device knows the user, as far as this one can tell. It rings only for people whom it knows. */
+/** Whether the other person's device knows the user, as far as this one can tell. Calls ring only for people whom the device knows. */
 export function isKnownTo(
   { contacts, friendReqs, conversations }: Pick<AppState, 'contacts' | 'friendReqs' | 'conversations'>,
   did: Did,

@@ -1,4 +1,4 @@
-/** Short lists of people in the state. Each change is stored at once. */
+/** The friend requests and the blocklist are stored at once when they change. */
 import type { AppState, Store } from '../../foundation/app';
 import { saveBlocklist } from './blocklist';
 import { saveFriendRequests } from './friendRequests';
@@ -6,7 +6,7 @@ import { saveFriendRequests } from './friendRequests';
 export const keptLists = { friendReqs: saveFriendRequests, blockedPeers: saveBlocklist } as const;
 export type KeptList = keyof typeof keptLists;
 
-/** Changes and stores one of these lists. Returns false and changes nothing if there is no room on the device. */
+/** Changes and stores the friend requests or the blocklist. Returns false and changes nothing if there is no room on the device. */
 export function changeKeptList<K extends KeptList>(
   store: Store,
   name: K,

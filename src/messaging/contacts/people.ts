@@ -16,13 +16,13 @@ import { storedRequests } from './friendRequests';
 /** False for chats with the assistant and for channels, which stay on the device. A backup contains them. */
 const travels = ({ did }: Contact) => did.startsWith(QUOR_DID_PREFIX) && !did.includes(':agent:') && !isChannelDid(did);
 
-/** Reads a record from any value. */
+/** Reads the synchronised people from any value, and leaves out what is invalid. */
 export function readPeople(value: unknown): People {
   const { contacts, blocked, requests, verified, self, deletedMoments } = readFields(value) ?? {};
   const profile = readOwnProfile(Array.isArray(self) ? self[0] : null);
   const known = mergeContacts(Array.isArray(contacts) ? contacts : []).filter(travels);
   return {
-    // Short copies leave out fields that follow from the DID.
+    // Short copies of a contact leave out fields that follow from the DID.
     contacts: known.map((one) => (isGroupDid(one.did) && !one.isGroup ? { ...one, isGroup: true } : one)),
     blocked: storedBlocklist.read(blocked),
     requests: storedRequests.read(requests),
@@ -33,7 +33,7 @@ export function readPeople(value: unknown): People {
 }
 
 type One = Mergeable & { did: Did; since?: number; ts?: number };
-/** When the record was made; for contacts, since when they are in the list. */
+/** When a record about a person was made; for contacts, since when they are in the list. */
 const timeOf = ({ since, updatedAt, ts }: One) => since ?? updatedAt ?? ts ?? 0;
 
 /** Marks those `records` as deleted that are older than a contradicting one in `others`, such as a block after a friendship. */
@@ -51,7 +51,10 @@ function endedBy<T extends One>(
   });
 }
 
-/** Removes dates in the future, which come from a clock that was ahead. Otherwise such a timer would win over all later ones. */
+/**
+ * Removes disappearing timers with a date in the future, which come from a clock that was ahead. Otherwise they would win over all later
+ * ones.
+ */
 function withoutFutureTimers(contacts: readonly Contact[]): readonly Contact[] {
   if (!sharedClock.isKnown()) return contacts;
   const now = sharedClock.now();

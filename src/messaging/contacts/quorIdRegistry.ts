@@ -10,7 +10,6 @@ export const QUORID_REGISTRY_KEY: LocalKey = 'halvex_quorid_registry_v1';
 export type QuorIdProfile = { nickname: string; avatarEmoji: string; did: Did };
 export type QuorIdRegistry = {
   byQuorId: Readonly<Record<string, Did>>;
-  /** The newest handle of each person. */
   byDid: Readonly<Record<Did, string>>;
   profiles: Readonly<Record<string, QuorIdProfile>>;
 };
@@ -44,7 +43,7 @@ export function loadRegistry(): QuorIdRegistry {
 
 export const saveRegistry = (registry: QuorIdRegistry): void => void writeLocalJson(QUORID_REGISTRY_KEY, registry);
 
-/** Removes the person's entry if it still names this handle. */
+/** Removes a person's handle from the cache, unless they have another one by now. */
 const withoutHandleOf = (byDid: QuorIdRegistry['byDid'], did: Did | undefined, handle: string) =>
   did && entryOf(byDid, did) === handle ? withoutEntry(byDid, did) : byDid;
 

@@ -25,7 +25,9 @@ const MAX_PUBLISH_RETRIES = 2;
 const PUBLISH_RETRY_DELAY_MS = 1_500;
 
 export type QuorIdAvailability = {
-  /** Also true if the gateway did not answer, because it decides when the handle is published. */
+  /**
+   * Whether the user may choose this handle. Also true if the gateway did not answer, because it checks again when the handle is published.
+   */
   available: boolean;
   reason: 'invalid' | 'self' | 'taken' | 'available' | 'unanswered';
   normalizedId: string;
@@ -33,7 +35,6 @@ export type QuorIdAvailability = {
 export type UserProfile = { quorId: string; did: Did; nickname: string; avatarEmoji: string };
 export type UserSearchResult = {
   found: boolean;
-  /** Empty if nobody was found. */
   did: Did;
   quorId?: string;
   nickname: string;
@@ -73,7 +74,7 @@ const somebody = (user: Omit<UserSearchResult, 'found' | 'isSelf' | 'reason'>, m
 type Deps = { fetch: typeof fetchWithTimeout };
 
 export function createQuorIdService({ fetch }: Deps) {
-  /** Counts calls, so that a retry can tell whether a newer name was published since. */
+  /** Counts how often the handle was published, so that a retry can tell whether there is a newer name. */
   let publications = 0;
 
   const get = (path: string, name: string) =>
@@ -97,7 +98,7 @@ export function createQuorIdService({ fetch }: Deps) {
     };
   }
 
-  /** Stores a handle on this device only. Returns false if it is invalid. */
+  /** Stores a handle in this device's cache only. Returns false if it is invalid. */
   function registerQuorId(quorId: string, did: Did, nickname?: string, avatar?: string): boolean {
     const [handle, owner] = [normalize(quorId), normalizeDid(did)];
     if (!owner || !validate(handle).ok) return false;
@@ -137,10 +138,10 @@ export function createQuorIdService({ fetch }: Deps) {
     return { quorId: entry.quorId, nickname: entry.nickname ?? entry.quorId, avatar: entry.avatar ?? DEFAULT_AVATAR };
   }
 
-  /** Like `handleOf`, but also null if there is no answer. */
+  /** Asks the directory for a person's current handle. Null if they have none or if there is no answer. */
   const askForHandle = (did: Did) => handleOf(did).catch(() => null);
 
-  /** Searches only what this device knows. Every complete DID counts as found. */
+  /** Searches a person in this device's cache. Every complete DID counts as found. */
   function findUser(query: string, myDid: Did, myQuorId: string): UserSearchResult {
     const [text, handle] = [query.trim(), normalize(query)];
     if (!handle) return nobody('invalid');
@@ -163,7 +164,7 @@ export function createQuorIdService({ fetch }: Deps) {
     return validate(handle).ok ? { ...nobody('not_found', handle), nickname: handle } : nobody('invalid');
   }
 
-  /** Returns true if the gateway has stored the handle. Retries twice, unless another person has the handle. */
+  /** Publishes the user's handle. Returns true if the gateway has stored it. Retries twice, unless another person has the handle. */
   async function publishToGateway(quorId: string, did: Did, nickname: string, avatar: string): Promise<boolean> {
     const [handle, owner] = [normalize(quorId), normalizeDid(did)];
     if (!owner || !validate(handle).ok) return false;
@@ -181,7 +182,7 @@ export function createQuorIdService({ fetch }: Deps) {
     }
 
     async function attempt(retries: number): Promise<boolean> {
-      // The result of the first attempt is returned. Retries run in the background.
+      // The caller gets the result of the first attempt. Retries run in the background.
       const response = await register().catch(() => null);
       if (response?.ok) {
         console.info('[QuorIdService] published to gateway:', handle, owner);
@@ -193,7 +194,7 @@ export function createQuorIdService({ fetch }: Deps) {
         writeLocal(TAKEN_HANDLE_KEY, handle);
         dispatchWindowEvent('quorid:conflict', { quorId: handle });
       } else if (retries < MAX_PUBLISH_RETRIES) {
-        // Without this check, a retry could replace a newer name.
+        // Without this check, a retry could replace a newer name in the directory.
         const again = () => own === publications && attempt(retries + 1);
         setTimeout(again, PUBLISH_RETRY_DELAY_MS * (retries + 1));
       }
@@ -243,7 +244,7 @@ export function createQuorIdService({ fetch }: Deps) {
       return askForHandle(owner);
     },
 
-    /** Asks the gateway, and uses the cache if there is no answer. */
+    /** Searches a person in the directory, and uses this device's cache if there is no answer. */
     async findUserRemote(query: string, myDid: Did, myQuorId: string): Promise<UserSearchResult> {
       const local = findUser(query, myDid, myQuorId);
       const handle = normalize(query);
@@ -257,7 +258,7 @@ export function createQuorIdService({ fetch }: Deps) {
         return somebody({ did: owner, quorId, nickname, avatarEmoji }, myDid);
       };
       let isSure = true;
-      /** Asks one path of the directory. If it gives no answer, the others are still tried. */
+      /** Sends one request to the directory. If it gives no answer, others are still tried. */
       async function ask(path: string, name: string): Promise<Entry> {
         const entry = await lookUp(path, name);
         isSure &&= entry !== 'unanswered';
@@ -286,7 +287,7 @@ export function createQuorIdService({ fetch }: Deps) {
     },
 
     publishToGateway,
-    /** True if the user chose this handle but it belongs to another person. */
+    /** True if the user chose this handle but the directory says that it belongs to another person. */
     isTaken: (quorId: string): boolean => readLocal(TAKEN_HANDLE_KEY) === normalize(quorId),
   };
 }

@@ -5,7 +5,7 @@ import type { Did, GroupRecord } from '../../foundation/records';
 import { isBlocked } from './blocklist';
 import { isConfirmedPeer } from './isConfirmedPeer';
 
-/** From closest to least close. The user's own devices count as friends. */
+/** Groups of people, from closest to least close. The user's own devices count as friends. */
 export const STANDINGS = ['friend', 'member', 'stranger', 'blocked'] as const;
 export type Standing = (typeof STANDINGS)[number];
 
@@ -31,5 +31,5 @@ export function standingOf(state: State, did: Did): Standing {
   return membersOf(state.groups).has(normalizeDid(did)) ? 'member' : 'stranger';
 }
 
-/** 0 for friends, higher for others. Sort by this where people have to wait for each other. */
+/** How close a person is: 0 for friends, higher for others. Sort by this where people have to wait for each other. */
 export const rankOf = (state: State, did: Did): number => STANDINGS.indexOf(standingOf(state, did));

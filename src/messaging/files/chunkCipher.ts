@@ -6,14 +6,14 @@ import { type Bytes, fromBase64, fromHex, randomBytes, toBase64, utf8 } from '..
 
 const AES_GCM_IV_BYTES = 12;
 
-/** Reads 64 hex digits in either case as 32 bytes. */
+/** Reads an encryption key from 64 hex digits in either case. */
 export function p2pKeyFromHex(hex: string): Bytes {
   const key = fromHex(hex.replace(/^0x/i, ''));
   if (key?.length !== 32) throw new Error('P2pFileTransfer requires a valid 256-bit hex key');
   return key;
 }
 
-/** The last imported key, because a file has thousands of chunks with the same one. */
+/** The last imported encryption key, because a file has thousands of chunks with the same one. */
 let last: { hex: string; key: Promise<CryptoKey> } | null = null;
 
 function importKey(hex: string, use: string): Promise<CryptoKey> {
@@ -41,7 +41,7 @@ export async function encryptChunk(plain: Bytes, keyHex: string, fileId = '', in
   return toBase64(whole);
 }
 
-/** Throws for a wrong key, file or index, and for damaged data. */
+/** Decrypts a chunk of a file. Throws for a wrong key, file or index, and for damaged data. */
 export async function decryptChunk(text: string, keyHex: string, fileId = '', index = 0): Promise<Bytes> {
   const key = await importKey(keyHex, 'decryption');
   const whole = fromBase64(text);

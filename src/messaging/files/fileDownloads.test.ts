@@ -1,4 +1,4 @@
-/** Downloads of one person. People who offered a file answer at once. */
+/** A person who downloads offered files. The simulated people who offered them answer at once. */
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { checksum32, randomHex, sha256Hex, utf8 } from '../../foundation/bytes';
 import type { Did } from '../../foundation/records';
@@ -61,7 +61,7 @@ test('a file offered by two people is downloaded once, and opens from either off
   await downloads.start(bea, BEA);
   await expect.poll(() => shown.at(-1)).toBe('completed');
 
-  // Clears the cached state, as after a reload.
+  // Forget the downloaded file in memory, as after a reload.
   downloads.leave();
   for (const offer of [cal, bea]) {
     expect(await (await downloads.wholeFile(offer)).text()).toBe(FILE_CONTENT);

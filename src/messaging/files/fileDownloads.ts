@@ -30,22 +30,25 @@ type Download = {
   manifest: FileManifest;
   /** The person who offered the file. */
   peerDid: Did;
-  /** 'preparing': the chunks that are already stored are being counted. */
+  /** 'preparing': the app is counting which chunks are already stored. */
   status: TransferProgress['status'] | 'preparing';
-  /** Indices of the stored chunks. Kept in memory, because reading them each time would take longer than receiving them. */
+  /** Which chunks of the file are stored. Kept in memory, because reading them each time would take longer than receiving them. */
   stored: Set<number>;
-  /** All chunks before this index are stored. */
+  /** All chunks of the file before this index are stored. */
   firstMissing: number;
-  /** Chunks that were requested and have not arrived yet. */
+  /** Chunks of the file that were requested and have not arrived yet. */
   inFlight: Set<number>;
   retries: number;
-  /** When the last chunk arrived, and after how long without one it is requested again. This timeout grows on slow connections. */
+  /**
+   * When the last chunk arrived, and how long to wait for the next one before it is requested again. This timeout grows on slow
+   * connections.
+   */
   lastChunkAt: number;
   timeoutMs: number;
   timer?: ReturnType<typeof setTimeout>;
   rate: ReturnType<typeof createRate>;
   shownAt: number;
-  /** Aborted when the message with the offer is deleted, and when the session ends. */
+  /** Aborted when the message with the file offer is deleted, and when the session ends. */
   ending: AbortController;
 };
 
@@ -57,9 +60,9 @@ type Deps = {
   store: P2pFileStore;
   worker: Pick<FileWorker, 'join'>;
   sender: Pick<PacketSender, 'send'>;
-  /** Tries to open a direct connection, which the following chunks use. */
+  /** Tries to open a direct connection to the sender, which the following chunks use. */
   openLink(did: Did): void;
-  /** False if this device has no connection. Then a missing answer says nothing about the other side. */
+  /** False if this device is offline. Then a missing answer says nothing about the other side. */
   isOnline(did: Did): boolean;
   hasRoomFor: typeof StorageQuota.hasRoomFor;
   now(): number;
@@ -69,7 +72,7 @@ type Deps = {
 export function createFileDownloads(deps: Deps) {
   const { store, sender, now } = deps;
   const downloads = new Map<string, Download>();
-  /** The file that was joined last. Others are joined again when they are needed. */
+  /** The downloaded file that was joined from its chunks last. Others are joined again when they are needed. */
   let whole: { fileId: string; file: Blob } | null = null;
 
   const isRunning = ({ status }: Download) => RUNNING_DOWNLOAD_STATES.has(status);
@@ -173,12 +176,12 @@ export function createFileDownloads(deps: Deps) {
       whole = { fileId: manifest.fileId, file };
       download.status = 'completed';
       show(download);
-      // Tells the sender that their app may be closed now.
+      // Tell the sender that all chunks have arrived, so their app may be closed.
       say(download, { type: 'CHUNK_REQUEST', payload: { requestedIndices: [] } });
     } catch (error) {
       if (!isCurrent(download)) return;
       console.warn('[P2pFileTransfer] The file could not be put together', error);
-      // `join` has deleted damaged chunks, so count the rest again.
+      // If joining the file failed, damaged chunks were deleted, so count the rest again.
       download.stored.clear();
       await count(download).catch(() => undefined);
       download.firstMissing = 0;
@@ -186,24 +189,29 @@ export function createFileDownloads(deps: Deps) {
     }
   }
 
-  /** In bytes. 0 if all chunks are stored, because they only have to be joined. */
+  /** How many bytes of storage a download still needs. 0 if all chunks are stored, because they only have to be joined. */
   function roomNeeded({ manifest: { fileSize, chunkSize, totalChunks }, stored }: Download): number {
     const left = Math.max(0, fileSize - stored.size * chunkSize);
     return stored.size < totalChunks ? Math.ceil(left * BASE64_SIZE_FACTOR + fileSize) : 0;
   }
 
-  /** Adds to the set, because chunks may arrive while this counts. */
+  /** Counts the stored chunks of a file. Adds them to the known ones, because more may arrive meanwhile. */
   async function count({ manifest: { fileId, totalChunks }, stored }: Download) {
     for (const index of await store.getDownloadedChunkIndices(fileId, totalChunks)) stored.add(index);
   }
 
-  /** The manifest under which the chunks are stored. Several people may offer the same file, each with a key of their own. */
+  /**
+   * The stored manifest of a file, which has the key of its chunks. Several people may offer the same file, each with a key of their own.
+   */
   async function storedManifest({ fileId, fileChecksum }: FileManifest): Promise<FileManifest | null> {
     const stored = await store.getManifest(fileId);
     return stored?.fileChecksum === fileChecksum ? stored : null;
   }
 
-  /** Uses the chunks of another offer of the same file if they are complete, and deletes them otherwise, because their key is different. */
+  /**
+   * If chunks of the same file are stored from another person's offer, uses them if they are complete, and deletes them otherwise, because
+   * their key is different.
+   */
   async function makeRoomFor(download: Download) {
     const { manifest } = download;
     const { fileId, encryptionKeyHex } = manifest;
@@ -235,7 +243,7 @@ export function createFileDownloads(deps: Deps) {
     },
   });
 
-  /** A download from before a reload. Chunks that were requested then may still arrive. */
+  /** Finds a download from before a reload, because chunks that were requested then may still arrive. */
   async function remember(fileId: string): Promise<Download | undefined> {
     const manifest = await store.getManifest(fileId).catch(() => null);
     if (!manifest || downloads.has(fileId)) return downloads.get(fileId);
@@ -250,7 +258,7 @@ export function createFileDownloads(deps: Deps) {
     try {
       await decryptChunk(encryptedBase64, encryptionKeyHex, fileId, index);
     } catch {
-      // The chunk has another key, so it comes from another offer of the same file.
+      // The chunk cannot be decrypted, so it comes from another offer of the same file.
       return fail(download, translate('p2pFile.otherOffer'));
     }
     if (!isCurrent(download)) return;
@@ -277,7 +285,7 @@ export function createFileDownloads(deps: Deps) {
   }
 
   return {
-    /** Begins or continues a download. Does nothing if it is running. */
+    /** Begins or continues the download of a file. Does nothing if it is running. */
     async start(manifest: FileManifest, peerDid: Did): Promise<void> {
       const { fileId, encryptionKeyHex } = manifest;
       const known = downloads.get(fileId);
@@ -287,7 +295,7 @@ export function createFileDownloads(deps: Deps) {
       downloads.set(fileId, download);
       try {
         await makeRoomFor(download);
-        // The message or the account may be gone by now.
+        // Meanwhile the message with the offer may have been deleted, or the user may have signed out.
         if (!isCurrent(download)) return;
         await store.saveManifest(download.manifest);
         await count(download);
@@ -307,14 +315,14 @@ export function createFileDownloads(deps: Deps) {
       else askForNext(download);
     },
 
-    /** Resolves when the chunk is stored. */
+    /** Handles a received chunk of a file. Resolves when the chunk is stored. */
     async takeChunk(did: Did, fileId: string, payload: Payload): Promise<void> {
       const download = downloads.get(fileId) ?? (await remember(fileId));
       if (!download) return console.warn('[P2pFileTransfer] CHUNK_PAYLOAD for unknown manifest:', fileId);
       if (!sameDid(did, download.peerDid)) return console.warn('[P2pFileTransfer] Unauthorized chunk sender', did);
       const { chunkIndex, encryptedBase64, crc32 } = payload;
       const { totalChunks, chunkSize } = download.manifest;
-      // Ignore duplicates and chunks that cannot be part of this file.
+      // Ignore duplicate chunks, and chunks that cannot be part of this file.
       if (chunkIndex < 0 || chunkIndex >= totalChunks || download.stored.has(chunkIndex)) return;
       if (encryptedBase64.length > 4 * Math.ceil((chunkSize + 28) / 3)) return;
       if (checksum32(encryptedBase64) !== crc32)
@@ -322,13 +330,13 @@ export function createFileDownloads(deps: Deps) {
       await keepChunk(download, payload);
     },
 
-    /** The sender has stopped the transfer. */
+    /** Called when the sender has stopped the transfer of a file. */
     takeAbort(did: Did, fileId: string): void {
       const download = downloads.get(fileId);
       if (download?.status === 'transferring' && sameDid(did, download.peerDid)) stop(download, 'canceled');
     },
 
-    /** Requests chunks again that were sent over a lost direct connection. */
+    /** Requests chunks again that may have been lost with a direct connection. */
     linkLost(did: Did): void {
       for (const download of downloads.values())
         if (download.status === 'transferring' && download.inFlight.size && sameDid(did, download.peerDid))
@@ -343,7 +351,7 @@ export function createFileDownloads(deps: Deps) {
     isRunningFrom: (did: Did): boolean =>
       [...downloads.values()].some((download) => isRunning(download) && sameDid(did, download.peerDid)),
 
-    /** Ends the download and deletes its chunks, because the message with the offer is gone. The sender is told to stop. */
+    /** Ends a download and deletes its chunks, because the message with the offer is gone. The sender is told to stop. */
     async forget(fileId: string): Promise<void> {
       const download = end(fileId);
       if (download?.status === 'transferring') say(download, { type: 'TRANSFER_ABORT', payload: {} });
@@ -351,7 +359,7 @@ export function createFileDownloads(deps: Deps) {
       await store.clearFileStorage(fileId);
     },
 
-    /** The complete file, as it was offered. */
+    /** Returns the complete downloaded file. */
     async wholeFile(manifest: FileManifest): Promise<Blob> {
       const { fileId } = manifest;
       if (whole?.fileId !== fileId)

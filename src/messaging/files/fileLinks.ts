@@ -51,11 +51,11 @@ export function createFileLinks({ store, services, getIceServers }: Deps) {
     lan: lanMeshDiscovery,
     now: Date.now,
   });
-  // Disconnect people who are blocked or no friends any more.
+  // Disconnect from people who are blocked or no friends any more.
   store.subscribe(() => p2pDirectMesh.closeUnless(mayHaveLink));
   p2pDirectMesh.onInboundMessage(async (did, text) => {
     if (await services.fileTransfers.takeText(text, did)) return;
-    // Messages may come this way, too, but only from the person at the other end.
+    // Messages may also arrive over the direct connection, but only from the person at its other end.
     const delivery = readDelivery({ envelope: parseFields(text) }, sharedNow());
     if (sameDid(delivery?.envelope.sender_did, did)) services.session?.gateway.injectIncoming(delivery!);
   });

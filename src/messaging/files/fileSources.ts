@@ -6,18 +6,21 @@ import { encodeWirePacket, type FileManifest } from '../../protocol/fileOffer';
 import { encryptChunk } from './chunkCipher';
 import type { PacketSender, Way } from './packetSender';
 
-/** A chunk that was sent longer ago is sent again on request. The gateway may have lost it, or the receiver had no room for it. */
+/**
+ * If a chunk of a file was sent longer ago than this, it is sent again on request. The gateway may have lost it, or the receiver had no
+ * room for it.
+ */
 const CHUNK_ARRIVAL_TIMEOUT_MS = 10_000;
 
 export type Source = { manifest: FileManifest; file: Blob };
 
-/** One person who receives one file. */
+/** The transfer of one file to one person. */
 type Serving = {
   did: Did;
   source: Source;
-  /** Chunks that were requested and not sent yet. */
+  /** Chunks of a file that were requested and not sent yet. */
   queue: number[];
-  /** Chunks that were sent, with the way they took and the time. */
+  /** Chunks that were sent, each with the time and whether it took the direct connection or the gateway. */
   sent: Map<number, { way: Way; at: number }>;
   isRunning: boolean;
 };
@@ -25,9 +28,9 @@ type Serving = {
 type Deps = {
   sender: Pick<PacketSender, 'send' | 'sendChunk'>;
   now(): number;
-  /** Called when the file cannot be read any more, because it was changed or moved. */
+  /** Called when an offered file cannot be read any more, because it was changed or moved. */
   lost(fileId: string): void;
-  /** Called with the share of the file that a person has, from 0 to 1. */
+  /** Called with the share of the file that a person has received, from 0 to 1. */
   fetched(did: Did, fileId: string, share: number): void;
 };
 
@@ -65,7 +68,7 @@ export function createFileSources({ sender, now, lost, fetched }: Deps) {
       void hasArrived.then((isThere) => {
         if (isThere) leaving.at = now();
         else {
-          // Without a connection, chunks would pile up, so the rest is dropped. The receiver requests them again.
+          // Without a connection, chunks would pile up, so the remaining ones are not sent. The receiver requests them again.
           if (sent.get(chunk) === leaving) sent.delete(chunk);
           queue.length = 0;
         }
@@ -82,7 +85,7 @@ export function createFileSources({ sender, now, lost, fetched }: Deps) {
     } catch (error) {
       const { fileId } = serving.source.manifest;
       console.warn('[P2pFileTransfer] The file can no longer be read', error);
-      // Not if the user has chosen the file again at its new place.
+      // Withdraw a file that cannot be read any more, unless the user has chosen it again at its new place.
       if (sources.get(fileId) === serving.source) lost(fileId);
     }
     serving.isRunning = false;
@@ -115,7 +118,7 @@ export function createFileSources({ sender, now, lost, fetched }: Deps) {
     serve(did: Did, fileId: string, indices: readonly number[]): void {
       const source = sources.get(fileId)!;
       let serving = [...servings].find((one) => sameDid(one.did, did) && one.source.manifest.fileId === fileId);
-      // The file was offered again meanwhile.
+      // The user has offered the file again meanwhile.
       if (!serving || serving.source !== source) {
         if (serving) servings.delete(serving);
         serving = { did, source, queue: [], sent: new Map(), isRunning: false };
@@ -125,19 +128,19 @@ export function createFileSources({ sender, now, lost, fetched }: Deps) {
       for (const [index, { at }] of sent) if (now() - at > CHUNK_ARRIVAL_TIMEOUT_MS) sent.delete(index);
       const { totalChunks } = source.manifest;
       const wanted = new Set(indices.filter((index) => index >= 0 && index < totalChunks));
-      // A request always contains the first missing chunk, so all before it have arrived. An empty request means that all have.
+      // A request always contains the first missing chunk of the file, so all before it have arrived. An empty request means that all have.
       fetched(did, fileId, Math.min(totalChunks, ...wanted) / totalChunks);
-      // Chunks that are not requested any more have arrived.
+      // Chunks that the receiver does not request any more have arrived.
       for (const index of sent.keys()) if (!wanted.has(index)) sent.delete(index);
       queue.splice(0, queue.length, ...[...wanted].filter((index) => !sent.has(index)));
       void run(serving);
     },
 
-    /** The receiver has stopped the transfer. */
+    /** Ends the transfer of a file to a person who has stopped it. */
     stop: (did: Did, fileId: string): void =>
       void drop((serving) => sameDid(serving.did, did) && serving.source.manifest.fileId === fileId),
 
-    /** Chunks that were sent over a lost direct connection may be missing, so they can be sent again. */
+    /** After a direct connection was lost, the chunks that were sent over it may be sent again. */
     linkLost(did: Did): void {
       for (const serving of servings)
         if (sameDid(serving.did, did))

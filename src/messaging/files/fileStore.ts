@@ -8,15 +8,15 @@ const P2P_MANIFESTS_STORE = 'file_manifests';
 const open = sharedIdb('halvex-p2p-files-v1', 1, createStores(P2P_CHUNKS_STORE, P2P_MANIFESTS_STORE));
 
 const chunkKey = (fileId: string, index: number) => `${fileId}_${index}`;
-/** The keys of all chunks of a file. No file id begins with another one. */
+/** The range of database keys of a file's chunks. No file id begins with another one. */
 const chunksOf = (fileId: string) => IDBKeyRange.bound(`${fileId}_`, `${fileId}_\uffff`);
 
-/** Resolves when the transaction has finished, because nothing is stored before. */
+/** Runs a database transaction. Resolves when it has finished, because nothing is stored before. */
 async function transact<T>(
   mode: IDBTransactionMode,
   work: (chunks: IDBObjectStore, manifests: IDBObjectStore) => IDBRequest<T>,
 ): Promise<T> {
-  // 'relaxed' is faster. A chunk lost in a power cut is requested again.
+  // 'relaxed' makes writing faster. A chunk that is lost in a power cut is requested again.
   const begin = async () =>
     (await open()).transaction([P2P_CHUNKS_STORE, P2P_MANIFESTS_STORE], mode, { durability: 'relaxed' });
   // The database connection may be closed while this waits, so try once more with a new one.
@@ -46,7 +46,7 @@ export const P2pFileStore = {
     await transact('readwrite', (chunks) => chunks.put(text, chunkKey(fileId, index)));
   },
 
-  /** The chunks in the order of `indices`, with null for missing ones. */
+  /** Reads chunks of a file in the order of `indices`, with null for missing ones. */
   async getChunks(fileId: string, indices: readonly number[]): Promise<(string | null)[]> {
     const requests: IDBRequest<unknown>[] = [];
     await transact('readonly', (chunks) => {
@@ -56,14 +56,14 @@ export const P2pFileStore = {
     return requests.map(({ result }) => (typeof result === 'string' && result ? result : null));
   },
 
-  /** Reads only the keys, not the chunks. */
+  /** Finds out which chunks of a file are stored. Reads only the database keys, not the chunks. */
   async getDownloadedChunkIndices(fileId: string, totalChunks: number): Promise<Set<number>> {
     const keys = await transact('readonly', (chunks) => chunks.getAllKeys(chunksOf(fileId)));
     const indices = keys.map((key) => Number(String(key).slice(fileId.length + 1)));
     return new Set(indices.filter((index) => Number.isInteger(index) && index >= 0 && index < totalChunks));
   },
 
-  /** Never rejects. */
+  /** Deletes all chunks of a file. Never rejects. */
   async clearFileStorage(fileId: string): Promise<void> {
     await transact('readwrite', (chunks, manifests) => {
       chunks.delete(chunksOf(fileId));

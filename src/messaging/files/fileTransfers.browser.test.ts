@@ -27,7 +27,7 @@ type Sent = { from: Did; to: Did; packet: WirePacket };
 function connect() {
   const wire = {
     log: [] as Sent[],
-    /** Return false to lose a packet. */
+    /** Decides whether a packet arrives; false loses it. */
     passes: (_sent: Sent): boolean => true,
     chunksTo: (did: Did) =>
       wire.log.flatMap(({ to, packet }) =>
@@ -61,7 +61,7 @@ function connect() {
           const packet = parseWirePacket(text) as WirePacket;
           const sent = { from: did, to, packet };
           wire.log.push(sent);
-          // Deliver it later, because the gateway confirms a packet before the receiver has it.
+          // Deliver the packet a moment later, because the gateway confirms it before the receiver has it.
           if (wire.passes(sent)) setTimeout(() => void people.get(to)?.transfers.takeText(text, did));
           return { outcome: 'sent' };
         },
@@ -85,7 +85,7 @@ function connect() {
       store,
       disk,
       transfers,
-      /** The last file that this person offered. */
+      /** The last file that the other person offered in this conversation. */
       offerFrom(other: Did): FileManifest {
         const [{ text }] = store.get().conversations[other]!.slice(-1) as [ChatMessage];
         const body = parseStructuredBody(text);
@@ -93,7 +93,7 @@ function connect() {
       },
       progress: (manifest: FileManifest) => store.get().fileTransfers[manifest.fileId],
       receive: (manifest: FileManifest, from: Did) => transfers.startOrResumeDownload(manifest, from),
-      /** Deletes the chat with all offers in it. */
+      /** Deletes a chat with all file offers in it. */
       deleteChat(other: Did) {
         const gone = store.get().conversations[other]!;
         store.set('conversations', {});
@@ -155,7 +155,7 @@ test('a paused file transfer stays paused, and continues with the missing chunks
   await expect.poll(() => storedOf(manifest)).toBe(20);
   me.transfers.pauseTransfer(manifest.fileId);
   expect(me.progress(manifest)).toMatchObject({ status: 'paused', percent: 50 });
-  // A chunk that was on its way is stored, but the transfer stays paused.
+  // A chunk that was already on its way is stored, but the transfer stays paused.
   wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD' || packet.payload.chunkIndex === 39;
   bea.transfers.takeText(
     encodeWirePacket(

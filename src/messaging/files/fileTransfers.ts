@@ -37,21 +37,20 @@ import { createPacketSender } from './packetSender';
 import { isInThread, type OfferedFile, type TransferProgress } from './transferProgress';
 
 const FILE_TRANSFERS_CHANNEL = 'halvex-file-transfers-v1';
-/** A person who has requested no chunk for this long is not receiving the file any more. A closed app cannot say so. */
+/** A person who has requested no chunk of a file for this long is not receiving it any more. A closed app cannot say so. */
 const RECEIVER_TIMEOUT_MS = 120_000;
 
-/** What the tabs of one device tell each other. */
+/** The messages about file transfers that the tabs of one device send each other. */
 type Post =
-  /** A file that the user offers. All tabs keep it. */
   | { type: 'source'; source: Source; offered: OfferedFile }
-  /** An offered file cannot be read any more. */
+  /** The offered file cannot be read any more, so all tabs withdraw it. */
   | { type: 'lost'; fileId: string }
-  /** A new tab asks for the state of the others. */
+  /** Sent by a new tab. The others answer with their file transfers. */
   | { type: 'opened' }
-  /** Sent by the leading tab. */
+  /** Sent by the leading tab when a file transfer makes progress. */
   | { type: 'progress'; progress: TransferProgress }
   | { type: 'fetched'; fileId: string; did: Did; share: number | null }
-  /** A request to the leading tab. */
+  /** Asks the leading tab to download a file. */
   | { type: 'download'; manifest: FileManifest; peerDid: Did }
   | { type: 'pause'; fileId: string };
 
@@ -114,7 +113,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
 
   const fetchEnds = new Map<string, ReturnType<typeof setTimeout>>();
 
-  /** Null as `share` means that the person has stopped. */
+  /** Notes how much of an offered file a person has received. A `share` of null means that they have stopped. */
   function noteFetched(did: Did, fileId: string, share: number | null) {
     const key = `${fileId} ${did}`;
     clearTimeout(fetchEnds.get(key));
@@ -142,7 +141,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
   function keepSource(source: Source, { dids, fetched }: OfferedFile) {
     const { fileId } = source.manifest;
     const known = entryOf(store.get().offeredFiles, fileId) ?? FILE_NOT_OFFERED;
-    // The file that was chosen last counts, because it may have been moved since the first time.
+    // If the user offers a file twice, the later choice counts, because the file may have been moved.
     if (source.manifest.createdAt > (sources.get(fileId)?.manifest.createdAt ?? 0)) sources.add(source);
     setOffered(fileId, { ...known, dids: [...known.dids, ...dids.filter((did) => !includesDid(known.dids, did))] });
     for (const [did, share] of Object.entries(fetched)) if (!(did in known.fetched)) noteFetched(did, fileId, share);
@@ -183,7 +182,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
     }
   }
 
-  /** Continues the downloads of the former leading tab. */
+  /** Continues the file downloads of the former leading tab. */
   async function takeOver() {
     for (const { manifest, peerDid } of requested.values()) void downloads.start(manifest, peerDid);
     requested.clear();
@@ -209,7 +208,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       chunkSize: P2P_CHUNK_SIZE,
       totalChunks: chunkCountOf(file.size, P2P_CHUNK_SIZE),
       fileChecksum,
-      // Keep the key of an earlier offer, so that people can use the chunks that they already have.
+      // Keep the encryption key of an earlier offer of this file, so that people can use the chunks that they already have.
       encryptionKeyHex: known?.encryptionKeyHex ?? randomHex(32),
       senderDid: me.did,
       senderNickname: me.nickname,
@@ -236,7 +235,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       return true;
     },
 
-    /** Begins a download, or continues one that has stopped. */
+    /** Begins the download of a file, or continues one that has stopped. */
     startOrResumeDownload(manifest: FileManifest, peerDid: Did): void {
       if (isSoundManifest(manifest)) download(manifest, normalizeDid(peerDid));
     },
@@ -256,13 +255,13 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       return saveFile(manifest.fileName, safeMimeType(manifest.mimeType), file);
     },
 
-    /** Handles a packet of a file transfer. Returns false if the text is none. Resolves after a chunk is stored. */
+    /** Handles a packet of a file transfer. Returns false if the text is no such packet. Resolves after a chunk is stored. */
     async takeText(text: string, did: Did): Promise<boolean> {
       const packet = parseWirePacket(text);
       if (!packet) return false;
       if (packet === 'unknown') return true;
       const { type, fileId, senderDid, payload } = packet;
-      // A request contains the DID of the person who offers the file, other packets that of their sender.
+      // `senderDid` is the person who offers the file in a request for chunks, and the sender of the packet otherwise.
       if (type !== 'CHUNK_REQUEST' && senderDid && !sameDid(did, senderDid)) return true;
       if (type === 'CHUNK_PAYLOAD') await downloads.takeChunk(did, fileId, payload);
       else if (type === 'TRANSFER_ABORT') {
@@ -299,13 +298,13 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       }
     },
 
-    /** Continues the downloads of the former leading tab. Returns the undo. */
+    /** Continues the file downloads of the former leading tab. Returns the undo. */
     lead(): () => void {
       void takeOver();
       return downloads.leave;
     },
 
-    /** Connects to the other tabs. Returns the undo. */
+    /** Begins to share file transfers with the other tabs. Returns the undo. */
     start(): () => void {
       const leave = join(hear);
       post({ type: 'opened' });

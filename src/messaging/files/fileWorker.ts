@@ -5,7 +5,7 @@ import type { ReportProgress } from './wholeFile';
 export type FileJob = { file: Blob } | { manifest: FileManifest };
 export type FileAnswer = { share: number } | { result: string | Blob } | { error: string };
 
-/** Runs a job in a worker of its own, which ends with the job or when `signal` is aborted. */
+/** Runs a job on a large file in a worker of its own, which ends with the job or when `signal` is aborted. */
 function run<T extends string | Blob>(job: FileJob, tell?: ReportProgress, signal?: AbortSignal): Promise<T> {
   return new Promise((resolve, reject) => {
     const worker = new Worker(workerScript, { type: 'module' });
@@ -24,7 +24,7 @@ function run<T extends string | Blob>(job: FileJob, tell?: ReportProgress, signa
   });
 }
 
-/** Slow work on large files, which would block the page. */
+/** Hashes and joins large files in a worker, because this would block the page. */
 export const fileWorker = {
   hash: (file: Blob, tell?: ReportProgress, signal?: AbortSignal) => run<string>({ file }, tell, signal),
   join: (manifest: FileManifest, tell?: ReportProgress, signal?: AbortSignal) => run<Blob>({ manifest }, tell, signal),

@@ -50,7 +50,7 @@ export const files = {
   }),
   controls: ({ services }) => ({
     p2p_direct: (signal, { senderDid, relayedAt }) => {
-      // An old signal would close the present connection, so signals that waited while this device was offline are ignored.
+      // An old signal would close the present direct connection, so signals that waited while this device was offline are ignored.
       const isFresh = sharedNow() - relayedAt < MAX_CONNECTION_SIGNAL_AGE_MS;
       if (isFresh) services.p2pDirectMesh.handleSignal(senderDid, signal);
     },

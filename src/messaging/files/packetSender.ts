@@ -7,7 +7,10 @@ import type { DirectLinks } from '../../gateway/direct/directLink';
 import type { SendControl } from '../sending/sendControl';
 
 const MAX_PARALLEL_CHUNKS = 16;
-/** How quickly the gateway has to confirm a chunk for more, or fewer, to be sent at once. A confirmation takes about 100 ms by itself. */
+/**
+ * If the gateway confirms a chunk faster than the first time, more chunks are sent at once; if slower than the second, fewer. A
+ * confirmation takes about 100 ms by itself.
+ */
 const [FAST_CHUNK_CONFIRMATION_MS, SLOW_CHUNK_CONFIRMATION_MS] = [350, 900];
 
 export type Way = 'link' | 'gateway';
@@ -21,7 +24,7 @@ type Deps = {
 };
 
 export function createPacketSender({ services, now }: Deps) {
-  /** How many chunks may be on their way at once. It adapts to how quickly the gateway confirms them. */
+  /** How many chunks may be on their way to the gateway at once. It adapts to how quickly the gateway confirms them. */
   let most = 2;
   let underWay = 0;
   const waiting: (() => void)[] = [];
@@ -36,14 +39,13 @@ export function createPacketSender({ services, now }: Deps) {
   }
 
   return {
-    /** Sends a short packet at once. */
     async send(did: Did, text: string): Promise<boolean> {
       return services.p2pDirectMesh.sendDirect(did, text) || (await services.sendControl(did, text)).outcome === 'sent';
     },
 
     /**
-     * Sends a chunk. Resolves when the next one may be sent, and says which way this one took. For the gateway, `hasArrived` tells later
-     * whether it has the chunk.
+     * Sends a chunk of a file. Resolves when the next one may be sent, and says whether this one took the direct connection or the gateway.
+     * For the gateway, `hasArrived` tells later whether it has the chunk.
      */
     async sendChunk(did: Did, text: string): Promise<{ way: Way; hasArrived: Promise<boolean> }> {
       const { p2pDirectMesh } = services;

@@ -56,7 +56,7 @@ test('on a slow connection, each chunk of a file is sent once, and a message wri
   const { card } = messageContent(bob.thread(ann.did)[0]!);
   const manifest = (card as { manifest: FileManifest }).manifest;
 
-  // A batch of chunks now takes longer than the timeout.
+  // On the slowed connection, a batch of chunks takes longer than the timeout.
   connection.slowDown(400_000);
   bob.services.fileTransfers.startOrResumeDownload(manifest, ann.did);
   const progress = () => bob.store.get().fileTransfers[manifest.fileId];

@@ -7,12 +7,12 @@ import { findGroup } from '../contactList';
 
 export type TransferProgress = {
   fileId: string;
-  /** 'error': it stopped because of `errorMessage`. 'paused': by the user. 'canceled': by the other side. */
+  /** Why a file transfer has stopped. 'error': because of `errorMessage`. 'paused': by the user. 'canceled': by the other side. */
   status: 'transferring' | 'assembling' | 'completed' | 'error' | 'paused' | 'canceled';
   transferredBytes: number;
   totalBytes: number;
   percent: number;
-  /** Kilobytes per second, and the remaining seconds at this speed. 0 while unknown. */
+  /** The speed of a file transfer in kilobytes per second, and the remaining seconds. 0 while unknown. */
   speedKbps: number;
   etaSeconds: number;
   currentChunk: number;
@@ -22,13 +22,13 @@ export type TransferProgress = {
 
 /** A file that the user offers. Others can receive it as long as the app is open. */
 export type OfferedFile = {
-  /** The conversations in which the file was offered. */
+  /** The conversations in which the user offered the file. */
   readonly dids: readonly Did[];
   /** The people who are receiving the file, and which share of it they have, from 0 to 1. */
   readonly fetched: Readonly<Record<Did, number>>;
 };
 
-/** The progress of each person in this conversation who is receiving the file. It may also be offered in others. */
+/** The progress of each person in this conversation who is receiving the file. */
 export const sharesIn = ({ fetched }: OfferedFile, threadDid: Did, groups: readonly GroupRecord[]): number[] =>
   Object.entries(fetched)
     .filter(([did]) => isInThread(groups, threadDid, did))
@@ -47,22 +47,22 @@ declare module '../../foundation/app' {
   interface AppState {
     /** The progress of all files that others offered, by file id, since the app was opened. */
     fileTransfers: Readonly<Record<string, TransferProgress>>;
-    /** The files that the user offers, by file id. */
+    /** The large files that the user offers, by file id. */
     offeredFiles: Readonly<Record<string, OfferedFile>>;
   }
 }
 
 const TRANSFER_SPEED_WINDOW_MS = 5_000;
 
-/** Measures the speed of a transfer over the last seconds. */
+/** Measures the speed of a file transfer over the last seconds. */
 export function createRate(now: () => number) {
   const marks: { at: number; count: number }[] = [];
   return {
-    /** Adds a measurement. Returns chunks per second. */
+    /** Adds the number of chunks received so far. Returns the speed in chunks per second. */
     count(count: number): number {
       marks.push({ at: now(), count });
       const since = now() - TRANSFER_SPEED_WINDOW_MS;
-      // Keep one measurement from before the window as its beginning.
+      // Keep one measurement from before the measured time as its beginning.
       while (marks.length > 2 && marks[1]!.at <= since) marks.shift();
       const { at, count: before } = marks[0]!;
       return now() > at ? ((count - before) * 1_000) / (now() - at) : 0;

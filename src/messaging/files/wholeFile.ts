@@ -9,7 +9,7 @@ import type { P2pFileStore } from './fileStore';
 const BYTES_HASHED_AT_ONCE = 4 * 1_048_576;
 const CHUNKS_DECRYPTED_AT_ONCE = 16;
 
-/** Reports progress, from 0 to 1. */
+/** Reports the progress of a job on a file, from 0 to 1. */
 export type ReportProgress = (share: number) => void;
 
 /** The SHA-256 of a file in lower-case hex. Throws if the file was changed or moved since it was chosen. */
@@ -19,7 +19,7 @@ export async function hashFile(file: Blob, tell: ReportProgress): Promise<string
   let next = read(0);
   for (let at = 0; at < file.size; at += BYTES_HASHED_AT_ONCE) {
     const slice = await next;
-    // Read the next part while this one is hashed.
+    // Read the next part of the file while this one is hashed.
     next = read(at + BYTES_HASHED_AT_ONCE);
     hash.update(new Uint8Array(slice));
     tell(Math.min(1, (at + BYTES_HASHED_AT_ONCE) / file.size));
@@ -35,7 +35,7 @@ export async function joinFile(
 ): Promise<Blob> {
   const hash = sha256.create();
   const parts: Blob[] = [];
-  /** Deletes damaged chunks, so that the next attempt receives them again. */
+  /** Deletes all chunks of a damaged file, so that the next attempt receives them again. */
   async function refuse(why: string): Promise<never> {
     await store.clearFileStorage(fileId);
     throw new Error(why);

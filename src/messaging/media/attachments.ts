@@ -22,7 +22,7 @@ type Deps = {
   offerLarge(did: Did, files: readonly File[]): void;
 };
 
-/** Returns the error if a file cannot be read, so that it is reported in order. */
+/** If a file cannot be read, returns the error, so that it is reported when it is this file's turn. */
 const read = (file: File): Promise<File | Error> =>
   mustBeReadable(file).then(
     () => withoutPlaces(file).catch(() => file),
@@ -31,8 +31,8 @@ const read = (file: File): Promise<File | Error> =>
 
 export function createAttachments({ store, services, offerLarge }: Deps) {
   /**
-   * Shows the file as a message at once and stores it for upload. Returns false, after telling the user, if it could not be stored. With
-   * `whyNot`, it only waits for the user.
+   * Shows a file as a message at once and stores it for upload. Returns false, after telling the user, if it could not be stored. With
+   * `whyNot`, the file is not uploaded until the user says so.
    */
   async function sendOne(did: Did, file: File | Error, whyNot?: string): Promise<boolean> {
     if (file instanceof Error) throw file;
@@ -81,7 +81,7 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
     try {
       return await work;
     } finally {
-      // The user may have signed out meanwhile, which resets the state.
+      // If the user has signed out meanwhile, the counter of unstored files was reset to 0.
       store.set('unstoredFiles', (all) => Math.max(0, all - count));
     }
   }

@@ -67,7 +67,7 @@ test('a full device deletes a photo only if the gateway still has it, which then
   const { mediaFiles, mediaCache, world, store, show, kept } = device(gateway.origin);
   show([lost, there]);
   for (const photo of [lost, there, unneeded]) await mediaFiles.contentOf(photo);
-  // An unneeded photo may be about to be used in a message, so it stays at first.
+  // A photo that no message shows may be about to be used in one, so it stays for an hour.
   expect(await mediaCache.clear()).toMatchObject({ count: 2, left: { count: 1 } });
   expect(await kept(unneeded)).toEqual(['2000']);
   for (const photo of [lost, there]) await mediaFiles.contentOf(photo);

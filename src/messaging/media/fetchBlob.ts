@@ -10,21 +10,21 @@ import {
 } from '../../foundation/origin';
 import { parseFields } from '../../foundation/readers';
 
-/** Ends a download if no data arrives for this long. */
+/** A download ends if no data arrives for this long. */
 const DOWNLOAD_SILENCE_TIMEOUT_MS = 15_000;
-/** The delays between four attempts. */
+/** The delays between four attempts to download a file. */
 const DOWNLOAD_RETRY_DELAYS_MS = [280, 560, 840];
-/** One chunk with its authentication tag. Larger answers are refused. */
+/** The largest encrypted chunk that a gateway may send, with its authentication tag. */
 const MAX_ENCRYPTED_CHUNK_BYTES = 768_016;
 const MAX_ERROR_ANSWER_BYTES = 8_192;
 
 class BlobError extends Error {
-  /** 0 if there was no answer. */
+  /** The HTTP status of a failed download; 0 if there was no answer. */
   constructor(readonly status: number) {
     super(status ? `blob ${status}` : 'blob fetch failed');
   }
 }
-/** True for errors after which another attempt may succeed. */
+/** True for download errors after which another attempt may succeed. */
 const isTemporaryError = (error: unknown) => !(error instanceof BlobError) || [0, 429, 502, 503].includes(error.status);
 
 /** Some proxies send an error as a successful answer with JSON. */
@@ -59,16 +59,16 @@ async function fetchOnce(url: string): Promise<Bytes> {
     return whole;
   } finally {
     clearTimeout(timer);
-    // Ends a download that was given up half-way.
+    // If the download was given up half-way, end it.
     silence.abort();
   }
 }
 
-/** Checks that a blob exists without loading it. */
+/** Checks that the gateway has a file without loading it. */
 async function lookOnce(url: string): Promise<boolean> {
   const options = { method: 'HEAD', cache: 'no-store', credentials: 'omit' } as const;
   const { ok, status, headers } = await fetchWithTimeout(url, options, DOWNLOAD_SILENCE_TIMEOUT_MS);
-  // Servers that answer every request with a page do not have the blob.
+  // Some servers answer every request with a web page. They do not have the file.
   if (!ok || /json|html/.test(headers.get('Content-Type') ?? '')) throw new BlobError(ok ? 404 : status);
   return true;
 }
@@ -87,8 +87,8 @@ async function askFor<T>(ask: (url: string) => Promise<T>, origin: string, cid: 
 }
 
 /**
- * Asks this page's gateway, then others. Its sibling gateways have the same files and help while it is unreachable. The public gateway may
- * have files that this one lacks, because their people write to each other.
+ * Asks this page's gateway for a file, then others. Its sibling gateways have the same files and help while it is unreachable. The public
+ * gateway may have files that this one lacks, because people of both write to each other.
  */
 async function askGateways<T>(ask: (url: string) => Promise<T>, httpBase: string, cid: string): Promise<T> {
   const origin = resolveBlobHttpBase(httpBase);
@@ -108,7 +108,7 @@ async function askGateways<T>(ask: (url: string) => Promise<T>, httpBase: string
 export const fetchBlob = (httpBase: string, cid: string): Promise<Bytes> => askGateways(fetchOnce, httpBase, cid);
 
 /**
- * Whether a gateway still has a blob. Asking makes the gateway keep it longer, as fetching does. Throws if this cannot be found out now.
+ * Whether a gateway still has a file. Asking makes the gateway keep it longer, as fetching does. Throws if this cannot be found out now.
  */
 export const isBlobThere = (httpBase: string, cid: string): Promise<boolean> =>
   askGateways(lookOnce, httpBase, cid).catch((error) => {

@@ -22,15 +22,15 @@ const ALLOWED_FILE_EXTENSIONS = [
 /** Video formats of cameras. They are always sent from device to device, whatever their size. */
 const CAMERA_VIDEO_TYPES = ['video/quicktime', 'video/x-matroska', '.mov', '.mkv'];
 
-/** For the `accept` attribute of file inputs. */
+/** The file types for the `accept` attribute of file inputs. */
 export const ACCEPTED_FILES = [...ALLOWED_MIME_TYPES, ...ALLOWED_FILE_EXTENSIONS, ...CAMERA_VIDEO_TYPES].join(',');
 
 type Named = Pick<File, 'name' | 'type' | 'size'>;
 
-/** In lower case and with its dot; empty if there is none. */
+/** The extension of a file name in lower case, with its dot; empty if there is none. */
 const endingOf = (name: string) => /\.[^.]*$/.exec(name)?.[0].toLowerCase() ?? '';
 
-/** Also looks at the file name, because some systems give photos no type. */
+/** Whether a file is a picture. Also looks at the file name, because some systems give photos no type. */
 export const isPicture = ({ name, type }: Named): boolean =>
   !isUnsafeMimeType(type) &&
   (bareMimeType(type).startsWith('image/') || PICTURE_FILE_EXTENSIONS.includes(endingOf(name)));

@@ -47,7 +47,7 @@ test('a cached photo can be read completely, although several tabs store it at t
   const readings: Promise<number | string>[] = [];
   const look = async (cache: ReturnType<typeof open>) => {
     const found = await cache.get(photo);
-    // Read it a moment later, as a screen would.
+    // Read the photo a moment later, as a screen would.
     if (found)
       readings.push(
         new Promise((done) => setTimeout(done, 50)).then(() => found.bytes()).then(({ length }) => length, String),
@@ -58,7 +58,7 @@ test('a cached photo can be read completely, although several tabs store it at t
   const watching = (async () => {
     while (!isDone) await look(onlooker);
   })();
-  // Two tabs store it, one of them twice.
+  // Two tabs store the same photo, one of them twice.
   const tabs = [open(), open()];
   await Promise.all(
     [...tabs, tabs[0]!].map(async (tab) => {
@@ -103,7 +103,7 @@ test('a nearly full device deletes as many cached files as necessary, those that
   expect([await cache.hasRoom(), (await cache.stats()).count]).toEqual([true, 4]);
   // Photos that the user has sent stay, however old they are.
   world.own.add(nameOf({ cid: 'c', key: names[0]! }));
-  // The app uses 6 % more than allowed, and the estimate does not fall when files are deleted.
+  // The app uses 6 % of the quota more than the clean-up leaves, and the browser's estimate does not fall when files are deleted.
   Object.assign(world, { usage: 30.5 * MB, quota: 50 * MB });
   await put('e');
   await cache.makeRoomWhenCrowded();
@@ -120,14 +120,13 @@ test('the user can clear the whole cache or its oldest part, but files without a
   await cache.put(only, file(MB));
   for (const cid of ['a', 'b', 'c', 'd']) await cache.put({ cid, key: 'k' }, file(MB));
   const [none, one, two] = [0, 1, 2].map((count) => ({ count, bytes: count * MB }));
-  // Not full enough for an automatic clean-up.
+  // Storage is not full enough for an automatic clean-up.
   Object.assign(world, { usage: 57 * MB, quota: 100 * MB });
   expect([await cache.makeRoomWhenCrowded(), await cache.old()]).toEqual([none, two]);
   const lost = nameOf({ cid: 'a', key: 'k' });
   world.mayGo = async (name) => name !== lost;
   expect(await cache.clearOld()).toEqual({ ...two, left: none });
   expect(await cache.clear()).toEqual({ ...one, left: one });
-  // Now the gateway cannot be reached.
   world.mayGo = async () => Promise.reject(new Error('offline'));
   expect(await cache.clear()).toEqual({ ...none, left: one });
   expect(await cache.clearUnconfirmed(MB)).toEqual({ ...one, left: none });

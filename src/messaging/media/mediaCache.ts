@@ -16,24 +16,24 @@ const MAX_MEDIA_CACHE_BYTES = 500 * 1_048_576;
 const MAX_FILE_BYTES_IN_DATABASE = 1_048_576;
 /** If the app uses more than this share of its storage quota, no files are loaded automatically. */
 const NO_AUTO_DOWNLOAD_ABOVE_QUOTA_SHARE = 0.9;
-/** Above the first share of the quota the cache is cleaned up, until usage has fallen to the second. */
+/** If the app uses more than the first share of its storage quota, old files are deleted until it uses only the second. */
 const CLEANUP_ABOVE_QUOTA_SHARE = 0.6;
 const CLEANUP_DOWN_TO_QUOTA_SHARE = 0.55;
-/** Access times are collected for this long before they are stored. */
+/** When a file was last seen is noted in memory, and stored after this delay together with others. */
 const ACCESS_TIMES_SAVE_DELAY_MS = 2_000;
-/** How many files the gateway is asked about at the same time. */
+/** A clean-up asks the gateway about this many files at the same time. */
 const FILES_CHECKED_AT_ONCE = 4;
-/** If a clean-up could not free enough, the next one waits this long. */
+/** If a clean-up of the media cache could not free enough, the next one waits this long. */
 const CLEANUP_RETRY_DELAY_MS = 3_600_000;
 
-/** `stays`: no gateway has this file. */
+/** An entry of the media cache. `stays`: no gateway has this file, so it is never deleted automatically. */
 type Entry = { size: number; lastAccess: number; stays?: true };
 type Index = Record<string, Entry>;
 /** A file is found by its address and key together, so nobody can read it who knows only the address. */
 type Named = Pick<MediaDescriptor, 'cid' | 'key'>;
 
 export type Freed = { count: number; bytes: number };
-/** `left`: files that should have been deleted, but may not exist anywhere else. */
+/** The result of a clean-up. `left`: files that should have been deleted, but may not exist anywhere else. */
 export type Cleaned = Freed & { left: Freed };
 
 /** Whether a file can be deleted here because it is unused or can be fetched again. Throws if this cannot be found out now. */
@@ -44,9 +44,9 @@ type Deps = {
   files: PrivateFiles;
   now(): number;
   estimate(): Promise<StorageEstimate>;
-  /** Called once for each clean-up. */
+  /** Called once for each clean-up of the media cache. */
   mayGo(): Promise<MayGo>;
-  /** The names of files that the user has sent. */
+  /** The cache names of files that the user has sent. */
   ownNames(): ReadonlySet<string>;
 };
 
@@ -61,7 +61,7 @@ const readIndex = (stored: unknown): Index =>
 
 /** Files that were never uploaded have one of these prefixes instead of an address at a gateway. */
 const isOnlyHere = ({ cid }: Named) => /^(local_|cover_|waiting-)/.test(cid.trim());
-/** The first entries that together have this many bytes. */
+/** Takes entries from the beginning of the list until they have this many bytes together. */
 function upTo(entries: readonly [string, Entry][], bytes: number): [string, Entry][] {
   let sum = 0;
   return entries.filter(([, { size }]) => {
@@ -75,7 +75,7 @@ const sumUp = (entries: readonly [string, Entry][]): Freed => ({
   bytes: entries.reduce((sum, [, { size }]) => sum + size, 0),
 });
 
-/** The name of a file in the cache. */
+/** The name under which the media cache stores a file. */
 export const nameOf = ({ cid, key }: Named) => sha256Hex(`${cid.trim().toLowerCase()}\0${key}`);
 const recordOf = (name: string): KvRecordKey => `${MEDIA_CACHE_KEY}:${name}`;
 
@@ -105,7 +105,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
     }, ACCESS_TIMES_SAVE_DELAY_MS);
   }
 
-  /** The index is updated last, because a full disk accepts the write only after the files are deleted. */
+  /** The index of the cache is updated last, because a full disk accepts the write only after files were deleted. */
   async function removeNamed(names: readonly string[]): Promise<void> {
     await kv.delete(names.map(recordOf));
     await Promise.all(names.map(files.remove));
@@ -114,7 +114,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
     });
   }
 
-  /** Files that were uploaded, those that were not seen for longest first. */
+  /** Cached files that were uploaded once, those that were not seen for longest first. */
   async function uploaded(): Promise<[string, Entry][]> {
     const entries = Object.entries(readIndex(await kv.get(MEDIA_CACHE_KEY))).filter(([, { stays }]) => !stays);
     return entries.sort(([, a], [, b]) => a.lastAccess - b.lastAccess);
@@ -124,7 +124,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
     return entries.sort(([a], [b]) => Number(own.has(a)) - Number(own.has(b)));
   }
 
-  /** Deletes entries in their order until `enough` bytes are free. Files for which `mayGo` says no stay. */
+  /** Deletes cached files in their order until `enough` bytes are free. Files for which `mayGo` says no stay. */
   async function deleteConfirmed(
     entries: readonly [string, Entry][],
     enough = Number.POSITIVE_INFINITY,
@@ -146,9 +146,8 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
     return sumUp(gone);
   }
 
-  /** How many bytes to free. The clean-up counts them itself, because the browser's estimate lags behind. */
+  /** How many bytes a clean-up of the cache has to free. It counts them itself, because the browser's estimate lags behind. */
   const excessOf = (entries: readonly [string, Entry][], { usage, quota }: StorageEstimate) =>
-    // Some browsers report no quota.
     Math.max(quota && usage - CLEANUP_DOWN_TO_QUOTA_SHARE * quota, sumUp(entries).bytes - 0.8 * MAX_MEDIA_CACHE_BYTES);
 
   async function clean(entries: readonly [string, Entry][], enough: number): Promise<Cleaned> {
@@ -186,11 +185,11 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
       return content;
     },
 
-    /** Never rejects, because a file that is not cached can be fetched again. */
+    /** Adds a file to the media cache. Never rejects, because a file that is not cached can be fetched again. */
     async put(media: Named, content: Blob): Promise<void> {
       try {
         const name = nameOf(media);
-        // The index is written first, because a file that is missing there would never be deleted.
+        // The index of the cache is written before the file, because a file that is missing there would never be deleted.
         await update((index) => {
           index[name] = { size: content.size, lastAccess: now(), ...(isOnlyHere(media) && { stays: true }) };
         });
@@ -198,7 +197,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
           if (content.size > MAX_FILE_BYTES_IN_DATABASE) return await removeNamed([name]);
           await storeBlob(content, (stored) => kv.put(recordOf(name), stored));
         }
-        // Not awaited, so that the file is available at once.
+        // The clean-up is not awaited, so that the new file can be shown at once.
         void makeRoomWhenCrowded().catch((error) => console.warn('[MediaCache] not cleaned', error));
       } catch (error) {
         console.warn('[MediaCache] not kept', error);
@@ -207,16 +206,16 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
 
     remove: async (...media: Named[]): Promise<void> => removeNamed(media.map(nameOf)),
 
-    /** Whether files may be loaded automatically. */
+    /** Whether there is enough storage to load files automatically. */
     async hasRoom(): Promise<boolean> {
       return (await estimate()).usageRatio < NO_AUTO_DOWNLOAD_ABOVE_QUOTA_SHARE;
     },
 
-    /** For the screen that shows how much storage the app uses. */
+    /** How much the media cache stores, for the storage panel. */
     stats: async (): Promise<Freed> => sumUp(Object.entries(readIndex(await kv.get(MEDIA_CACHE_KEY)))),
     makeRoomWhenCrowded,
 
-    /** The old files that the user may want to delete. */
+    /** How much the old files take that the user may want to delete. */
     async old(): Promise<Freed> {
       const entries = await uploaded();
       return sumUp(upTo(entries, excessOf(entries, await estimate())));
@@ -225,16 +224,16 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
       const entries = await uploadedOwnLast();
       return clean(entries, excessOf(entries, await estimate()));
     },
-    /** Deletes all files that can be fetched again. */
+    /** Deletes all cached files that can be fetched again. */
     clear: async (): Promise<Cleaned> => clean(await uploadedOwnLast(), Number.POSITIVE_INFINITY),
-    /** Deletes the files that were `left`, after the user has agreed that they may be lost. */
+    /** Deletes cached files that may not exist anywhere else, after the user has agreed. */
     async clearUnconfirmed(bytes: number): Promise<Cleaned> {
       const entries = upTo(await uploadedOwnLast(), bytes);
       if (entries.length) await removeNamed(entries.map(([name]) => name));
       return { ...sumUp(entries), left: { count: 0, bytes: 0 } };
     },
 
-    /** Called when the account is deleted from this device, together with everything that is stored. */
+    /** Called when the account is deleted from this device together with the whole cache. */
     forget: (): void => looked.clear(),
   };
 }

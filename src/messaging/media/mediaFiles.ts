@@ -12,7 +12,9 @@ import type { MediaOutbox } from './mediaOutbox';
 import { pictureType } from './pictureType';
 import { chunksOf, openChunk } from './sealedChunks';
 
-/** A file is cached before the message, post or profile that shows it is stored, so an unused file is kept this long. */
+/**
+ * How long an unused file stays in the cache. A new file is cached a moment before the message, post or profile that shows it is stored.
+ */
 const UNUSED_FILE_LIFETIME_MS = 3_600_000;
 
 type Deps = {
@@ -33,7 +35,6 @@ async function showable(media: AnyMedia, content: Blob): Promise<Blob | 'file'> 
   return type ? content.slice(0, content.size, type) : 'file';
 }
 
-/** The address in the form that the cache uses. */
 const addressOf = ({ cid }: MediaDescriptor) => cid.trim().toLowerCase();
 
 export function createMediaFiles({ store, services, now }: Deps) {
@@ -45,7 +46,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
     media.type === 'media_v1' ? services.mediaCache.get(media) : services.mediaOutbox.contentOf(media.id);
 
   async function fetchWhole(media: AnyMedia): Promise<Blob> {
-    // Without an address at a gateway, it is an own file that was not uploaded yet, and its content is missing.
+    // The content of an own file is missing, and it was never uploaded, so it cannot be downloaded.
     if (media.type !== 'media_v1') throw new Error('The content is gone');
     const { session } = services;
     forgotten.delete(media.cid);
@@ -54,7 +55,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
     for (const [i, cid] of cids.entries())
       chunks.push(new Blob([await openChunk(await fetchBlob(store.get().httpBase, cid), media.key, ivs[i]!)]));
     const content = new Blob(chunks);
-    // Not cached if the account was closed or the message deleted meanwhile.
+    // A downloaded file is not cached if the account was closed or the message deleted meanwhile.
     if (services.session === session && !forgotten.has(media.cid)) await services.mediaCache.put(media, content);
     return content;
   }
@@ -131,16 +132,17 @@ export function createMediaFiles({ store, services, now }: Deps) {
   const contentOf = async (media: AnyMedia): Promise<Blob> => (await onDevice(media)) ?? (await download(media));
 
   return {
-    /** Throws if the file cannot be fetched. */
+    /** The content of a file, from the cache or the gateway. Throws if it cannot be fetched. */
     contentOf,
 
-    /** Loads a file for `shownMedia`. */
+    /** Loads a file for a screen, or says that it has to be requested by the user. */
     async load(media: AnyMedia, isWanted: boolean): Promise<Blob | 'onRequest' | 'file'> {
       const here = await onDevice(media);
       if (here) {
         const shown = await showable(media, here);
         if (shown !== 'file' || media.type === 'media_v1') return shown;
-        // The original may be too large, or have a format that only this browser reads, so show what will be sent.
+        // The original photo may be too large, or have a format that only this browser reads, so show the smaller version that will be
+        // sent.
         const own = await services.mediaOutbox.preparedOf(media.id);
         if (!own) throw new Error('It has left meanwhile');
         return showable(media, own);
@@ -162,7 +164,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
      * have sent and that the gateway still has.
      */
     async mayGo(): Promise<MayGo> {
-      // Before that, it is unknown which files are needed.
+      // Before all messages have loaded, it is unknown which files are needed, so none may be deleted.
       if (!store.get().storedStateLoaded || !services.session) return async () => false;
       if (!(await services.stateSaver.caughtUp()) || !services.session) return async () => false;
       const { httpBase } = store.get();

@@ -13,7 +13,7 @@ import { openChunk } from './sealedChunks';
 
 keepQuiet();
 
-/** A test double that removes the first letter, because Node cannot draw photos. */
+/** A simple replacement for making photos smaller, which Node cannot do: it only removes the first letter. */
 const prepare = async (file: File) => ({ content: file.slice(1), mime: 'image/jpeg', name: 'photo.jpg', w: 4, h: 3 });
 
 test('a file that is deleted just before its upload begins is not shown again', async () => {

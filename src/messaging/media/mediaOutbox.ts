@@ -30,9 +30,9 @@ const UPLOAD_RETRY_DELAY_MS = 3_000;
 export type UploadJob = QueueJob &
   Sealing &
   Pick<MediaDescriptor, 'mime' | 'name' | 'size' | 'w' | 'h'> & {
-    /** The text of the message while it waits for the upload. */
+    /** The text of the file's message while it waits for the upload. */
     text: string;
-    /** The addresses of the uploaded chunks. */
+    /** The addresses of the chunks that are already uploaded. */
     cids: string[];
     isGivenUp?: true;
     /** A photo as it was chosen. It must be made smaller before it is sent, which also removes its metadata. */
@@ -52,10 +52,10 @@ type Deps = QueueDeps & {
   };
 };
 
-/** The content has a record of its own, because noting a chunk would otherwise write all files again. */
+/** The content of a waiting file has a record of its own, because noting each uploaded chunk would otherwise write all files again. */
 const contentKey = (id: MessageId): KvRecordKey => `${MEDIA_OUTBOX_KEY}:${id}`;
 
-/** True if the gateway refuses the file for good, so that a retry is useless. */
+/** True if the gateway refuses a file for good, so that a retry is useless. */
 export const isRefused = (error: unknown) => Object.values<unknown>(NO_ROOM).includes((error as Error | null)?.message);
 
 const percentOf = ({ cids, ivs }: UploadJob) => Math.round((100 * cids.length) / ivs.length);
@@ -71,7 +71,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
 
   const isReady = () => isConnected(store.get(), services.session);
 
-  /** Changes a stored job. Returns undefined if it was removed, also by another tab. */
+  /** Changes a stored upload. Returns undefined if it was removed, also by another tab. */
   const note = (id: MessageId, change: (job: UploadJob) => void): Promise<UploadJob | undefined> =>
     queue.update((jobs) => {
       const job = jobs[id];
@@ -79,7 +79,10 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       return job;
     });
 
-  /** Files for which there is no room on the disk, and maybe no other copy. They can be sent again as long as this page is open. */
+  /**
+   * Files that could not be stored because the disk is full. There may be no other copy, so they can be sent again as long as this page is
+   * open.
+   */
   const unstored = new Map<MessageId, { did: Did; content: Blob; addAgain(): Promise<unknown> }>();
 
   async function contentOf(id: MessageId): Promise<Blob | null> {
@@ -166,7 +169,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       const chunk = await sealChunk(content, current, place);
       const cid = await session.gateway.putBlob(toBase64(chunk));
       current = await note(job.id, (job) => {
-        // The upload may have been cancelled and restarted meanwhile.
+        // The user may have cancelled and restarted the upload meanwhile.
         if (job.cids.length !== place) return;
         job.cids.push(cid);
         job.attempts = 0;
@@ -179,10 +182,10 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     const { myIdentity: me } = store.get();
     const job = chosen.isRaw ? await prepared(chosen) : chosen;
     if (!job) return;
-    // Store first, because another tab may have just changed this message.
+    // Save the state first, because another tab may have just changed this message.
     await services.stateSaver.save();
     const content = await contentOf(job.id);
-    // The file may have just been deleted. Then its message must not be shown again.
+    // If the content is missing, the file may have just been deleted. Then its message must not be shown again.
     if (!content) throw new Error('The content is gone');
     if (me) store.set('conversations', (all) => withWaiting(all, [job], me));
     const uploaded = await uploadChunks(job, content);
@@ -196,7 +199,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     services.peerSignals.maybeExchangeProfile(job.conversationId, true);
   }
 
-  /** Counts a failed attempt and retries later. A lost connection does not count as one. */
+  /** Counts a failed upload attempt and retries later. A lost connection does not count as one. */
   async function settleFailed({ id, conversationId }: UploadJob, error: unknown) {
     if (!isReady()) return;
     console.warn('[MediaOutbox] attempt failed', error);
@@ -228,7 +231,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
   return {
     flush,
     contentOf,
-    /** The file as it will be sent. Photos are made smaller first. */
+    /** A waiting file as it will be sent. Photos are made smaller first. */
     async preparedOf(id: MessageId): Promise<Blob | null> {
       const job = (await queue.getAll()).find((one) => one.id === id);
       if (job?.isRaw) await prepared(job).catch(() => 'tried again in its turn');
@@ -250,16 +253,15 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       const job = { id, conversationId: did, text, ...file, size, ...newSealing(size), cids: [] };
       try {
         const stored = await storeBlob(content, (stored) => queue.enqueue(job, [[contentKey(id), stored]]));
-        // Make the photo smaller now, not when its turn comes.
+        // Make the photo smaller now, and not only when the uploads before it are done.
         if (file.isRaw) prepared(stored).catch(() => 'tried again in its turn');
         void flush();
         return null;
       } catch (error) {
         const { name, mime } = file;
-        // The smaller version may fit on the disk.
+        // There is no room for the original photo, but the smaller version may fit on the disk.
         const smaller = file.isRaw && (await prepare(new File([content], name, { type: mime })).catch(() => null));
         if (smaller) return this.add({ id, text }, did, smaller);
-        // The disk is full, or the file was moved meanwhile.
         console.warn('[MediaOutbox] not stored', error);
         const problem = errorMessageFor(error, 'sendErr.attachFail');
         const addAgain = () => this.add({ id, text }, did, { content, ...file, isGivenUp: undefined });
@@ -300,7 +302,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       showState(did, id, 'failed');
     },
 
-    /** Removes a file from the outbox. Returns true if it was still there. A chunk that is on its way is finished. */
+    /** Removes a file from the outbox. Returns true if it was still there. A chunk that is being uploaded is finished. */
     takeBack: async (id: MessageId): Promise<boolean> =>
       unstored.delete(id) || (await queue.dequeue(id, [[contentKey(id), null]])) !== undefined,
 

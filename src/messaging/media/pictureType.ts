@@ -16,7 +16,7 @@ type Picture = { mime: string; width: number; height: number };
 const startsWith = (bytes: Bytes, text: string, at = 0) =>
   [...text].every((letter, i) => bytes[at + i] === letter.charCodeAt(0));
 
-/** The dimensions are in the first frame header, after segments of any length. */
+/** Reads the dimensions of a JPEG. They are in the first frame header, after segments of any length. */
 function readJpeg(view: DataView): Picture | null {
   for (let at = 2; at + 9 <= view.byteLength; at += 2 + view.getUint16(at + 2)) {
     while (view.getUint8(at + 1) === 0xff && at + 10 <= view.byteLength) at++;

@@ -1,4 +1,4 @@
-/** Photos like those of a camera, in a browser that can draw them. */
+/** Photos with the metadata of a camera, in a browser that can draw them. */
 import { expect, test } from 'vitest';
 import type { Bytes } from '../../foundation/bytes';
 import { utf8 } from '../../foundation/bytes';
@@ -27,7 +27,7 @@ function asPhoto(jpeg: Bytes): Bytes {
   return new Uint8Array([...jpeg.subarray(0, 2), 0xff, 0xe1, length >> 8, length & 255, ...exif, ...jpeg.subarray(2)]);
 }
 
-/** The colour of one pixel. */
+/** Reads the colour of one pixel of a photo. */
 async function colourAt(content: Blob, x: number, y: number): Promise<number[]> {
   const bitmap = await createImageBitmap(content);
   const pen = new OffscreenCanvas(bitmap.width, bitmap.height).getContext('2d')!;

@@ -26,7 +26,7 @@ const PROFILE_PHOTO_ERROR_TEXTS: Texts = {
   stillLarge: 'mediaErr.photoLarge',
 };
 
-/** The part of the picture that is used, and the size of the result. */
+/** The part of a picture that is drawn, and the size of the result. */
 type Frame = { x: number; y: number; width: number; height: number; w: number; h: number };
 
 async function redraw(file: File, frameOf: (w: number, h: number) => Frame, quality: number, texts: Texts) {

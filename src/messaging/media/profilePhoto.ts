@@ -18,7 +18,7 @@ import { uploadAvatar } from './uploadPicture';
 
 const WAITING_PROFILE_PHOTO_KEY = 'halvex_pending_profile_avatar_v1';
 
-/** `id` is different for each choice. */
+/** A chosen profile photo. `id` is different for each choice. */
 type Choice = { id: string; mime: string; content: Blob };
 
 function readChoice(stored: unknown): Choice | null {
@@ -40,7 +40,7 @@ type Deps = {
   prepare(file: File): Promise<PreparedFile>;
 };
 
-/** Describes a photo that is not uploaded yet, so it can only be loaded from this device's cache. */
+/** Describes a profile photo that is not uploaded yet, so it can only be loaded from this device's cache. */
 const waitingPhoto = ({ id, mime, content }: Choice): MediaDescriptor => ({
   ...{ type: 'media_v1', cid: `waiting-${id}`, mime, size: content.size, name: '', key: id, iv: id },
 });
@@ -55,7 +55,7 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
     return uploadAvatar(session.gateway, choice);
   }
 
-  /** Removes the stored choice after its upload. Returns false if the user has chosen another photo since. */
+  /** Removes the stored profile photo after its upload. Returns false if the user has chosen another one since. */
   async function settle({ id }: Choice): Promise<boolean> {
     const left = await kv.update(WAITING_PROFILE_PHOTO_KEY, (stored) =>
       readChoice(stored)?.id === id ? null : undefined,
@@ -63,10 +63,10 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
     return left === null;
   }
 
-  /** Tells the user why the new photo was not accepted. The old one is shown again. */
+  /** Tells the user why the new profile photo was not accepted. The old one is shown again. */
   const showError = (error: unknown) => services.toast(errorMessageFor(error, 'profile.avatarFail'));
 
-  /** Stores the new photo in the profile, from where other tabs read it. Returns false if there is no room. */
+  /** Stores the uploaded photo in the profile, from where other tabs read it. Returns false if there is no room. */
   function keep(avatarRef: MediaDescriptor): boolean {
     try {
       services.profileStore.choose({ avatarRef });
@@ -100,31 +100,34 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
     }
   }
 
-  /** Uploads the waiting photo. If it fails, the next call tries again. */
+  /** Uploads the waiting profile photo. If it fails, the next call tries again. */
   const sendWaiting = () =>
     next(() => flush().catch((error) => console.warn('[ProfilePhoto] not uploaded yet', error)));
 
   return {
-    /** Called regularly while a photo waits, and when another tab has uploaded one, which may have been this tab's choice. */
+    /** Called regularly while a profile photo waits, and when another tab has uploaded one, because it may have been this tab's choice. */
     sendWaiting,
 
-    /** Shows the photo on this device at once and uploads it. Throws an error with a text for the user if the picture cannot be used. */
+    /**
+     * Shows the new profile photo on this device at once and uploads it. Throws an error with a text for the user if the picture cannot be
+     * used.
+     */
     async choose(file: File): Promise<void> {
       choices += 1;
       const choice = choices;
       const { content, mime } = await prepare(file);
-      // Another photo was chosen while this one was being prepared.
+      // The user has chosen another photo while this one was being prepared.
       if (choice !== choices) return;
       const id = randomHex();
       await storeBlob(content, (stored) => kv.put(WAITING_PROFILE_PHOTO_KEY, { id, mime, content: stored }));
       void sendWaiting();
     },
 
-    /** Resolves when the waiting photo is uploaded or has failed. */
+    /** Uploads a waiting profile photo after each login. Resolves when it is uploaded or has failed. */
     async afterLogin(): Promise<void> {
       await sendWaiting();
       const { myAvatarPhoto, httpBase } = store.get();
-      // Fetch the own photo, because gateways delete files that nobody fetches.
+      // Fetch the user's own profile photo, because gateways delete files that nobody fetches.
       if (myAvatarPhoto) void fetchBlob(httpBase, myAvatarPhoto.cid).catch(() => undefined);
     },
   };

@@ -3,11 +3,11 @@ import { type Bytes, fromHex, randomHex, sha256HexAsync } from '../../foundation
 import type { MediaDescriptor } from '../../foundation/records';
 import { MEDIA_CHUNK_BYTES, MEDIA_MAX_CHUNKS } from '../../protocol/media';
 
-/** In hex. There is one IV for each chunk. */
+/** The encryption key of a file, and one IV for each chunk, in hex. */
 export type Sealing = { key: string; ivs: string[] };
 type Refs = { cids: readonly string[]; ivs: readonly string[] };
 
-/** A new key, and IVs for a file of this size. An empty file has one chunk, too. */
+/** Creates the encryption key and IVs for a file of this size. An empty file has one chunk, too. */
 export const newSealing = (size: number): Sealing => ({
   key: randomHex(32),
   ivs: Array.from({ length: Math.max(1, Math.ceil(size / MEDIA_CHUNK_BYTES)) }, () => randomHex(12)),
@@ -26,7 +26,7 @@ export async function sealChunk(file: Blob, { key, ivs }: Sealing, index: number
   return new Uint8Array(await crypto.subtle.encrypt(...(await cipher(key, ivs[index]!, 'encrypt')), plain));
 }
 
-/** Throws for a damaged chunk or a wrong key. */
+/** Decrypts one chunk of a file. Throws for a damaged chunk or a wrong key. */
 export async function openChunk(sealed: Bytes, key: string, iv: string): Promise<Bytes> {
   return new Uint8Array(await crypto.subtle.decrypt(...(await cipher(key, iv, 'decrypt')), sealed));
 }
@@ -35,7 +35,7 @@ export async function openChunk(sealed: Bytes, key: string, iv: string): Promise
 const wholeCid = async (cids: readonly string[]): Promise<string> =>
   cids.length === 1 ? cids[0]! : sha256HexAsync(cids.join(','));
 
-/** What a message contains about an uploaded file. */
+/** Creates the description of an uploaded file that is sent in a message. */
 export async function describeMedia(
   { mime, size, name, w, h }: Pick<MediaDescriptor, 'mime' | 'size' | 'name' | 'w' | 'h'>,
   { key, ivs }: Sealing,

@@ -35,7 +35,7 @@ test('an upload continues after a lost connection and a reload, and the file arr
   await vi.waitFor(async () => expect((await ann.services.mediaOutbox.getAll())[0]?.cids).toHaveLength(3), {
     timeout: 60_000,
   });
-  // The answer that never comes is meant for this chunk, not for the first one after the reload.
+  // Wait for the fourth chunk, because the answer that never comes must not hit the first chunk after the reload.
   await eventually(() => expect([uploads(), gateway().switches.blobAnswers]).toEqual([4, []]));
   ann.close();
 
@@ -48,7 +48,7 @@ test('an upload continues after a lost connection and a reload, and the file arr
   expect(statuses).not.toContain('failed');
   const { media } = messageContent(rowOf(bob, ann)!);
   expect(media).toMatchObject({ name: 'contract.pdf', mime: 'application/pdf', size: 5_000_000 });
-  // A file that is fetched while the account is closed is not stored.
+  // If the account is closed while a file is being fetched, the file is not cached.
   const { session, mediaCache, mediaFiles } = bob.services;
   const fetching = mediaFiles.contentOf(media!);
   bob.services.session = null;
@@ -57,7 +57,7 @@ test('an upload continues after a lost connection and a reload, and the file arr
   bob.services.session = session;
   const [content, again] = await Promise.all([mediaFiles.contentOf(media!), mediaFiles.contentOf(media!)]);
   expect(sha256Hex(new Uint8Array(await content!.arrayBuffer()))).toBe(sha256Hex(bytes));
-  // Both callers got the same download.
+  // Two callers at the same time share one download.
   expect(again).toBe(content);
   // A sent file is in the cache, so the outbox keeps no copy.
   expect((await back.disk.app.getMany({ prefix: 'halvex_media_outbox_v1' })).size).toBe(1);
@@ -81,7 +81,7 @@ test('a file counts as unstored from sending until it is in the outbox', async (
 test('a photo in a disappearing message is deleted in time, even if the page closed before the message was stored', async () => {
   const [ann, bob] = await twoFriends();
   ann.store.set('contacts', [{ ...person(bob.did, 'Bob'), expireAfterSec: 300 }]);
-  // Storing is blocked from here on.
+  // From here on, Bob's app stores no messages.
   bob.store.set('storedStateLoaded', false);
   void ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10))]);
   await eventually(() => expect(rowOf(bob, ann)).toBeDefined());

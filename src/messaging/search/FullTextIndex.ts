@@ -9,34 +9,33 @@ import { getLocale, type Locale } from '../../foundation/translate';
 import { shownAt } from '../messageOrder';
 import { SEARCH_CATEGORIES, type SearchCategory, searchTextOf } from './searchText';
 
-/** How many messages are searched before checking the time. */
+/** How many messages the search reads in one step. */
 const MESSAGES_PER_SEARCH_STEP = 250;
-/** Separates the texts. Nobody can type it. */
+/** Separates the texts of messages in the search index. Nobody can type this character. */
 const TEXT_SEPARATOR = '\0';
 
 type Thread = Conversations[Did];
 
-/**
- * Some consecutive messages of a conversation. Their texts are one long string, because that is fastest to search. Messages are never
- * changed, only replaced.
- */
+/** Some consecutive messages of a conversation in the search index. Their texts are one long string, because that is fastest to search. */
 type Block = {
   locale: Locale;
-  /** The version of the conversation in which the block was last found unchanged. */
   thread: Thread;
   messages: Thread;
-  /** Null for notices and signals, which are not searched. */
+  /** The search category of each message; null for notices and signals, which are not searched. */
   categories: readonly (SearchCategory | null)[];
-  /** The texts of all messages, in lower case. */
+  /** The texts of all these messages as one string, in lower case. */
   lowerCase: string;
-  /** Where the text of each message begins, and where the last one ends. */
+  /** Where the text of each message begins in the string, and where the last one ends. */
   starts: readonly number[];
 };
 
-/** A cache of blocks, by their first message. */
+/** A cache: blocks of the search index, by their first message. */
 const indexed = new WeakMap<ChatMessage, Block>();
 
-/** Reads a block from the cache, or makes it. `locale` was read once for the whole search, because reading it each time is slow. */
+/**
+ * Reads a block of the search index from the cache, or makes it. `locale` was read once for the whole search, because reading it each time
+ * is slow.
+ */
 function readBlock(thread: Thread, start: number, locale: Locale): Block {
   const length = Math.min(MESSAGES_PER_SEARCH_STEP, thread.length - start);
   const known = indexed.get(thread[start]!);
@@ -63,11 +62,11 @@ function readBlock(thread: Thread, start: number, locale: Locale): Block {
   return block;
 }
 
-/** The indices of the messages that contain every word. */
+/** The indices of the messages in a block that contain every word of the search. */
 function holdersOf(words: readonly string[], { lowerCase, starts }: Block): number[] {
   const found: number[] = [];
   for (let i = 0; i < starts.length - 1; ) {
-    // Only the message with the farthest match, or a later one, can contain all words.
+    // Skip to the message with the farthest match, because no earlier one can contain all words.
     let farthest = starts[i]!;
     for (const word of words) {
       const place = lowerCase.indexOf(word, starts[i]);
@@ -84,7 +83,7 @@ export type IndexHit = { did: Did; message: ChatMessage; timestamp: number; cate
 
 export type IndexSearch = {
   category: SearchCategory;
-  /** In milliseconds. Older messages are left out. */
+  /** Older messages than this time are not searched. */
   since: number;
   limit: number;
   now: number;
@@ -94,7 +93,7 @@ export type IndexSearch = {
 export const searchTimestamp = (message: Pick<ChatMessage, 'id' | 'causalEntry'>, now = Date.now()): number =>
   message.id > 1e12 ? shownAt(message) : now;
 
-/** Collects the newest hits, up to the limit. */
+/** Collects the newest hits of a search, up to the limit. */
 function newestHits(limit: number) {
   let hits: IndexHit[] = [];
   let oldest = Number.NEGATIVE_INFINITY;
@@ -122,7 +121,7 @@ export const FullTextIndex = {
     const locale = getLocale();
     const whole = query.trim().toLowerCase();
     const words = searchWords(whole);
-    // "bye bye" is one word for the search, but only messages with both count as typed.
+    // A word that is typed twice is searched once, but only messages that contain it twice count as "as typed".
     const isOneWord = words.join('') === whole;
     const counts = Object.fromEntries(SEARCH_CATEGORIES.map((name) => [name, 0])) as Record<SearchCategory, number>;
     const [asTyped, scattered] = [newestHits(limit), newestHits(limit)];
@@ -162,7 +161,7 @@ export const FullTextIndex = {
         }
         return true;
       },
-      /** The hits so far. `counts` has the number of hits in each category, also beyond the limit. */
+      /** The hits of the search so far. `counts` has the number of hits in each category, also beyond the limit. */
       found: () => ({ hits: [...asTyped.sort(), ...scattered.sort()].slice(0, limit), counts: { ...counts } }),
     };
   },

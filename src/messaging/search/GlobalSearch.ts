@@ -14,7 +14,7 @@ const SEARCH_TIME_RANGE_MS = {
   month: 30 * DAY_MS,
 } as const;
 export const SEARCH_TIME_RANGES = ['all', 'today', 'week', 'month'] as const;
-/** The search pauses after this time, so that the page can draw and react to keys. */
+/** How long a search runs before it pauses, so that the page can draw and react to keys. */
 const SEARCH_TIME_SLICE_MS = 8;
 const PARTIAL_RESULTS_INTERVAL_MS = 150;
 export type SearchTimeRange = (typeof SEARCH_TIME_RANGES)[number];
@@ -28,19 +28,17 @@ export type SearchQuery = {
 
 export type MessageSearchHit = IndexHit & {
   snippet: string;
-  /** Undefined if the conversation has no entry in the contact list. */
   contact: Contact | undefined;
 };
 
 export type GlobalSearchResult = {
-  /** The query that this answers. */
+  /** The query to which this result belongs. */
   query: SearchQuery;
-  /** False for an intermediate result. */
+  /** False if the search is still running. */
   isWhole: boolean;
   contacts: readonly Contact[];
-  /** Best hits first. */
   messages: readonly MessageSearchHit[];
-  /** The number of hits, also beyond the limit. */
+  /** The number of all hits in messages, also beyond the limit. */
   totalMessagesMatched: number;
   categoryCounts: Readonly<Record<SearchCategory, number>>;
 };

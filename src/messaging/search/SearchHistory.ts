@@ -10,7 +10,6 @@ const without = (history: readonly string[], query: string) =>
   history.filter((entry) => entry.toLowerCase() !== query.trim().toLowerCase());
 
 export const SearchHistory = {
-  /** Newest first. */
   getHistory: (): readonly string[] =>
     readList(readLocalJson(SEARCH_HISTORY_KEY), SEARCH_HISTORY_MAX, (entry) => readTrimmed(entry)) ?? [],
 

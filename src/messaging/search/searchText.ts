@@ -42,9 +42,9 @@ export function searchSnippetText(message: ChatMessage): string {
 
 export type SearchText = { category: SearchCategory; lowerCase: string };
 
-/** Null for notices and signals, which are not searched. */
+/** The text of a message for the search. Null for notices and signals, which are not searched. */
 export function searchTextOf(message: ChatMessage): SearchText | null {
-  // Parse a copy, because results of parsing are cached as long as the message exists, and the search needs them only once.
+  // Parse a copy of the message, because results of parsing are cached as long as the message exists, and the search needs them only once.
   const read = { ...message };
   if (read.isSystem || messageContent(read).control) return null;
   return { category: searchCategoryOf(read), lowerCase: searchSnippetText(read).toLowerCase() };

@@ -4,8 +4,8 @@ import { watch } from '../../foundation/watch';
 import { GlobalSearch, type GlobalSearchResult, type SearchQuery } from './GlobalSearch';
 
 /**
- * The result of the latest search, or of the one before while it is running. Pass the same object in `asked` as long as the query is the
- * same.
+ * Searches while the user types. Returns the latest result, which belongs to the former query until the new one has results. Pass the same
+ * object in `asked` as long as the query is the same.
  */
 export function useGlobalSearch(asked: SearchQuery): GlobalSearchResult | undefined {
   const store = useStore();
@@ -16,7 +16,7 @@ export function useGlobalSearch(asked: SearchQuery): GlobalSearchResult | undefi
     const show = (found: GlobalSearchResult) => startTransition(() => setResult(found));
     let isBusy = false;
 
-    /** Does not restart a running search when messages arrive, because it might never end. It searches again afterwards. */
+    /** Starts a search unless one is running. New messages do not restart it, because it might never end; it searches again afterwards. */
     async function search(onPart?: typeof show) {
       if (isBusy) return;
       isBusy = true;

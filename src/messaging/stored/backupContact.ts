@@ -43,7 +43,7 @@ type Carried = Omit<
 >;
 type Field = keyof Carried;
 
-/** For each field, its name in the backup and the function that reads its value. */
+/** For each field of a contact, its name in the backup and the function that reads its value. */
 const table: { readonly [F in Field]-?: readonly [string, (value: unknown) => Carried[F] | undefined] } = {
   did: ['did', readDid],
   name: ['name', name],
@@ -60,12 +60,11 @@ const table: { readonly [F in Field]-?: readonly [string, (value: unknown) => Ca
   removedFromGroup: ['removed_from_group', flag],
   archived: ['archived', flag],
   muteAll: ['mute_all', flag],
-  // Without this, strangers would come back as friends.
+  // Without this field, strangers would come back from a backup as friends.
   unconfirmed: ['unconfirmed', flag],
 };
 const fields = Object.entries(table) as [Field, (typeof table)[Field]][];
 
-/** Leaves out fields without a value. */
 const filled = (entries: [string, unknown][]): Fields =>
   Object.fromEntries(entries.filter(([, value]) => value !== undefined));
 
@@ -74,7 +73,7 @@ export type BackupContact = Fields;
 export const toBackupContact = (contact: Contact): BackupContact =>
   filled(fields.map(([field, [inBackup, read]]) => [inBackup, read(contact[field])]));
 
-/** Also accepts the app's own field names, which other ways of moving chats use. */
+/** Reads a contact from a backup. Also accepts the app's own field names, which other ways of moving chats use. */
 export function readBackupContact(value: unknown): Contact | undefined {
   const entry = readFields(value);
   if (!entry || typeof entry.did !== 'string') return undefined;

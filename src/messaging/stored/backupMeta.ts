@@ -1,7 +1,7 @@
 import { kv as appKv, type Kv } from '../../device/kv';
 import { readFields, readNumber, readTime } from '../../foundation/readers';
 
-/** When and what was last saved as a chat backup file. */
+/** The time and size of the last chat backup that was saved as a file. */
 export type BackupMeta = { lastRunAt: number; itemCount: number; sizeBytes: number };
 
 export async function getBackupMeta(kv: Pick<Kv, 'get'> = appKv): Promise<BackupMeta | null> {

@@ -40,13 +40,13 @@ export type BackupPayload = {
   nickname: string;
   contacts: BackupContact[];
   conversations: Conversations;
-  /** The members of groups, for the time until their logs are read again. */
+  /** The groups of the user with their members, for the time until the logs of these groups are read again. */
   groups?: readonly GroupRecord[];
   verified_peers?: Readonly<Record<Did, VerifiedPeer>>;
   drafts?: Drafts;
   features?: Readonly<Record<string, unknown>>;
   from_device_transfer?: true;
-  /** Only if the whole account moves to another device. */
+  /** The data of the account itself. Only in a backup with which the whole account moves to another device. */
   account?: MovingAccount;
 };
 
@@ -60,8 +60,7 @@ export type BackupOptions = {
 type App = { store: Store; services: Pick<Services, 'features' | 'stateSaver'> };
 
 /**
- * The present state, even if the disk had no room for it. Saves first, which also takes over changes of other tabs. Messages are as they
- * are shown; `historyPieces` decides what is written of them.
+ * The data for a backup: the present state, even if the disk had no room for it. Saves first, which also takes over changes of other tabs.
  */
 export async function loadHistory({ store, services: { stateSaver, features } }: App) {
   await stateSaver.save();
@@ -145,7 +144,7 @@ function readAccount(value: unknown): MovingAccount {
   };
 }
 
-/** Null if the value is no JSON object. Invalid contacts, messages and groups are left out. */
+/** Reads a chat backup. Null if the value is no JSON object. Invalid contacts, messages and groups are left out. */
 export function readBackupPayload(value: unknown): RestoredHistory | null {
   const payload = readFields(value);
   if (!payload) return null;

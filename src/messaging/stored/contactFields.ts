@@ -4,18 +4,21 @@ import { newerFields } from '../../foundation/readers';
 import type { Contact, Did } from '../../foundation/records';
 import { asIs, type StoredFields, whenFilled, whenTrue } from './storedRecords';
 
-/** Normalised DIDs without duplicates, in their order. */
+/** Normalises a list of DIDs and removes duplicates. */
 export const uniqueDids = (dids: readonly Did[] | undefined): Did[] | undefined =>
   dids && [...new Set(dids.map((did) => normalizeDid(String(did))).filter(Boolean))];
 
 type Row<V> = {
-  /** 'account': stored and synchronised with the account. 'run': kept only while the app runs. */
+  /** Which fields of a contact are stored. 'account': stored and synchronised with the account. 'run': kept only while the app runs. */
   kept: 'account' | 'run';
-  /** Prepares the value for storing. Undefined is not stored. */
+  /** Prepares a field of a contact for storing. Undefined is not stored. */
   tidy(value: V): V | undefined;
-  /** The user chooses this value. If two devices differ, the later choice wins. Other fields are kept as each device sees them. */
+  /**
+   * True for fields that the user chooses, such as a remark. If two devices differ, the later choice wins. Other fields are kept as each
+   * device sees them.
+   */
   isDecided?: true;
-  /** Merges the values of two copies of a contact; `next` is from the later copy. */
+  /** Merges the values that two copies of a contact have for a field; `next` is from the later copy. */
   meet(old: V, next: V): V;
 };
 
@@ -45,7 +48,7 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
   expireSetAt: { kept: 'account', tidy: asIs, meet: greater },
   groupClosed: { kept: 'account', tidy: whenTrue, meet: either },
   removedFromGroup: { kept: 'account', tidy: whenTrue, meet: either },
-  // If one copy is not archived, the chat stays visible.
+  // A chat is archived only if both copies say so, because a visible chat must not vanish.
   archived: { kept: 'account', tidy: whenTrue, isDecided: true, meet: both },
   isUnread: { kept: 'account', tidy: whenTrue, meet: latest },
   muteAll: { kept: 'account', tidy: whenTrue, meet: latest },
@@ -64,7 +67,7 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
   decidedAt: { kept: 'account', tidy: asIs, meet: latest },
   unverifiedAt: { kept: 'account', tidy: asIs, meet: greater },
   owesTexts: { kept: 'account', tidy: whenTrue, meet: latest },
-  // A person who is a friend in one copy is a friend.
+  // A person counts as a stranger only if both copies say so.
   unconfirmed: { kept: 'account', tidy: whenTrue, meet: both },
   unanswered: { kept: 'account', tidy: whenTrue, meet: both },
   isAi: { kept: 'run', tidy: asIs, meet: latest },
@@ -77,7 +80,7 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
 type Rules = readonly [field: keyof Contact, row: Row<unknown>][];
 const rules = Object.entries(contactFields) as unknown as Rules;
 
-/** How each field is written to this device's storage. */
+/** How each field of a contact is written to this device's storage. */
 export const storedContactFields = Object.fromEntries(
   rules.map(([field, { kept, tidy }]) => [field, kept === 'run' ? null : tidy]),
 ) as StoredFields<Contact>;

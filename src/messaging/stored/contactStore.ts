@@ -76,7 +76,7 @@ export const normalizeVerifiedPeers = (map: unknown): VerifiedPeers =>
 export const verifiedRecordFor = (verified: VerifiedPeers, did: Did): VerifiedPeer | undefined =>
   verified[normalizeDid(did)];
 
-/** Friends and groups, marks of deleted ones, and confirmed safety numbers. */
+/** The synchronised contacts, with marks of deleted ones, and the confirmed safety numbers. */
 export type KnownPeople = Pick<People, 'contacts' | 'verified'>;
 
 function readKnown(stored: KvRecords): KnownPeople {
@@ -87,7 +87,7 @@ function readKnown(stored: KvRecords): KnownPeople {
   };
 }
 
-/** Whether two lists have the same content in any order. */
+/** Whether two stored lists have the same content in any order. */
 const isAlike = (next: readonly unknown[], stored: unknown): boolean => {
   const textOf = (list: readonly unknown[]) =>
     list
@@ -118,7 +118,7 @@ export function joinKnown(copy: KnownPeople, own: KnownPeople, seen: 'copy' | 'o
 }
 
 export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): number }) {
-  /** The list as this tab last loaded or wrote it. Until it has loaded, nothing is written. */
+  /** The contact list as this tab last loaded or wrote it. Until it has loaded, nothing is written. */
   let before: readonly Contact[] | null = null;
   const next = createQueue();
   const verified = storedMap(kv, VERIFIED_KEY, normalizeVerifiedPeers);
@@ -132,7 +132,7 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
 
     /**
      * Stores changes of the contact list and resolves with the present one. It is the same object unless another tab made changes or dates
-     * were added. Writes and reports nothing if nothing changed, because each report uploads the account copy.
+     * were added. If nothing changed, no event is sent, because each event uploads the account copy.
      */
     saveContacts: (contacts: readonly Contact[]): Promise<readonly Contact[]> =>
       next(async () => {
@@ -153,7 +153,7 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
             if (!next) return contact;
             const old = former.get(contact.did);
             if (old) return withDecisions(old, next, at);
-            // This stranger may have been a friend before.
+            // A stranger has no dates. This one may have been a friend before, so remove them.
             return next.since || next.decidedAt ? { ...next, since: undefined, decidedAt: undefined } : next;
           };
           const next = joined.map(dated);
@@ -183,7 +183,7 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
       dispatchWindowEvent('halvex:contacts:saved');
     },
 
-    /** Null if no list is stored, as after signing out. This is different from an empty list. */
+    /** The stored contacts. Null if no list is stored, as after signing out, which is different from an empty list. */
     async loadKnown(): Promise<KnownPeople | null> {
       const stored = await kv.getMany([CONTACTS_KEY, VERIFIED_KEY]);
       return stored.has(CONTACTS_KEY) ? readKnown(stored) : null;

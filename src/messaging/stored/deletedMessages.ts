@@ -22,7 +22,7 @@ type IdRange = readonly [from: MessageId, to: MessageId];
 type Deleted = { ids: ReadonlySet<MessageId>; stretches: readonly IdRange[] };
 const NOTHING_DELETED: Deleted = { ids: new Set(), stretches: [] };
 
-/** Stored as a list of numbers. Each range comes first, as its first id and its negated last id. */
+/** Reads deleted message ids, which are stored as a list of numbers. Ranges come first, each as its first id and its negated last id. */
 function read(stored: unknown): Deleted {
   const ids = new Set<MessageId>();
   const stretches: IdRange[] = [];
@@ -41,7 +41,7 @@ const write = ({ ids, stretches }: Deleted, most: number) => [
   ...[...ids].slice(-most),
 ];
 
-/** Joins ranges if they overlap or if no message is `left` between them. */
+/** Joins ranges of deleted message ids if they overlap or if no message is `left` between them. */
 function joinRanges(stretches: readonly IdRange[], left: readonly MessageId[] | null): IdRange[] {
   const joined: IdRange[] = [];
   for (const [from, to] of [...stretches].sort(([a], [b]) => a - b)) {
@@ -58,7 +58,7 @@ export function createDeletedMessages() {
   /** Conversations in which deleted messages are still on the disk. None of their ids may be forgotten. */
   const unstored = new Set<Did>();
 
-  /** Also reads what other tabs have deleted. */
+  /** Reads which messages were deleted, also in other tabs. */
   function load() {
     for (const [did, stored] of Object.entries(byNormalDid(readLocalJson(DELETED_MESSAGES_KEY), read))) {
       const { ids, stretches } = byDid.get(did) ?? stored;
@@ -84,7 +84,6 @@ export function createDeletedMessages() {
   return {
     omit,
 
-    /** Call this before any conversation is read. */
     load,
 
     /** Returns a function that says whether the user has deleted a message. For messages from backups. */
@@ -96,7 +95,7 @@ export function createDeletedMessages() {
       };
     },
 
-    /** Notes deleted messages. `left`: the conversation without them. */
+    /** Notes that the user has deleted messages. `left`: the conversation without them. */
     add(did: Did, deleted: readonly MessageId[], left: Thread = []): void {
       load();
       const key = normalizeDid(did);
@@ -127,7 +126,7 @@ export function createDeletedMessages() {
       save();
     },
 
-    /** Called when the account is closed. */
+    /** Forgets all deleted messages when the account is closed. */
     clear(): void {
       byDid.clear();
       unstored.clear();

@@ -13,17 +13,20 @@ export const DELETED_KEY = 'halvex_moments_deleted_v1';
  * Limits of the remembered deletions, so that no friend can displace those of others. Comments in the user's own album have a limit apart
  * from posts, because a forgotten post could be published again by a backup.
  */
-const MAX_DELETED_OWN_POSTS = 600;
-const MAX_DELETED_COMMENTS_UNDER_OWN_POSTS = 300;
-const MAX_DELETIONS_PER_FRIEND = 100;
-const MAX_DELETIONS_PER_COMMENTER = 20;
-const MAX_DELETIONS_OF_ALL_FRIENDS = 2_000;
+const MAX_REMEMBERED_DELETIONS_OF_OWN_POSTS = 600;
+const MAX_REMEMBERED_DELETIONS_UNDER_OWN_POSTS = 300;
+const MAX_REMEMBERED_DELETIONS_PER_FRIEND = 100;
+const MAX_REMEMBERED_DELETIONS_PER_COMMENTER = 20;
+const MAX_REMEMBERED_DELETIONS_OF_ALL_FRIENDS = 2_000;
 
 type Ref = { id: string; authorDid: Did };
 
 const partsOf = ({ authorDid, id }: Ref) => [normalizeDid(authorDid), id].map((part) => part.replaceAll(' ', '%20'));
 
-/** The name of a deleted post, or of a deleted comment or like under it. The user's own posts are named without their DID. */
+/**
+ * The name under which a deletion is remembered: of a post, or of a comment or like under it. The user's own posts are named without their
+ * DID.
+ */
 export function deletedName(me: Did, post: Ref, word?: Ref): string {
   const parts = partsOf(post).slice(sameDid(post.authorDid, me) ? 1 : 0);
   return [...parts, ...(word ? partsOf(word) : [])].join(' ');
@@ -33,7 +36,7 @@ export function deletedName(me: Did, post: Ref, word?: Ref): string {
 export const likeRef = (did: Did, at: Time): Ref => ({ id: `like_${at}`, authorDid: did });
 const DELETED_LIKE = / like_(\d+)$/;
 
-/** The deletions in a form that can be looked up quickly. */
+/** The deletions in Moments in a form that can be looked up quickly. */
 export type Deleted = {
   names: ReadonlySet<string>;
   /** Posts with deleted comments or likes. */
@@ -61,7 +64,7 @@ export function describeDeleted(all: Iterable<string>): Deleted {
 export const likesEndedAt = ({ likesUntil }: Deleted, me: Did, post: Ref, did: Did): Time | undefined =>
   likesUntil.get(deletedName(me, post, { id: '', authorDid: did }).trimEnd());
 
-/** The owner of the album, undefined for the user's own, and the writer of a comment. */
+/** Reads from the name of a deletion whose album it was in (undefined for the user's own) and who wrote the comment. */
 function peopleOf(name: string): { owner?: Did; writer?: Did } {
   const parts = name.split(' ');
   const owner = parts.length % 2 ? undefined : parts[0];
@@ -69,19 +72,23 @@ function peopleOf(name: string): { owner?: Did; writer?: Did } {
 }
 const isOwn = (name: string) => !peopleOf(name).owner;
 
-/** The newest names within the limits, in their order. */
+/** The newest deletions within the limits, in their order. */
 function newest(names: readonly string[]): string[] {
   const counts = new Map<string, number>();
   const hasRoom = (name: string) => {
     const { owner, writer } = peopleOf(name);
     const shares: [string, number][] = owner
       ? [
-          ['friends', MAX_DELETIONS_OF_ALL_FRIENDS],
-          [owner, MAX_DELETIONS_PER_FRIEND],
+          ['friends', MAX_REMEMBERED_DELETIONS_OF_ALL_FRIENDS],
+          [owner, MAX_REMEMBERED_DELETIONS_PER_FRIEND],
         ]
-      : [writer ? ['under own', MAX_DELETED_COMMENTS_UNDER_OWN_POSTS] : ['own', MAX_DELETED_OWN_POSTS]];
-    if (writer) shares.push([`${owner ?? 'own'} ${writer}`, MAX_DELETIONS_PER_COMMENTER]);
-    // The last deleted like of a person includes all earlier ones.
+      : [
+          writer
+            ? ['under own', MAX_REMEMBERED_DELETIONS_UNDER_OWN_POSTS]
+            : ['own', MAX_REMEMBERED_DELETIONS_OF_OWN_POSTS],
+        ];
+    if (writer) shares.push([`${owner ?? 'own'} ${writer}`, MAX_REMEMBERED_DELETIONS_PER_COMMENTER]);
+    // A deleted like includes all earlier ones of the same person under this post.
     if (DELETED_LIKE.test(name)) shares.push([name.replace(DELETED_LIKE, ''), 1]);
     if (shares.some(([share, most]) => (counts.get(share) ?? 0) >= most)) return false;
     for (const [share] of shares) counts.set(share, (counts.get(share) ?? 0) + 1);
@@ -108,7 +115,7 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
   let text: string | null = null;
   let deleted = describeDeleted([]);
   let own: readonly string[] = [];
-  /** Names that this tab has added. Another tab may write at the same moment without them. */
+  /** Deletions that this tab has noted lately. Another tab may write at the same moment without having seen them. */
   let latest: readonly string[] = [];
   let isStored = true;
 
@@ -125,15 +132,15 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
     text = read(DELETED_KEY);
   }
 
-  /** Reads what all tabs have deleted. */
+  /** Reads what was deleted in Moments, in all tabs. */
   function load(): Deleted {
     const stored = read(DELETED_KEY);
-    // Try again, because there may be room now.
+    // If there was no room to store the deletions, try again.
     if (stored === text && !isStored) keep([...deleted.names]);
     if (stored === text) return deleted;
     text = stored;
     know(parseNames(stored));
-    // Nothing is stored after signing out, so nothing is added again.
+    // If nothing is stored, the user has signed out, so nothing is added again.
     const missing = stored === null ? [] : latest.filter((name) => !deleted.names.has(name));
     latest = [];
     if (missing.length) keep([...deleted.names, ...missing]);
@@ -151,7 +158,7 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
       keep([...known, ...news]);
     },
 
-    /** The deletions that are part of the account. The same list until it changes. */
+    /** The deletions that are synchronised with the account. Returns the same list until it changes. */
     own(): readonly string[] {
       load();
       return own;

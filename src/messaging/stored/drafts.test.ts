@@ -58,7 +58,7 @@ test.each<[what: string, text: string, change: Partial<AppState>, now: number, l
   const store = start({ text, editing: own }, { drafts: { [BEA]: 'later' } });
   const next = afterReload(store, change, now);
   expect([next.get().composer.text, next.get().composer.editing !== null]).toEqual([left, isEdit]);
-  // The text of the edit is added only once.
+  // The text of an edit that came too late is added to the draft only once.
   const again = afterReload(next, { storedStateLoaded: true }, now);
   expect(again.get().composer.text).toBe(change.storedStateLoaded === false ? 'later\nhello' : left);
 });

@@ -15,18 +15,18 @@ import { byNormalDid } from './storedMap';
 
 export type Drafts = Readonly<Record<Did, string>>;
 
-/** Keeps texts as typed, without empty ones. */
+/** Reads stored drafts. Texts stay as they were typed; empty ones are left out. */
 export const normalizeDrafts = (map: unknown): Drafts =>
   byNormalDid<string>(map, (value, earlier) => (typeof value === 'string' && value.trim() ? value : earlier));
 export const draftFor = (drafts: Drafts, did: Did): string =>
   drafts[normalizeDid(did)] || drafts[did] || normalizeDrafts(drafts)[normalizeDid(did)] || '';
 
-/** The entry is `<id> <author>` of the answered message. */
+/** The key for the message that the draft answers. Its entry is `<id> <author>`. */
 const replyKey = (did: Did): string => `${normalizeDid(did)}#reply`;
-/** The entry is `<id> <new text>` of the edited message, or only the id while nothing is changed. */
+/** The key for an edit that was begun. Its entry is `<id> <new text>`, or only the id while nothing is changed. */
 const editKey = (did: Did): string => `${normalizeDid(did)}#edit`;
 
-/** The conversation to which an entry belongs. */
+/** The conversation to which a stored draft belongs. */
 export const didOfDraft = (key: string): Did => key.replace(/#.*/, '');
 
 const readEntry = (entry = ''): { msgId: MessageId; rest?: string } | undefined => {
@@ -47,7 +47,7 @@ export const joinTexts = (before: string, text: string): string =>
 const newWords = ({ text, editing }: Composer): string | undefined =>
   editing && text !== messageContent(editing).body ? text : undefined;
 
-/** The entries for what is in the composer. An edit does not change the draft, and writing does not change the edit. */
+/** The draft entries for the content of the composer. An edit does not change the draft, and writing does not change the edit. */
 function entriesOf(composer: Composer): Record<string, string> {
   const { did, text, replyTo, editing } = composer;
   if (!did) return {};
@@ -61,7 +61,7 @@ function entriesOf(composer: Composer): Record<string, string> {
   };
 }
 
-/** Empty entries are removed. Returns the same map if nothing changes. */
+/** Changes entries in the drafts. Empty ones are removed. Returns the same map if nothing changes. */
 function withEntries(drafts: Drafts, entries: Drafts): Drafts {
   if (Object.entries(entries).every(([key, entry]) => (drafts[key] ?? '') === entry)) return drafts;
   return Object.fromEntries(Object.entries({ ...drafts, ...entries }).filter(([, entry]) => entry));
@@ -76,7 +76,7 @@ const draftIn = (state: State, did: Did): Composer => ({
   editing: null,
 });
 
-/** The edit that was begun in this conversation. Null if there is none or if it is too late for it. */
+/** The edit that was begun in this conversation. Null if there is none, or if it is too late to edit the message. */
 function editIn({ drafts, conversations, myIdentity }: State, did: Did, now: number): Composer | null {
   const { msgId, rest: words } = readEntry(drafts[editKey(did)]) ?? {};
   const message =
@@ -96,7 +96,7 @@ export const setComposer = (store: Store, composer: Composer): void =>
     keepComposer(store);
   });
 
-/** Leaves an edit and shows the draft again. `words` are added to it. */
+/** Leaves an edit and shows the draft again. `words` are added to the draft. */
 function leaveEdit(store: Store, did: Did, words = ''): void {
   store.together(() => {
     store.set('drafts', (drafts) => withEntries(drafts, { [editKey(did)]: '' }));
@@ -105,26 +105,29 @@ function leaveEdit(store: Store, did: Did, words = ''): void {
   });
 }
 
-/** Ends an edit. 'done': it was sent or given up. 'keep': its new text is added to the draft. */
+/** Ends an edit in the composer. 'done': it was sent or given up. 'keep': its new text is added to the draft. */
 export function endEdit(store: Store, words: 'done' | 'keep'): void {
   const { composer } = store.get();
   if (composer.editing) leaveEdit(store, composer.did, words === 'keep' ? newWords(composer) : '');
 }
 
-/** Shows what was begun in this conversation. If it is too late for an edit or its message is gone, its text is added to the draft. */
+/**
+ * Fills the composer with what was begun in this conversation. If it is too late for an edit or its message is gone, its text is added to
+ * the draft.
+ */
 export function resumeComposer(store: Store, did: Did, now = sharedNow()): void {
   const state = store.get();
   const edit = editIn(state, did, now);
-  // Until all messages are loaded, the edited one may be missing.
+  // Until all messages are loaded, the edited one may only seem to be missing.
   if (edit || !state.storedStateLoaded) store.set('composer', edit ?? draftIn(state, did));
   else leaveEdit(store, did, readEntry(state.drafts[editKey(did)])?.rest);
 }
 
-/** Whether everything in the composer is stored. */
+/** Whether the content of the composer is stored as a draft. */
 export const isKept = ({ composer, drafts }: Pick<AppState, 'composer' | 'drafts'>): boolean =>
   Object.entries(entriesOf(composer)).every(([key, entry]) => (drafts[key] ?? '') === entry);
 
-/** Takes over what another tab has written or sent, unless the user is writing here. */
+/** Shows in the composer what another tab has written or sent, unless the user is writing here. */
 export function followDrafts(store: Store, before: Drafts): void {
   const state = store.get();
   const { composer, drafts } = state;
@@ -134,7 +137,7 @@ export function followDrafts(store: Store, before: Drafts): void {
   store.set('composer', edit ?? draftIn(state, composer.did));
 }
 
-/** Changes a draft. It is in the composer if this conversation is open and no message is being edited. */
+/** Changes the draft of a conversation. The draft is in the composer if this conversation is open and no message is being edited. */
 function changeDraft(store: Store, did: Did, change: (draft: Composer) => Partial<Composer>): void {
   const { composer } = store.get();
   const isOpen = sameDid(composer.did, did) && !composer.editing;
@@ -151,13 +154,16 @@ export const takeDraft = (store: Store, did: Did, text: string): void =>
     return { text: /^\S/.test(rest) ? draft.text : rest.trimStart(), replyTo: null };
   });
 
-/** Adds a text that is not sent after all. Adding the same text again changes nothing, so a failed attempt can be repeated. */
+/**
+ * Adds a text to the draft because it is not sent after all. Adding the same text again changes nothing, so a failed attempt can be
+ * repeated.
+ */
 export const returnToDraft = (store: Store, did: Did, text: string, replyTo: Composer['replyTo'] = null): void =>
   changeDraft(store, did, (draft) => {
     if (`\n${draft.text}`.endsWith(`\n${text}`)) return {};
     return { text: joinTexts(draft.text, text), replyTo: draft.text.trim() ? draft.replyTo : replyTo };
   });
 
-/** Removes everything that was begun in this conversation. */
+/** Removes the draft of a conversation, with the message that it answers and an edit that was begun. */
 export const withoutDrafts = (drafts: Drafts, did: Did): Drafts =>
   [did, replyKey(did), editKey(did)].reduce<Drafts>(removeDidEntry, drafts);

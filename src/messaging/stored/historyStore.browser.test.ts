@@ -89,7 +89,7 @@ test("two tabs keep each other's new messages, deletions and statuses", async ()
   expect(inA[BEA]?.[1]?.status).toBe('delivered');
   expect(inB).toEqual(inA);
   expect(await openTab().loadConversations()).toEqual(inA);
-  // Without changes, nothing is read or written, and the same map is returned.
+  // Without changes, saving reads and writes nothing, and the same map is returned.
   expect(await a.saveConversations(inA)).toBe(inA);
 });
 
@@ -115,7 +115,7 @@ test('a message that was deleted right before the page closed stays deleted', as
   closed.deleteForGood(BEA.toUpperCase(), [T + 1]);
   const left = await next.loadConversations();
   expect(left).toEqual({ [BEA]: [message(T)] });
-  // The gateway delivers it again.
+  // The gateway delivers the deleted message again.
   expect(await next.saveConversations({ [BEA]: [message(T), message(T + 1)] })).toEqual(left);
   expect(await kv.get(`${HISTORY_KEY}:${BEA}`)).toHaveLength(1);
 });
@@ -140,7 +140,7 @@ test('a tab does not delete messages that it has read from the disk but not show
   const joined = await a.saveConversations(appendMessages(inA, BEA, message(T + 1)));
   expect(joined[BEA]).toHaveLength(2);
 
-  // This happens when the app starts again in the same page.
+  // `forget` is called when the app starts again in the same page.
   a.forget();
   await expect(a.saveConversations({})).rejects.toThrow('not loaded');
   expect(await a.saveConversations(await a.loadConversations())).toEqual(joined);

@@ -69,7 +69,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
   const deleted = createDeletedMessages();
   const isOver = (counter: AutoResetCounter) => Math.abs(now() - counter.windowStart) > SESSION_RESETS_WINDOW_MS;
 
-  /** Reads the next records while the caller handles the present ones. */
+  /** Reads records in parts. The next part is already being read while the caller handles the present one. */
   async function* readInPieces(keys: readonly KvRecordKey[], first: () => Did | null): AsyncGenerator<KvRecords> {
     const left = new Set(keys);
     function read() {
@@ -78,7 +78,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
       const some = left.has(wanted) ? [wanted] : [...left].slice(0, CONVERSATIONS_READ_AT_ONCE);
       for (const key of some) left.delete(key);
       const piece = kv.getMany(some);
-      // The error is reported where the piece is awaited, if it still is.
+      // Errors are reported where the part is awaited.
       piece.catch(() => undefined);
       return piece;
     }
@@ -90,8 +90,8 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
   }
 
   /**
-   * Loads all conversations in parts. The one that `first` names at that moment comes next. What the first complete run returns is the
-   * basis for this tab's changes; later runs only read.
+   * Loads all conversations in parts. The one that `first` names comes next. Later saves of this tab are compared with what was loaded
+   * first.
    */
   async function* loadThreads(first: () => Did | null = () => null): AsyncGenerator<Conversations> {
     const keys = await kv.getKeys(threadKey(''));
@@ -114,10 +114,9 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
   return {
     ...contactStore,
 
-    /** Called when the state is emptied. Nothing is written until everything has loaded again. */
     forget,
 
-    /** The last message of each conversation, for the list of chats until everything has loaded. */
+    /** Loads only the last messages of each conversation, for the list of chats until everything has loaded. */
     async loadEnds(): Promise<Conversations> {
       const threads = Object.entries(readEnds(await kv.getSmall(LAST_MESSAGES_KEY)));
       deleted.load();
@@ -173,7 +172,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
         const keys = [threadKey, removedMessageIdsKey].flatMap((keyOf) => dids.map(keyOf));
         await kv.updateMany(keys, joinThreads).catch((error) => {
           if (!isQuotaExceeded(error) || !isNoting) throw error;
-          // Without room for the ids of removed messages, the messages are removed all the same.
+          // If there is no room to note the ids of removed messages, remove the messages all the same.
           const isNote = ([key]: [KvRecordKey, unknown]) => key.startsWith(REMOVED_MESSAGE_IDS_KEY);
           return kv.updateMany(keys, (records) => joinThreads(records).filter((change) => !isNote(change)));
         });
@@ -184,22 +183,25 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
         return joined;
       }),
 
-    /** Makes sure that everything is on the disk, even after a power cut. */
+    /** Makes sure that everything stored survives a power cut. */
     flush: kv.flush,
 
-    /** Takes effect with the next save. */
+    /** Deletes messages with the next save. */
     deleteForGood: deleted.add,
     findDeleted: deleted.findDeleted,
     findGone: async () => findGone(await kv.getSmall(REMOVED_MESSAGE_IDS_KEY)),
     forgiveDeleted: deleted.forgive,
 
-    /** Called after each save that wrote something, with the written conversations. Returns the undo. */
+    /** The listener is called after each save that wrote something, with the written conversations. Returns the undo. */
     onThreadsWritten(listener: (threads: Conversations) => void): () => void {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
 
-    /** Called when quotes of removed messages were emptied, because messages in the outbox may contain them, too. Returns the undo. */
+    /**
+     * The listener is called when quotes of removed messages were emptied, because messages in the outbox may contain them, too. Returns
+     * the undo.
+     */
     onQuotesEmptied(listener: (did: Did, isGone: IsGone) => void): () => void {
       quoteListeners.add(listener);
       return () => void quoteListeners.delete(listener);
@@ -231,7 +233,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
       });
     },
 
-    /** Part of signing out. Later saves write nothing. */
+    /** Deletes all conversations and contacts when the user signs out. Later saves write nothing. */
     async clearAll(): Promise<void> {
       forget();
       const owned = [CONTACTS_KEY, VERIFIED_KEY, 'halvex_backup_meta_v1', SESSION_RESETS_KEY, DRAFTS_KEY] as const;

@@ -9,7 +9,7 @@ import { contactFields } from './contactFields';
 type Field = keyof Contact;
 const fields = Object.keys(contactFields) as Field[];
 const decided = fields.filter((field) => contactFields[field].isDecided);
-/** Fields that are the same on all devices, besides the user's choices. */
+/** Fields of a contact that are the same on all devices, besides the user's choices. */
 const shared: readonly Field[] = ['isDeleted', 'expireAfterSec', 'expireSetAt', 'unverifiedAt'];
 const agreed = [...decided, ...shared];
 
@@ -17,11 +17,11 @@ const storedAs = (contact: Contact, field: Field): unknown =>
   (contactFields[field].tidy as (value: unknown) => unknown)(contact[field]);
 const textOf = (contact: Contact, field: Field) => JSON.stringify(storedAs(contact, field));
 
-/** When the person was added to or deleted from the list. `since` is left out if it equals `updatedAt`. */
+/** When a person was added to or deleted from the contacts. `since` is left out if it equals `updatedAt`. */
 export const sinceOf = ({ since, updatedAt = 0 }: Pick<Contact, 'since' | 'updatedAt'>): Time => since ?? updatedAt;
 const decidedAtOf = (contact: Contact, field: Field): Time => contact.decidedAt?.[field] ?? sinceOf(contact);
 
-/** Sets the dates in one unique form, so that equal records can be compared as text. */
+/** Writes the dates of a contact in one unique form, so that equal records can be compared as text. */
 function dated(contact: Contact, since: Time, updatedAt: Time, dates: (field: Field) => Time): Contact {
   const known = decided.flatMap((field) => (dates(field) > since ? [[field, dates(field)] as const] : []));
   const newer = Object.entries(newerFields(contact.decidedAt ?? {}, contactFields));
@@ -42,8 +42,8 @@ const isSame = (one: Contact, other: Contact, field: Field): boolean =>
   one[field] === other[field] || textOf(one, field) === textOf(other, field);
 
 /**
- * Dates the choices that the user has changed between `old` and `next`. They win over the old ones even if the clock was set back. Returns
- * the same record if there is nothing to note.
+ * Dates the choices that the user has changed between two versions of a contact. They win over the old ones even if the clock was set back.
+ * Returns the same record if there is nothing to note.
  */
 export function withDecisions(old: Contact, next: Contact, now: Time): Contact {
   const notedAt = (field: Field) => next.decidedAt?.[field] ?? old.decidedAt?.[field];
@@ -56,7 +56,7 @@ export function withDecisions(old: Contact, next: Contact, now: Time): Contact {
   return haveSameDates(result, next) ? next : result;
 }
 
-/** The dates of a record that two tabs have changed. */
+/** Joins the dates of a contact that two tabs have changed. */
 export function laterDates(one: Contact, other: Contact): Pick<Contact, 'updatedAt' | 'since' | 'decidedAt'> {
   const { updatedAt, since, decidedAt } = dated(
     { ...one, decidedAt: { ...one.decidedAt, ...other.decidedAt } },
@@ -75,7 +75,7 @@ const timerOf = (copy: Contact, own: Contact): Pick<Contact, 'expireAfterSec' | 
   return { expireAfterSec, expireSetAt };
 };
 
-/** True for most contacts: both copies are the same. */
+/** Whether two copies of a contact are already equal, as most are. */
 const areAlreadyEqual = (one: Contact, other: Contact): boolean =>
   haveSameDates(one, other) && agreed.every((field) => isSame(one, other, field));
 
@@ -105,7 +105,7 @@ export function joinContact(copy: Contact, own: Contact, seen: Contact): Contact
   return dated(joined, since, updatedAt, (field) => decidedAtOf(laterOf(field), field));
 }
 
-/** The choices and dates of a record as text, for comparing. */
+/** The user's choices about a contact, with their dates, as text for comparing. */
 const decisionsOf = (contact: Contact): string =>
   JSON.stringify([
     contact.did,
@@ -115,6 +115,6 @@ const decisionsOf = (contact: Contact): string =>
     ...(contact.isDeleted ? [] : decided.map((field) => [storedAs(contact, field), decidedAtOf(contact, field)])),
   ]);
 
-/** Whether two records are the same, apart from fields that each device sees for itself. */
+/** Whether two copies of a contact are the same, apart from fields that each device sees for itself. */
 export const areAgreed = (one: Contact, other: Contact): boolean =>
   areAlreadyEqual(one, other) || decisionsOf(one) === decisionsOf(other);

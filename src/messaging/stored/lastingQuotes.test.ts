@@ -45,7 +45,7 @@ test.each(cases)(
     expect(await hasWords()).toBe(stays);
     expect(emptied.length > 0).toBe(!stays);
 
-    // The notice about the removed message may go as well, and other replies arrive late.
+    // The removed message may leave the conversation completely, and other replies arrive late.
     await history.saveConversations({ [BEA]: [answer(T + 1)] });
     const { [BEA]: thread } = await history.saveConversations({ [BEA]: [answer(T + 1), answer(T + 2)] });
     expect(await hasWords()).toBe(stays);

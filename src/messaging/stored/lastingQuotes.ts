@@ -20,11 +20,11 @@ export const REMOVED_MESSAGE_IDS_KEY: KvKey = 'halvex_gone_names_v1';
 export const removedMessageIdsKey = (did: Did): KvRecordKey => `${REMOVED_MESSAGE_IDS_KEY}:${did}`;
 
 const REMOVED_MESSAGE_IDS_LIFETIME_MS = 30 * 86_400_000;
-/** How many ids are kept for each author in a conversation. */
+/** How many ids of removed messages are kept for each author in a conversation. */
 const MAX_REMOVED_MESSAGE_IDS_PER_AUTHOR = 500;
 
 type Thread = Conversations[Did];
-/** Message ids by author, oldest first. */
+/** Ids of removed messages by their author, oldest first. */
 type Names = Readonly<Record<Did, readonly MessageId[]>>;
 export type IsGone = (name: Required<MessageName>) => boolean;
 
@@ -32,8 +32,8 @@ const readNames = (stored: unknown): Names =>
   byNormalDid<readonly MessageId[]>(stored, (ids) => readList(ids, Number.POSITIVE_INFINITY, readTime));
 
 /**
- * Adds the messages that were in the conversation `before` and have been unsent or expired since. Returns the same object if there are
- * none.
+ * Adds the ids of messages that were in the conversation `before` and have been unsent or expired since. Returns the same object if there
+ * are none.
  */
 function withGone(names: Names, before: Thread, thread: Thread): Names {
   const ids = new Set(thread.map(({ id }) => id));
@@ -53,7 +53,7 @@ function withGone(names: Names, before: Thread, thread: Thread): Names {
   return result;
 }
 
-/** For messages from a backup: whether they were unsent or have expired. `stored`: the records of such messages. */
+/** Returns a function that says whether a message from a backup was unsent or has expired. `stored`: the noted ids of such messages. */
 export function findGone(stored: KvRecords): (did: Did, message: ChatMessage) => boolean {
   const byDid = new Map([...stored].map(([key, names]) => [key, readNames(names)]));
   return (did, message) => {
@@ -68,7 +68,7 @@ const isNamed = (names: Names, { msgId, author }: Required<MessageName>) =>
     ([did, ids]) => (did === normalizeDid(author) || isAgentDid(did) || isAgentDid(author)) && ids.includes(msgId),
   );
 
-/** Empties the quotes of messages that are gone. Returns the same list if there are none. */
+/** Empties all quotes of messages that were unsent or have expired. Returns the same list if there are none. */
 export function withoutQuotesOf<M extends { text: string }>(isGone: IsGone, texts: readonly M[]): readonly M[] {
   const emptied = texts.map((one) => {
     const { reply } = messageContent(one);
@@ -79,7 +79,7 @@ export function withoutQuotesOf<M extends { text: string }>(isGone: IsGone, text
   return emptied.some((one, i) => one !== texts[i]) ? emptied : texts;
 }
 
-/** Does the same for messages in an outbox. */
+/** Empties quotes of removed messages in an outbox, before they are sent. */
 export function emptyWaitingQuotes<J extends { id: MessageId; conversationId: Did; text: string }>(
   jobs: Record<string, J>,
   did: Did,

@@ -11,15 +11,15 @@ import { type Meet, type Mergeable, mergeableRecords } from './mergeableRecords'
 
 type Options<T> = {
   key: LocalKey;
-  /** Reads any stored value. Each record appears once. */
+  /** Reads the stored list from any value, with each record only once. */
   read(value: unknown): readonly T[];
   keyOf(record: T): string;
   bare(record: T): T;
-  /** Decides between two records with the same date. */
+  /** Decides between two records of one person if their dates are equal. */
   meet?: Meet<T>;
-  /** How many records are kept, newest first, and how many marks. */
+  /** How many records of the list are kept, newest first, and how many marks of removed ones. */
   most?: number;
-  /** Records that the user has created have a limit of their own, so that records from others cannot displace them. */
+  /** True for records that the user has created. They have a limit of their own, so that records from others cannot displace them. */
   isOwn?(record: T): boolean;
 };
 
@@ -59,7 +59,7 @@ export function mergeableList<T extends Mergeable>({
       const [old, own] = [byKey(before), byKey(list)];
       const changed = [...new Set([...old.keys(), ...own.keys()])].filter((id) => !isSame(old.get(id), own.get(id)));
       const now = sharedNow();
-      /** When this tab's changes were written. Later changes of other tabs win. */
+      /** When this tab's changes were first written. Later changes of other tabs win. */
       const since = new Map<string, number | undefined>();
       return editLocalJson(key, (value) => {
         const stored = read(value);
@@ -81,10 +81,13 @@ export function mergeableList<T extends Mergeable>({
       });
     },
 
-    /** Joins the stored list with a copy. Throws if there is no room, because a sign-in must not continue without the blocked people. */
+    /**
+     * Joins the stored list with a copy, such as that of the account. Throws if there is no room, because a sign-in must not continue
+     * without the blocked people.
+     */
     restore(copy: readonly T[]): void {
       const stored = loadAll();
-      // Newest last, so that always the same records are dropped if there is no room for all.
+      // Sort the newest last, so that always the same records are dropped if there is no room for all.
       const all = joined(copy, stored).sort((a, b) => (a.updatedAt ?? 0) - (b.updatedAt ?? 0));
       if (!isSame(newest(all), stored) && !writeLocalJson(key, newest(all)))
         throw new ErrorForUser('common.storageFull');

@@ -6,7 +6,7 @@
 export type Mergeable = { updatedAt?: number; isDeleted?: boolean };
 
 export type MergeableRecords<T> = {
-  /** Adds marks and dates to a list from the app, which has none. `now` is the date of new and removed records. */
+  /** Prepares a list from the app for storing: adds dates, and marks for removed records. `now` is the date of changes. */
   withMarks(stored: readonly T[], list: readonly T[], now: number): T[];
   /** Joins two lists with their marks. `meet` joins two records of one person. */
   join(copy: readonly T[], own: readonly T[], meet?: Meet<T>): T[];
@@ -21,12 +21,12 @@ const later = <T extends Mergeable>(copy: T, own: T): T => ((own.updatedAt ?? 0)
 
 export function mergeableRecords<T extends Mergeable>(
   keyOf: (record: T) => string,
-  /** What remains of a record in its mark. */
+  /** Returns what remains of a removed record in its mark. */
   bare: (record: T) => T,
 ): MergeableRecords<T> {
   const byKey = (records: readonly T[]) => new Map(records.map((record) => [keyOf(record), record]));
   const timeOf = (record: T) => record.updatedAt ?? 0;
-  /** A new change is always later than the old one, even if the clock was set back. */
+  /** The date of a change. It is always later than the old one, even if the clock was set back. */
   const after = (old: T | undefined, now: number) => Math.max(now, old ? timeOf(old) + 1 : 0);
 
   return {

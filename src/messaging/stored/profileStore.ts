@@ -13,7 +13,7 @@ const DEFAULT_AVATAR_EMOJI = '🙂';
 
 export type ProfileRecord = OwnProfile & { avatarEmoji: string };
 
-/** Reads a profile from any value, without empty fields. */
+/** Reads the user's profile from any value, without empty fields. */
 export function readOwnProfile(value: unknown): OwnProfile {
   const fields = readFields(value);
   const emoji = readTrimmed(fields?.avatarEmoji, 32);
@@ -35,7 +35,7 @@ export function readOwnProfile(value: unknown): OwnProfile {
   };
 }
 
-/** Joins two profiles. Of name, picture and presence setting, the later choice of each wins. */
+/** Joins two copies of the user's profile. Of name, picture and presence setting, the later choice of each wins. */
 export function joinOwnProfile(copy: OwnProfile, own: OwnProfile): OwnProfile {
   const byTime = (time: 'namedAt' | 'picturedAt' | 'presenceAt'): OwnProfile =>
     (copy[time] ?? 0) > (own[time] ?? 0) ? { ...own, ...copy } : { ...copy, ...own };
@@ -49,8 +49,8 @@ export const ProfileStore = {
   /** Stores the whole profile. Returns false if there is no room. */
   save: (profile: ProfileRecord): boolean => writeLocalJson(PROFILE_KEY, profile),
   /**
-   * Stores a new choice with its date, which is always later than the former one, even if the clock was ahead. Throws if there is no room,
-   * because the old choice would come back at the next start.
+   * Stores a new name or photo with its date, which is always later than the former one, even if the clock was ahead. Throws if there is no
+   * room, because the old choice would come back at the next start.
    */
   choose(changes: Pick<OwnProfile, 'nickname' | 'avatarRef'>): void {
     const known = ProfileStore.load();

@@ -40,7 +40,7 @@ function timesOfPeople(value: unknown): Record<Did, Time> | undefined {
 function version(value: unknown): EditRecord | undefined {
   const { text: old, editedAt, until } = readFields(value) ?? {};
   const [body, at] = [text(old), time(editedAt)];
-  // Some backups do not say how long this version was shown.
+  // Some backups do not say how long an earlier version of a message was shown.
   return body !== undefined && at ? { text: body, editedAt: at, until: time(until) ?? at } : undefined;
 }
 
@@ -52,8 +52,8 @@ function causalEntry(value: unknown): CausalEntry | undefined {
 }
 
 /**
- * A message that was being sent on the other device will not be sent by this one. Its status is what its reader reported, or failed. It
- * keeps its id, because somebody may have received it, and would otherwise see it twice when it is sent again.
+ * The status and id of a message from another device. If it was being sent there, this device does not send it: its status is what its
+ * reader reported, or failed. It keeps its id, because its reader may have it, and would otherwise see it twice when it is sent again.
  */
 function sendingOf({ id: given, claimedId, status, reported }: Fields) {
   const known = readOneOf(status, ['sending', 'sent', 'delivered', 'read', 'failed']);
@@ -62,7 +62,10 @@ function sendingOf({ id: given, claimedId, status, reported }: Fields) {
   return { claimedId: id(claimedId) ?? id(given), status: said ?? ('failed' as const) };
 }
 
-/** Undefined for an invalid message, and for a file that was not uploaded yet, because its content is on the other device. */
+/**
+ * Reads a message from a backup. Undefined if it is invalid, or a file that was not uploaded yet, because its content is on the other
+ * device.
+ */
 export function readStoredMessage(value: unknown): ChatMessage | undefined {
   const fields = readFields(value);
   if (!fields) return undefined;

@@ -19,7 +19,7 @@ afterEach(async () => {
   await deleteIdbDatabase('halvex-app-v1');
 });
 
-/** A tab with its own database connection, state and saver. */
+/** A simulated tab with its own database connection and state. */
 async function openTab() {
   const kv = createKv(sharedIdb('halvex-app-v1', 1, createStores('kv')));
   const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: () => T });
@@ -68,7 +68,7 @@ test('a message that arrives while the stored state is loading is kept, and conf
 });
 
 test('a thousand messages of the greatest length do not stop other conversations from being stored', async () => {
-  // This character takes six in an envelope.
+  // In an encoded message, this character takes six.
   const body = '\u0001'.repeat(40_000);
   const longest = limitText(ENVELOPE_PREFIX + JSON.stringify({ b: body, i: T }));
   const tab = await openTab();
@@ -86,7 +86,7 @@ test('a thousand messages of the greatest length do not stop other conversations
 test('the state is saved at once when the page is hidden', async () => {
   const tab = await openTab();
   await tab.load();
-  // Timers do not run any more in a page that is being closed.
+  // Stop all timers, because they do not run any more in a page that is being closed.
   const timer = vi.spyOn(globalThis, 'setTimeout').mockReturnValue(0 as never);
   tab.append(T);
   tab.store.set('drafts', { [BEA]: 'dear' });

@@ -20,7 +20,10 @@ import { applyOwnChanges } from './storedRecords';
 
 /** The shortest time from the beginning of one save to the next. */
 const MIN_SAVE_INTERVAL_MS = 400;
-/** Limits the pause after a slow save, which may only seem slow because the device slept. */
+/**
+ * After a slow save, the page pauses as long as the save took, but not longer than this. The save may only seem slow because the device
+ * slept.
+ */
 const MAX_PAUSE_AFTER_SAVE_MS = 2_000;
 const SAVE_RETRY_DELAY_MS = 5_000;
 const STORED_STATE_CHANNEL = 'halvex-stored-state-v1';
@@ -59,25 +62,25 @@ export function createStateSaver({ store, historyStore }: Deps) {
   const next = createQueue();
   const { conversations, contacts, drafts } = store.get();
   const saved: Kept = { conversations, contacts, drafts };
-  /** The composer at the last save. */
+  /** The content of the composer at the last save. */
   let { composer } = store.get();
   const staleThreads = new Set<Did>();
   let staleContacts = false;
   let staleDrafts = false;
   let waiting: (() => void)[] = [];
-  /** Signals about changes that are already shown, but could not be stored yet. They are stored before the next save. */
+  /** Writes of signals about changes that are already shown, but could not be stored yet. They are tried again before each save. */
   const first = new Set<() => Promise<unknown>>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let nextPassAt = Number.NEGATIVE_INFINITY;
-  /** `isTemporaryError`: a save is running. `isDue`: something changed meanwhile, so another one follows after the pause. */
+  /** `isPassing`: a save is running. `isDue`: something changed meanwhile, so another save follows after a pause. */
   let [isPassing, isDue] = [false, false];
-  /** The error of the last save. */
+  /** The error of the last save; undefined if it succeeded. */
   let problem: unknown;
   const { post: tell, join } = createTabChannel<Written>(STORED_STATE_CHANNEL);
 
   function schedule() {
     clearTimeout(timer);
-    // Timers are late in hidden pages, which may also be closed at any moment.
+    // Save at once, because timers are late in hidden pages, which may also be closed at any moment.
     if (globalThis.document?.hidden) return void save();
     isDue = isPassing;
     if (!isPassing) timer = setTimeout(save, nextPassAt - performance.now());
@@ -130,12 +133,12 @@ export function createStateSaver({ store, historyStore }: Deps) {
     keepComposer(store);
     const stored = waiting;
     waiting = [];
-    // If there is no room, continue, because the save may delete something.
+    // If a signal cannot be stored for lack of room, continue, because the save may delete something.
     for (const write of first) await write().catch(() => undefined);
     [isPassing, isDue] = [true, false];
     try {
       await Promise.all([saveConversations(), saveContacts(), saveDrafts()]);
-      // Make sure that it is on the disk, because the gateway deletes what is reported as stored.
+      // Make sure that messages are on the disk before they are confirmed, because the gateway then deletes its copy.
       if (stored.length) await historyStore.flush();
       problem = undefined;
       for (const then of stored) then();
@@ -153,7 +156,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
   }
 
   let queued: Promise<void> | null = null;
-  /** Resolves after everything that the state holds now is stored, or has failed to be. */
+  /** Resolves when the present state is stored, or could not be stored. */
   function save(): Promise<void> {
     queued ??= next(() => {
       queued = null;
@@ -183,7 +186,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
   return {
     save,
 
-    /** Like `save`, but throws if something could not be stored. Use it before telling the user that something is stored. */
+    /** Saves the state, and throws if something could not be stored. Use it before telling the user that something is stored. */
     async saveOrFail(): Promise<void> {
       await save();
       if (problem) throw problem;
@@ -226,7 +229,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
       historyStore.forgiveDeleted(did, ids);
     },
 
-    /** Changes own messages in all tabs at once. Joining the stored copies would treat these changes as older ones. */
+    /** Changes own messages in all tabs at once, because joining the stored copies could not tell that these changes are newer. */
     changeMessages(changes: readonly RowChange[]): void {
       tell({ changed: changes });
       change(changes);
@@ -255,13 +258,13 @@ export function createStateSaver({ store, historyStore }: Deps) {
       return once();
     },
 
-    /** Calls `then` after everything that the state holds now is stored. A delivery may be confirmed only then. */
+    /** Calls `then` after the present state is stored. Only then may a received message be confirmed to the gateway. */
     onSaved(then: () => void): void {
       waiting.push(then);
       schedule();
     },
 
-    /** Begins to save changes. Returns the undo, which saves once more. */
+    /** Begins to save changes automatically. Returns the undo, which saves once more. */
     start(): () => void {
       const leave = join((data) => {
         if (data.deleted) void remove(data.deleted);
@@ -276,7 +279,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
       const whenHidden = () => void (document.hidden && save());
       const whenClosed = () => void save();
       document.addEventListener('visibilitychange', whenHidden);
-      // This page can still save while the browser loads the next one.
+      // `beforeunload` comes early enough: this page can still save while the browser loads the next one.
       window.addEventListener('beforeunload', whenClosed);
       window.addEventListener('pagehide', whenClosed);
       const undo = [
@@ -285,7 +288,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
         onWindowEvent('halvex:verified:saved', () => tell({ verified: true })),
         store.subscribe(() => {
           const now = store.get();
-          // The user has signed out, so the next account must not get these.
+          // The user has signed out, so nothing of this account may be stored for the next one.
           if (!now.storedStateLoaded) first.clear();
           const isChanged = now.composer !== composer || SAVED_STATE_FIELDS.some((name) => now[name] !== saved[name]);
           if (now.storedStateLoaded && (isChanged || waiting.length)) schedule();

@@ -8,7 +8,7 @@ import { joinThread, normalizeConversations, toStoredThread } from './storedConv
 
 type ChatMessages = readonly ChatMessage[];
 
-/** One message with a reaction of each given person. */
+/** A conversation of one message, with a reaction of each given person. */
 const row = (reactions: Record<string, string>, more: Partial<ChatMessage> = {}): ChatMessage[] => [
   {
     ...message(1, 'text'),
@@ -108,7 +108,7 @@ test('a message that two tabs placed differently is kept once, and one that arri
   // One tab has just received a message with the id that the other tab used for its own.
   const writer = [own(T, 'sent'), text(T + 1, 'theirs')];
   expect(shown(joinThread([], [text(T, 'theirs')], writer))).toEqual(both);
-  // Both tabs have moved the message.
+  // Both tabs have given the message another id.
   const filed = joinThread([own(T, 'sending')], [own(T + 5, 'sending')], [own(T + 9, 'sent')]);
   expect(filed).toEqual([own(T + 5, 'sent')]);
 

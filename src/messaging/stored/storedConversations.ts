@@ -30,19 +30,19 @@ function joinReactions(before: ChatMessage | undefined, mine: ChatMessage, their
 /** The latest edit or unsending wins, because the other tab may have stored the message without it. */
 function saidLast(mine: ChatMessage, theirs: ChatMessage, before?: ChatMessage): Partial<ChatMessage> {
   const { text, recalled, isEdited, editedAt, editHistory } = mine;
-  // The other tab may have undone this change, because it came too late.
+  // The other tab may have undone this edit or unsending, because it came too late.
   const isOld = before !== undefined && before.editedAt === editedAt && before.recalled === recalled;
   const isLater = recalled || (!theirs.recalled && (editedAt ?? 0) > (theirs.editedAt ?? 0));
   return isLater && !isOld ? { text, recalled, isEdited, editedAt, editHistory } : {};
 }
 
-/** If one tab has uploaded the file, it is not waiting any more. The timer of a disappearing message began then. */
+/** If one tab has uploaded a file, its message is not waiting any more. The timer of a disappearing message began then. */
 function textOf(joined: ChatMessage, copies: readonly ChatMessage[]): Pick<ChatMessage, 'text' | 'expireAt'> {
   const { text, expireAt } = (isFilePending(joined) && copies.find((copy) => !isFilePending(copy))) || joined;
   return { text, expireAt };
 }
 
-/** Combines the status of two tabs: one may know that the message was sent, and the other that it was read. */
+/** Combines the status of a message in two tabs: one may know that it was sent, and the other that it was read. */
 function statusOf(mine: ChatMessage, { status, reported }: ChatMessage): Pick<ChatMessage, 'status' | 'reported'> {
   const known = status && mine.status && advanceStatus(mine.status, status);
   if (!known) return {};
@@ -93,11 +93,11 @@ const records = storedRecords<ChatMessage>(
       ...textOf(joined, [mine, theirs]),
       ...statusOf(mine, joined),
       reactions: joinReactions(before, mine, theirs),
-      // Nobody becomes unread again.
+      // Join the lists of readers, because nobody who has read a message becomes unread again.
       ...((theirs.readByDids || mine.readByDids) && {
         readByDids: [...toDidSet([...(theirs.readByDids ?? []), ...(mine.readByDids ?? [])])],
       }),
-      // The user may have read the message in the other tab.
+      // The message is read if the user has read it in one of the tabs.
       ...(!before && { isUnread: mine.isUnread && theirs.isUnread }),
     };
   },
@@ -106,10 +106,10 @@ const records = storedRecords<ChatMessage>(
 export const toStoredThread = (messages: Thread): ChatMessage[] => messages.map(records.toStored);
 export const isStoredAlike = records.isAlike;
 
-/** Invalid messages are dropped, so that they do not damage the rest. */
+/** Whether a stored value is a message. Invalid ones are dropped, so that they do not damage the rest. */
 const isMessage = (value: unknown): value is ChatMessage => numberInRange(readFields(value)?.id, 0, LAST_DATE) !== null;
 
-/** Lists that are known to be in order, so that a save checks only changed ones. */
+/** A cache of conversations that are known to be in order, so that a save checks only changed ones. */
 const tidy = new WeakSet<Thread>();
 
 /** Sorts messages and removes invalid and duplicate ones. Returns the same list if nothing changes. */
@@ -136,8 +136,8 @@ export function normalizeConversations(map: unknown): Conversations {
 }
 
 /**
- * Joins this tab's conversation with changes from other tabs. Returns `mine` if there are none, and undefined if the conversation was
- * deleted.
+ * Joins this tab's version of a conversation with the changes of other tabs. Returns `mine` if there are none, and undefined if the
+ * conversation was deleted.
  */
 export function joinThread(
   before: Thread | undefined,
@@ -148,7 +148,8 @@ export function joinThread(
   const added = theirs?.filter((message) => !known.has(message.id)) ?? [];
   const stored = new Map(added.map((message) => [message.id, message]));
   /**
-   * Uses the stored id if another tab has stored the same message under another one. Returns null if the id belongs to a different message.
+   * If another tab has stored the same message under another id, returns the message with the stored id. Null if its id belongs to a
+   * different message.
    */
   function place(message: ChatMessage): ChatMessage | null {
     if (known.has(message.id)) return message;

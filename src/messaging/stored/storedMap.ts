@@ -13,11 +13,11 @@ export type StoredMap<V> = {
    * Stores what this tab has changed since it last loaded or saved, and resolves with the stored map. Does nothing before the first load.
    */
   save(map: DidMap<V>): Promise<DidMap<V>>;
-  /** Stops saving until the next load. */
+  /** Called when the user signs out. Nothing is saved until the next load. */
   forget(): void;
 };
 
-/** `normalize` gets the stored value and has to check it. */
+/** A map by DID that all tabs share. `normalize` gets the stored value and has to check it. */
 export function storedMap<V>(kv: Kv, key: KvRecordKey, normalize: (stored: unknown) => DidMap<V>): StoredMap<V> {
   let before: DidMap<V> | null = null;
   const next = createQueue();

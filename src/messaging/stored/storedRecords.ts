@@ -3,7 +3,7 @@
  * is stored now (`theirs`) and what it holds now (`mine`).
  */
 
-/** How each field is written. Null: the field exists only while the app runs. */
+/** How each field of a record is stored. Null: the field exists only while the app runs. */
 export type StoredFields<T> = { readonly [F in keyof Required<T>]: ((value: T[F]) => T[F] | undefined) | null };
 
 export const asIs = <V>(value: V): V => value;
@@ -13,16 +13,16 @@ export const whenFilled = <V extends { length: number } | undefined>(value: V): 
 
 type Values = Record<string, unknown>;
 
-/** Compares stored values: texts, numbers and small plain objects. */
+/** Compares two stored values: texts, numbers and small plain objects. */
 const isSame = (a: unknown, b: unknown): boolean =>
   a === b || (typeof a === 'object' && typeof b === 'object' && JSON.stringify(a) === JSON.stringify(b));
 
 export type StoredRecords<T> = {
-  /** Returns the fields that have a value in the order of the table, and then fields that this build does not know. */
+  /** Prepares a record for storing: its fields in the order of the table, and then fields that this build does not know. */
   toStored(record: T): T;
-  /** Adds the changes of other tabs to `mine`. Returns the same list if there are none. A deletion wins over a change. */
+  /** Adds the changes of other tabs to this tab's records. Returns the same list if there are none. A deletion wins over a change. */
   join(before: readonly T[], theirs: readonly T[], mine: readonly T[]): readonly T[];
-  /** Whether both lists are stored in the same way, in any order. */
+  /** Whether two lists of records are stored in the same way, in any order. */
   isAlike(a: readonly T[], b: readonly T[]): boolean;
 };
 
@@ -47,7 +47,7 @@ export function storedRecords<T extends object>(
     const newer = [...newerIn(to), ...newerIn(from).filter((name) => !Object.hasOwn(to, name))];
     return [...changed, ...newer.filter((name) => !isSame((from as Values)[name], (to as Values)[name]))];
   };
-  /** A quick check for the usual case that nothing has changed. */
+  /** A quick check whether other tabs have changed nothing, as usual. */
   const isInStep = (a: readonly T[], b: readonly T[]) =>
     a.length === b.length && a.every((record, i) => !changedFields(record, b[i]!).length);
 
@@ -81,7 +81,7 @@ export function storedRecords<T extends object>(
         const names = changedFields(old ?? my, their);
         if (!names.length) continue;
         const news: Values = {};
-        // If both tabs added the record, a missing field is no change.
+        // If both tabs added the same record, a missing field is no change.
         for (const name of names) if (old || name in their) news[name] = (their as Values)[name];
         const next = settle({ ...my, ...news }, my, their, old);
         if (!changedFields(my, next).length) continue;
@@ -104,7 +104,7 @@ export function storedRecords<T extends object>(
   };
 }
 
-/** Returns `stored` with the entries that this tab has changed between `before` and `mine`. */
+/** Joins maps: returns `stored` with the entries that this tab has changed between `before` and `mine`. */
 export function applyOwnChanges<V>(
   before: Readonly<Record<string, V>>,
   mine: Readonly<Record<string, V>>,

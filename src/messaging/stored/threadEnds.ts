@@ -11,7 +11,7 @@ import { normalizeConversations, toStoredThread } from './storedConversations';
 export const LAST_MESSAGES_KEY = 'halvex_thread_ends_v1';
 export const endKey = (did: Did): KvRecordKey => `${LAST_MESSAGES_KEY}:${did}`;
 
-/** How many notices and signals after the last message are kept, and how many unread messages with an "@" before it. */
+/** For the list of chats: how many notices are kept after the last message, and how many unread messages with an "@" before it. */
 const MAX_NOTICES_IN_CHAT_PREVIEW = 5;
 
 type Thread = Conversations[Did];
@@ -20,7 +20,7 @@ export type ThreadEnd = { messages: ChatMessage[]; unread: number };
 const isText = (message: ChatMessage) =>
   !message.isSystem && (message.recalled === true || !messageContent(message).control);
 
-/** Null if the conversation is empty. */
+/** The last messages of a conversation, for the list of chats. Null if the conversation is empty. */
 export function endOf(thread: Thread = []): ThreadEnd | null {
   if (!thread.length) return null;
   const last = thread.findLastIndex(isText);

@@ -15,7 +15,7 @@ import { buildFriendRequestEnvelope } from '../contacts/friendRequests';
 import type { TestUser } from './testUser';
 
 const LONG_TEXT = 'x'.repeat(3_000);
-/** Each mention is a name that the reader's app has to look up. */
+/** A long list of mentioned people. The reader's app has to look up each of their names. */
 const MANY_MENTIONS = Array.from({ length: 700 }, (_, i) => String(i));
 const groupOf = (i: number) => `did:quor:group:${i.toString(16).padStart(16, '0')}`;
 
@@ -72,7 +72,7 @@ export async function createDearLetters({ did, services }: TestUser, reader: Did
 
   return {
     kinds: all.length,
-    /** Resolves when the gateway has accepted them. */
+    /** Sends these messages to the reader. Resolves when the gateway has accepted them. */
     async send(count: number): Promise<void> {
       const { gateway } = services.session!;
       for (let i = 0; i < count; i++) {

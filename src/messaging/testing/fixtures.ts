@@ -11,7 +11,7 @@ export const BEA = `did:quor:${'b'.repeat(32)}`;
 export const CAL = `did:quor:${'c'.repeat(32)}`;
 export const GROUP = `did:quor:group:${'1'.repeat(16)}`;
 
-/** The morning of 2026-01-01. Message ids are times. */
+/** A fixed time for tests: the morning of 2026-01-01. Message ids are times. */
 export const T = 1_767_254_400_000;
 
 export const message = (id: MessageId, text = `text ${id}`, more: Partial<ChatMessage> = {}): ChatMessage => ({
@@ -26,7 +26,6 @@ export const message = (id: MessageId, text = `text ${id}`, more: Partial<ChatMe
 
 export const person = (did: string, name: string, more: Partial<Contact> = {}): Contact => ({ did, name, ...more });
 
-/** A store with the state that messaging uses. */
 export const messagingStore = (state: Partial<AppState> = {}): Store =>
   createStore({
     ...emptyMessagingState,
@@ -37,9 +36,9 @@ export const messagingStore = (state: Partial<AppState> = {}): Store =>
     ...state,
   } as AppState);
 
-/** The account is used only on this device. */
+/** For tests with only one device of the account. */
 export const onlyDevice = { mayTell: () => true, isOurs: () => true };
-/** This user does not hide their presence. */
+/** For tests in which the user does not hide their presence. */
 export const inTheOpen = { mayAnswer: () => true, whenMayAnswer: async () => {} };
 
 /** Replaces the outbox for files in tests that send none. */

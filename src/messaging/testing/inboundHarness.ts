@@ -25,7 +25,7 @@ export const ownerOf = (digit: string): Did =>
 
 function createTab(state: Partial<AppState>) {
   const store = messagingStore({ storedStateLoaded: true, ...state });
-  /** What this device sent, what the user was told, and which deliveries were confirmed. */
+  /** What the simulated device sent, what the user was told, and which deliveries were confirmed. */
   const sent: [to: Did, text: string][] = [];
   const relayed: RelayEnvelope[] = [];
   const told: string[] = [];
@@ -41,7 +41,7 @@ function createTab(state: Partial<AppState>) {
     /** Presses the button of the last toast. */
     pressToast: undefined as (() => void) | undefined,
     decrypt: async ({ text, fails, type }: CipherEnvelope) => {
-      // `fails` is a `CryptoCode` or the text of another error.
+      // The test chooses the error: `fails` is an error code of the crypto worker or another text.
       if (fails) throw readFailure({ error: fails, code: fails });
       return {
         text: text as string,
@@ -144,7 +144,7 @@ export function createInboundHarness(state: Partial<AppState> = {}) {
     ...leader,
     follower,
 
-    /** A delivery as it comes from the gateway. Fields in `content` replace the default ones. */
+    /** Creates a delivery as it comes from the gateway. Fields in `content` replace the default ones. */
     delivery: (from: Did, content: string | Partial<RelayEnvelope>, relayedAt = T): InboundDelivery => {
       const id = `e${++count}`;
       const fields = typeof content === 'string' ? { text: content } : content;

@@ -17,7 +17,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
   });
   const world = {
     isOnline: true,
-    /** What the gateway answers. The plaintexts that it got are in `relayed`. */
+    /** What the simulated gateway answers. The plaintexts that it got are in `relayed`. */
     accepts: (_text: string): Accepted | Promise<Accepted> => true,
     relayed: [] as string[],
     envelopes: [] as RelayEnvelope[],

@@ -25,7 +25,7 @@ export function testPeople(options: GatewayOptions = {}) {
     vi.unstubAllGlobals();
   });
 
-  /** Starts an app that is not connected yet. */
+  /** Creates a person whose app is not connected yet. */
   async function open(name: string, options: TestUserOptions = {}): Promise<TestUser> {
     const user = await startTestUser({ name, origin: gateway.origin, ...options });
     users.push(user);

@@ -49,7 +49,7 @@ export const createTestDisk = () => {
   };
 };
 
-/** Stops all writes when the page is closed. */
+/** A disk that ignores everything after the page is closed. */
 function whileOpen<K extends string>(kv: Kv<K>, page: { isClosed: boolean }): Kv<K> {
   const guarded = Object.entries(kv).map(([name, operation]) => [
     name,
@@ -94,10 +94,9 @@ function openSocket(url: string): GatewaySocket {
 
 type Options = {
   name: string;
-  /** The gateway's address. */
   origin: string;
   disk?: TestDisk;
-  /** The key of an existing account. */
+  /** The private key of an existing account; without it, a new account is created. */
   seedHex?: string;
   now?(): number;
 };
@@ -126,7 +125,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
       contactStore: known.contactStore,
       network: { isOnline: () => true, page: new EventTarget() },
     }),
-    // Simulates screens and other features.
+    // Replaces the screens and other features of the app.
     session: null,
     features: groupRooms({ services }),
     toast: (text: string) => void toasts.push(text),

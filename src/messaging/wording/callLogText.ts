@@ -2,7 +2,7 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import type { CallLog, CallLogReason } from '../../protocol/controls/localNotices';
 
-/** Minutes and seconds, such as "07:05" or "62:05". */
+/** The duration of a call in minutes and seconds, such as "07:05" or "62:05". */
 export function formatCallDuration(ms: number): string {
   const seconds = Math.max(0, Math.floor(ms / 1_000));
   return [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, '0')).join(':');

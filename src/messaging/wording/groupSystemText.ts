@@ -28,13 +28,13 @@ type By = { byDid: Did; byName: string };
 /** An announcement is cut to this length, because it is shown in full above the chat. */
 const MAX_ANNOUNCEMENT_PREVIEW_LENGTH = 120;
 
-/** Rounded to whole minutes, because the change reached the gateway a moment after it was made. */
+/** How long a member is muted, rounded to whole minutes, because the change reached the gateway a moment after it was made. */
 const muteDuration = (expiresAt: number, from: number): string =>
   expiresAt === 0
     ? translate('groupSys.forGood')
     : expireDurationLabel(60 * Math.max(1, Math.round((expiresAt - from) / 60_000)));
 
-/** Undefined if the text is no notice about a group. */
+/** The text of a notice about a group. Undefined if the message is no such notice. */
 export function groupSystemText({ id, text, senderDid }: ChatMessage, { contacts, me }: Reader): string | undefined {
   const isMe = (did: Did) => sameDid(did, me?.did);
   /** The name under which the reader knows this person. Strangers are marked, so that their names do not look like those of friends. */

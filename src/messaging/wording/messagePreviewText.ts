@@ -14,7 +14,7 @@ function mediaPreviewText({ mime, name }: { mime: string; name: string }): strin
   return translate('msg.file', { name: name || translate('msg.fileGeneric') });
 }
 
-/** Undefined for a file offer without a name. Its text is shown instead. */
+/** The preview of a card. Undefined for a file offer without a name, whose text is shown instead. */
 function cardPreviewText(card: StructuredBody): string | undefined {
   switch (card.type) {
     case 'card_v1':
@@ -36,7 +36,6 @@ function cardPreviewText(card: StructuredBody): string | undefined {
   }
 }
 
-/** Returns the whole text; callers shorten it. */
 export function messagePreviewText(message: ChatMessage, reader: Reader): string {
   if (message.recalled) return translate('msg.recalled');
   const { body, control, media, pendingMedia, card } = messageContent(message);

@@ -4,7 +4,7 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { untilLabel } from './timeLabels';
 
-/** Reasons that another device may name. Their texts are always loaded. */
+/** Reasons for refusing a message that another device may name. Their texts are always loaded. */
 const REFUSAL_REASONS: readonly TextKey[] = [
   'sendErr.accountMoved',
   'sendErr.groupDissolved',
@@ -22,7 +22,8 @@ const REFUSAL_REASONS: readonly TextKey[] = [
 export function readRefusal(value: unknown): Refusal | undefined {
   const fields = readFields(value);
   if (!fields) return undefined;
-  // The other device may run a newer build with more reasons. Use a general one, because without a reason the message would be sent.
+  // The other device may run a newer build with more reasons for a refusal. Use a general one, because without a reason the message would
+  // be sent.
   const why = REFUSAL_REASONS.find((reason) => reason === fields.why) ?? 'sendErr.accountMoved';
   return { why, until: readTime(fields.until) };
 }

@@ -64,7 +64,7 @@ const controlWording: {
   legacy_plain: ({ text }) => [translate('groupSys.legacyPlain'), text.trim()].filter(Boolean).join(' · '),
 };
 
-/** Undefined for signals that are never shown. */
+/** The text of a notice. Undefined for signals that are never shown. */
 export function systemMessageText(message: ChatMessage, reader: Reader): string | undefined {
   const { control } = messageContent(message);
   if (control) return (controlWording[control.kind] as Says<ControlMessage> | null)?.(control, message, reader);

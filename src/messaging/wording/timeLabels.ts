@@ -4,17 +4,17 @@ import { getLocale, translate } from '../../foundation/translate';
 
 const DAY_MS = 86_400_000;
 const startOfDay = (ms: number) => new Date(ms).setHours(0, 0, 0, 0);
-/** Rounded, because a day on which the clocks change has 23 or 25 hours. */
+/** The number of days between two times. Rounded, because a day on which the clocks change has 23 or 25 hours. */
 const daysBetween = (ms: number, now: number) => Math.round((startOfDay(now) - startOfDay(ms)) / DAY_MS);
 const isSameYear = (ms: number, now: number) => new Date(ms).getFullYear() === new Date(now).getFullYear();
 
 const localeTag = () => (getLocale() === 'zh' ? 'zh-CN' : 'en-US');
 
-/** The browser's language if it fits that of the app, because it also knows the user's country. */
+/** The language tag for dates: that of the browser if it fits the app's language, because it also knows the user's country. */
 export const formatTag = () =>
   globalThis.navigator?.language?.startsWith(getLocale()) ? navigator.language : localeTag();
 
-/** A cache, because creating a format is slow. */
+/** A cache for formatting times, because creating a format is slow. */
 let clockFormat: { tag: string; format: Intl.DateTimeFormat } | undefined;
 
 /** Hours and minutes in the device's present time zone. The cached format uses UTC, because it would keep its first time zone. */
@@ -57,7 +57,7 @@ export const dateTimeLabel = (ms: number): string =>
 export const momentLabel = (ms: number, now = sharedNow()): string =>
   `${dayDividerLabel(ms, now)} ${clockTimeLabel(ms)}`;
 
-/** Only the time if it is today, otherwise with the day. */
+/** The time until which something lasts, with the day unless it is today. */
 export const untilLabel = (ms: number, now: number): string =>
   daysBetween(ms, now) ? momentLabel(ms, now) : clockTimeLabel(ms);
 
