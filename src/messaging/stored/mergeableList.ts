@@ -1,31 +1,31 @@
 /**
- * A short list of people in local storage, with the marks of those who have left it. All tabs hold it, and each writes only what it
- * has changed itself: another one may have changed the rest at that very moment.
+ * A short list of people in local storage, with marks for removed ones. Each tab writes only its own changes, because another tab may
+ * change the list at the same moment.
  */
 import { editLocalJson } from '../../device/editLocalJson';
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { sharedNow } from '../../foundation/clock';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
-import { type Lasting, lastingRecords, type Meet } from './lastingRecords';
+import { type Meet, type Mergeable, mergeableRecords } from './mergeableRecords';
 
 type Options<T> = {
   key: LocalKey;
-  /** Takes any stored value, and gives each record once. */
+  /** Reads the stored list from any value, with each record only once. */
   read(value: unknown): readonly T[];
   keyOf(record: T): string;
   bare(record: T): T;
-  /** Which of two records of one person holds, where their dates alone do not say it. */
+  /** Decides between two records of one person if their dates are equal. */
   meet?: Meet<T>;
-  /** The newest are kept, of the marks as many. */
+  /** How many records of the list are kept, newest first, and how many marks of removed ones. */
   most?: number;
-  /** What the user has begun has room of its own: whatever others send pushes out no more than that of others. */
+  /** True for records that the user has created. They have a limit of their own, so that records from others cannot displace them. */
   isOwn?(record: T): boolean;
 };
 
 const isSame = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b);
 
-export function lastingList<T extends Lasting>({
+export function mergeableList<T extends Mergeable>({
   key,
   read,
   keyOf,
@@ -34,7 +34,7 @@ export function lastingList<T extends Lasting>({
   most = Number.POSITIVE_INFINITY,
   isOwn = () => false,
 }: Options<T>) {
-  const { withMarks, join } = lastingRecords(keyOf, bare);
+  const { withMarks, join } = mergeableRecords(keyOf, bare);
   const joined = (copy: readonly T[], own: readonly T[]) => join(copy, own, meet);
   const loadAll = () => read(readLocalJson(key));
   const newest = (all: readonly T[]) => {
@@ -53,13 +53,13 @@ export function lastingList<T extends Lasting>({
     loadAll,
     load,
 
-    /** `before` is what this tab held until now. False where there is no room for it. */
+    /** Stores the changes between `before` and `list`. Returns false if there is no room. */
     save(list: readonly T[], before: readonly T[] = load()): boolean {
       if (isSame(list, load())) return true;
       const [old, own] = [byKey(before), byKey(list)];
       const changed = [...new Set([...old.keys(), ...own.keys()])].filter((id) => !isSame(old.get(id), own.get(id)));
       const now = sharedNow();
-      /** From when the own changes count: what another tab says later holds. */
+      /** When this tab's changes were first written. Later changes of other tabs win. */
       const since = new Map<string, number | undefined>();
       return editLocalJson(key, (value) => {
         const stored = read(value);
@@ -71,7 +71,7 @@ export function lastingList<T extends Lasting>({
           else next.delete(id);
         }
         const kept = newest([...next.values()]);
-        // Where there is no room for somebody, nobody has answered them: that leaves no mark.
+        // Records that are dropped for lack of room get no mark, because the user has not removed them.
         const isKept = byKey(kept);
         const others = stored.filter((one) => isKept.has(keyOf(one)) || !next.has(keyOf(one)));
         const all = newest(withMarks(others, kept, now));
@@ -81,10 +81,13 @@ export function lastingList<T extends Lasting>({
       });
     },
 
-    /** Takes in a copy with its marks. Fails where there is no room for it: a sign-in that went on would lose who is blocked. */
+    /**
+     * Joins the stored list with a copy, such as that of the account. Throws if there is no room, because a sign-in must not continue
+     * without the blocked people.
+     */
     restore(copy: readonly T[]): void {
       const stored = loadAll();
-      // What came last stands last, so that the same ones go each time where there is no room for all.
+      // Sort the newest last, so that always the same records are dropped if there is no room for all.
       const all = joined(copy, stored).sort((a, b) => (a.updatedAt ?? 0) - (b.updatedAt ?? 0));
       if (!isSame(newest(all), stored) && !writeLocalJson(key, newest(all)))
         throw new ErrorForUser('common.storageFull');

@@ -1,29 +1,32 @@
 /**
- * Lists of people as they are stored. Whoever leaves one stays in it as a mark, with the time. Copies of the account lie in the
- * vault, at the gateway and in files, and of two records of one person the later one holds, by the gateway's time: without its
- * mark an older copy would bring back whom the user has deleted, and block whom they have forgiven.
+ * Lists of people as they are stored, with a dated mark for each removed person. Copies of the account are in the vault, at the gateway and
+ * in files. When two copies are joined, the later record of each person wins, by the gateway's time. Without marks, an older copy would
+ * bring back deleted and unblocked people.
  */
-export type Lasting = { updatedAt?: number; isDeleted?: boolean };
+export type Mergeable = { updatedAt?: number; isDeleted?: boolean };
 
-export type LastingRecords<T> = {
-  /** What to store for a list that the app holds without its marks. Whoever is new there counts from now on. */
+export type MergeableRecords<T> = {
+  /** Prepares a list from the app for storing: adds dates, and marks for removed records. `now` is the date of changes. */
   withMarks(stored: readonly T[], list: readonly T[], now: number): T[];
-  /** Both with their marks. `meet` makes one record out of two. */
+  /** Joins two lists with their marks. `meet` joins two records of one person. */
   join(copy: readonly T[], own: readonly T[], meet?: Meet<T>): T[];
 };
 export type Meet<T> = (copy: T, own: T) => T;
 
-/** Of two that are equally old the copy's holds, on every device: each would write its own over the other's, for ever. */
-const later = <T extends Lasting>(copy: T, own: T): T => ((own.updatedAt ?? 0) > (copy.updatedAt ?? 0) ? own : copy);
+/**
+ * The newer of two records. If they are equally old, the copy wins on all devices. Otherwise each device would overwrite the other's record
+ * again and again.
+ */
+const later = <T extends Mergeable>(copy: T, own: T): T => ((own.updatedAt ?? 0) > (copy.updatedAt ?? 0) ? own : copy);
 
-export function lastingRecords<T extends Lasting>(
+export function mergeableRecords<T extends Mergeable>(
   keyOf: (record: T) => string,
-  /** What a mark keeps of the record. */
+  /** Returns what remains of a removed record in its mark. */
   bare: (record: T) => T,
-): LastingRecords<T> {
+): MergeableRecords<T> {
   const byKey = (records: readonly T[]) => new Map(records.map((record) => [keyOf(record), record]));
   const timeOf = (record: T) => record.updatedAt ?? 0;
-  /** What is done now is later than what was known, even where the clock was set back. */
+  /** The date of a change. It is always later than the old one, even if the clock was set back. */
   const after = (old: T | undefined, now: number) => Math.max(now, old ? timeOf(old) + 1 : 0);
 
   return {

@@ -10,18 +10,18 @@ const { open, start } = testPeople();
 const has = (reader: TestUser, writer: TestUser, body: string) =>
   reader.thread(writer.did).some(({ text }) => decodeEnvelope(text).body === body);
 
-test('a friend’s text stands there before a stranger’s letters are through, at each login and while more of them come in', async () => {
+test("a friend's message arrives before most of a stranger's expensive messages, at each login and while more of them come in", async () => {
   const [ann, bob, eve] = [await start('Ann'), await start('Bob'), await start('Eve')];
   ann.store.set('contacts', [person(bob.did, 'Bob')]);
   bob.store.set('contacts', [person(ann.did, 'Ann')]);
   await bob.services.stateSaver.saveOrFail();
   bob.close();
-  const letters = await createDearLetters(eve, bob.did);
-  const count = 10 * letters.kinds;
-  await letters.send(count);
+  const expensive = await createDearLetters(eve, bob.did);
+  const count = 10 * expensive.kinds;
+  await expensive.send(count);
 
   let today = bob;
-  /** How many of hers were taken by the time at which the friend's text was there. */
+  /** Counts how many of the stranger's messages were handled before the friend's message appeared. */
   async function takenBefore(body: string, connect: () => Promise<void>) {
     const { mailLanes } = today.services;
     const { add } = mailLanes;
@@ -44,7 +44,7 @@ test('a friend’s text stands there before a stranger’s letters are through, 
     await today.services.stateSaver.saveOrFail();
     today.close();
   }
-  const isSent = letters.send(count);
+  const isSent = expensive.send(count);
   await ann.services.messageSender.send(bob.did, { body: 'now' });
   expect(await takenBefore('now', async () => {})).toBeLessThan(count / 2);
   await isSent;
