@@ -7,8 +7,8 @@ import { browserNames, buildTarget, NEW_ENOUGH } from './src/foundation/browsers
 import { common } from './src/foundation/texts/common.ts';
 
 /**
- * The gateway sends the same policy as a header. In the page it also holds where something else serves the files: a
- * phone's shell, a plain web server. Not in development, whose server puts scripts into the page itself.
+ * The content security policy, which the gateway also sends as a header. It is in the page as well, because a phone's shell or another web
+ * server sends no such header. Development does without it, since its server adds inline scripts.
  */
 const policyInPage: Plugin = {
   name: 'content-policy',
@@ -23,9 +23,9 @@ const policyInPage: Plugin = {
 };
 
 /**
- * One record of the build: "/version.json" tells everybody which one is the newest, and the page knows which one it is. It stands
- * in the page and not in a script, so that scripts which have not changed keep their names. `VITE_UPDATE_PACKAGE_URL` and
- * `VITE_UPDATE_PACKAGE_SHA256` name the package for Android.
+ * Describes the build in /version.json, where apps look for updates, and in the page, which has to know its own version. It is not in a
+ * script, so that unchanged scripts keep their file names. `VITE_UPDATE_PACKAGE_URL` and `VITE_UPDATE_PACKAGE_SHA256` name the package for
+ * Android.
  */
 function buildRecord(): Plugin {
   let record = '';
@@ -42,7 +42,7 @@ function buildRecord(): Plugin {
   };
 }
 
-/** Where the browser is too old for the app, the splash says so for as long as it stays. That takes no script, which may not run there. */
+/** The splash screen says by CSS alone that the browser is too old, because scripts may not run in such a browser. */
 const oldBrowserNotice: Plugin = {
   name: 'old-browser-notice',
   transformIndexHtml: (html) => ({
@@ -60,7 +60,10 @@ const oldBrowserNotice: Plugin = {
   }),
 };
 
-/** Browsers draw nothing before they have the style sheets that a page names. The splash needs none: the app applies it. */
+/**
+ * Preloads the style sheets. As ordinary ones they would delay the splash screen, which does not need them. The app applies them when it
+ * starts.
+ */
 const stylesAfterSplash: Plugin = {
   name: 'styles-after-splash',
   transformIndexHtml: {
@@ -72,8 +75,8 @@ const stylesAfterSplash: Plugin = {
 type Graph = { getModuleInfo(id: string): { dynamicImporters: readonly string[] } | null };
 
 /**
- * What features fetch when an account is opened, before the list of chats can be drawn: all but their screens, and the texts of those
- * that speak before they have one.
+ * True for modules that are loaded when an account is opened, before the list of chats shows. Excludes screens, and includes only the texts
+ * that features use before they show a screen.
  */
 const isForSession = (id: string, graph: Graph): boolean =>
   /\/(calls|meeting|files|live)\/texts\.ts$|\/start(Session|Effects)\.ts$/.test(id) ||
@@ -81,8 +84,8 @@ const isForSession = (id: string, graph: Graph): boolean =>
     graph.getModuleInfo(id)?.dynamicImporters.some((from) => /\/src\/.*\/index\.tsx?$/.test(from)) === true);
 
 /**
- * In few files, since each one costs every device a request and a place in its store: what people meet first has its own, in this
- * order, then whatever several screens need. The rest comes once somebody is connected, and all at once.
+ * How the scripts are grouped into files. There are only a few files, because each costs a request and an entry in the cache. The first
+ * screens have a file each, and the rest is loaded later, all at once.
  */
 const files = [
   { name: 'index', tags: ['$initial' as const] },
@@ -101,20 +104,20 @@ const files = [
 export default defineConfig({
   plugins: [react(), policyInPage, oldBrowserNotice, stylesAfterSplash, buildRecord(), serviceWorker()],
   worker: { format: 'es' },
-  // In development: a package that only the worker imports would be found late, and the page loaded again in the middle.
+  // In development, Vite would find packages of the crypto worker late and reload the page. So its entry is named here.
   optimizeDeps: { entries: ['index.html', 'src/crypto/crypto.worker.ts'] },
   build: {
     outDir: 'build/app',
     emptyOutDir: true,
     target: buildTarget,
-    // What people wait for is the compressed size: `npm run bench -- home` watches it.
+    // Don't warn of large files. `npm run bench -- home` watches the compressed size, which is what users wait for.
     chunkSizeWarningLimit: 700,
-    // Nothing of ours runs when it is imported, but for the page's beginning and the styles. So a screen that is loaded late
-    // keeps its components for itself, though they share an index with those of the first screen.
+    // Modules have no side effects on import, except the page's entry and styles. This lets the bundler put components into the file of the
+    // screen that uses them.
     rolldownOptions: {
       treeshake: { moduleSideEffects: [{ test: /\/src\/.*(?<!main)\.tsx?$/, sideEffects: false }] },
       output: { codeSplitting: { groups: files } },
-      // It warns of modules that stay with others of their room, as the groups mean them to.
+      // Don't warn of modules that are in the same file as their importer: the groups above intend that.
       checks: { ineffectiveDynamicImport: false },
     },
   },

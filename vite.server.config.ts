@@ -1,6 +1,6 @@
 import { defineConfig } from 'vite';
 
-/** The gateway, for Node, which runs no TypeScript itself. Packages stay in node_modules. */
+/** Builds the gateway for Node, which cannot run TypeScript itself. Packages are not bundled. */
 export default defineConfig({
   publicDir: false,
   build: { ssr: 'server/main.ts', outDir: 'build/server', emptyOutDir: true, target: 'node20' },

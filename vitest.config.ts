@@ -2,30 +2,30 @@ import { availableParallelism, loadavg } from 'node:os';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
-import { PATIENCE_MS } from './e2e/patience.ts';
+import { ELEMENT_TIMEOUT_MS } from './e2e/elementTimeout.ts';
 import { launchOptions } from './scripts/chromium.mjs';
 import { SlowFirst } from './scripts/slowFirst.ts';
 
-/** A busy machine is no failure. */
-const patience = { testTimeout: 240_000, expect: { poll: { timeout: 60_000 } } };
+/** Long timeouts, because a busy machine must not fail a test. */
+const longTimeouts = { testTimeout: 240_000, expect: { poll: { timeout: 60_000 } } };
 
 const cores = availableParallelism();
 /**
- * What has browsers comes after all others, both kinds side by side. Half as many files as cores keep these busy: more at a time are
- * no quicker. Fewer where somebody else keeps the machine busy: calls must connect within seconds.
+ * Tests with browsers run after all others, half as many at a time as there are cores. More would not be faster. If other programs keep the
+ * machine busy, even fewer run, because calls have to connect within seconds.
  */
-const inBrowsers = {
+const browserTests = {
   sequence: { groupOrder: 1 },
   maxWorkers: Math.max(1, Math.ceil(cores / (loadavg()[0]! > 2 * cores ? 4 : 2))),
 };
 
-const inNode = {
+const nodeTests = {
   environment: 'node',
-  // Newer versions of Node have a `navigator`, which speaks English. These tests run without a browser, and so without one.
+  // Newer versions of Node define `navigator` with English as its language. Remove it, because these tests run without a browser.
   execArgv: 'navigator' in globalThis ? ['--no-experimental-global-navigator'] : [],
   pool: 'threads',
   isolate: false,
-  ...patience,
+  ...longTimeouts,
 } as const;
 const freshModules = './scripts/freshModules.ts';
 const sessionTexts = './scripts/sessionTexts.ts';
@@ -33,14 +33,14 @@ const sessionTexts = './scripts/sessionTexts.ts';
 export default defineConfig({
   test: {
     reporters: ['default', './scripts/reporter.mjs'],
-    // Read here and not from the project that has the browser.
+    // Vitest reads this timeout only here, not in the project with the browser.
     browser: { connectTimeout: 300_000 },
     sequence: { sequencer: SlowFirst },
     projects: [
       {
-        // Plain logic, and the gateway.
+        // Plain logic and the gateway, with SQLite.
         test: {
-          ...inNode,
+          ...nodeTests,
           name: 'node',
           include: ['{src,server,scripts}/**/*.test.ts'],
           exclude: ['**/*.browser.test.*', 'server/siblings.test.ts', 'server/store/postgres/**'],
@@ -48,9 +48,9 @@ export default defineConfig({
         },
       },
       {
-        // The gateway once more, as one of several that share a database.
+        // The gateway's tests again, with a PostgreSQL database that several gateways share.
         test: {
-          ...inNode,
+          ...nodeTests,
           name: 'postgres',
           include: ['server/**/*.test.ts', 'src/groups/schedules.test.ts'],
           exclude: ['server/store/sqlite/**'],
@@ -59,7 +59,7 @@ export default defineConfig({
         },
       },
       {
-        // What needs a page: databases, workers, locks, peer connections, fake camera and microphone.
+        // Tests that need a real browser page: databases, workers, locks, peer connections, fake camera and microphone.
         plugins: [react()],
         worker: { format: 'es' },
         optimizeDeps: {
@@ -93,17 +93,17 @@ export default defineConfig({
           ],
         },
         test: {
-          ...inBrowsers,
+          ...browserTests,
           name: 'browser',
           include: ['src/**/*.browser.test.{ts,tsx}'],
           setupFiles: [sessionTexts],
-          ...patience,
+          ...longTimeouts,
           browser: {
             enabled: true,
             headless: true,
             screenshotFailures: false,
             provider: playwright({ launchOptions: launchOptions(), contextOptions: { reducedMotion: 'reduce' } }),
-            // Tests call this by `letMove`.
+            // Lets tests switch animations on.
             commands: {
               emulateMotion: ({ page }, reducedMotion: 'no-preference' | 'reduce') =>
                 page.emulateMedia({ reducedMotion }),
@@ -113,17 +113,17 @@ export default defineConfig({
         },
       },
       {
-        // Two users, each in a browser context of their own, against the real gateway.
+        // Tests of the whole app: several users in separate browser contexts, and a real gateway.
         test: {
-          ...inBrowsers,
+          ...browserTests,
           name: 'e2e',
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
-          // So that files share a browser.
+          // Without isolation, the test files of a process share one browser.
           isolate: false,
-          ...patience,
-          // As long as the browsers wait for an element.
-          expect: { poll: { timeout: PATIENCE_MS } },
+          ...longTimeouts,
+          // Poll as long as Playwright waits for an element.
+          expect: { poll: { timeout: ELEMENT_TIMEOUT_MS } },
           testTimeout: 600_000,
           hookTimeout: 600_000,
           globalSetup: ['./e2e/prepare.ts'],

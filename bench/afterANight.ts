@@ -1,4 +1,4 @@
-/** Somebody signs up in a page and closes it; what others write meanwhile waits for the morning. */
+/** A user signs up in a browser page and closes it. Later the app is opened again, with the messages that arrived in between. */
 import { chromium, type Page } from 'playwright';
 import { appIn } from '../e2e/appInPage';
 import { signUp } from '../e2e/steps';
@@ -8,24 +8,27 @@ import { startGateway } from '../server/gateway';
 import type { Contact, Did } from '../src/foundation/records';
 
 type Reader = {
-  /** Of the gateway. */
+  /** The gateway's address. */
   origin: string;
   did: Did;
-  /** Opens the app anew. */
+  /** Opens the app in a new page. */
   wake(): Promise<void>;
-  /** Resolves when so many messages stand there, of one person if one is named. Answers when, and the longest wait for a frame until then. */
+  /**
+   * Waits until the app has `count` messages: all of them, or those of one writer. Returns the milliseconds since the page began to load,
+   * and the longest time without a new frame.
+   */
   until(count: number, writer?: Did): Promise<readonly [sinceTheTapMs: number, pauseMs: number]>;
 };
 
-/** `meet`: whom the reader knows when the app is closed for the night. */
-export async function withReader<T>(
+/** `meet` creates the user's friends and returns them as contacts, before the app is closed. */
+export async function withOfflineReader<T>(
   meet: (origin: string) => Promise<readonly Contact[]>,
   run: (reader: Reader) => Promise<T>,
 ): Promise<T> {
   await buildAll();
   const gateway = await startGateway({ host: '127.0.0.1', strangersPerAddress: 100 });
   const origin = `http://localhost:${gateway.port}`;
-  // What the app's own code wants of a page.
+  // The friends run the app's code in this Node process, and it expects these globals of a page.
   Object.assign(globalThis, { location: new URL(origin), document: new EventTarget() });
   const browser = await chromium.launch(launchOptions());
   const context = await browser.newContext({ viewport: { width: 400, height: 800 }, locale: 'en-US' });
@@ -79,9 +82,9 @@ export async function withReader<T>(
   }
 }
 
-/** How it is with so many messages that were written in one night. */
-export const afterANight = (count: number, write: (origin: string, reader: Did) => Promise<void>) =>
-  withReader(
+/** Measures how long the app takes to show `count` messages that were written while it was closed. */
+export const measureMorning = (count: number, write: (origin: string, reader: Did) => Promise<void>) =>
+  withOfflineReader(
     async () => [],
     async ({ origin, did, wake, until }) => {
       await write(origin, did);

@@ -1,4 +1,4 @@
-/** A long history leaves a phone and comes back on another one, as a file and by way of the gateway. */
+/** Measures how long a phone takes to back up a long history, and a new phone to restore it: as a file, and from the gateway. */
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -7,12 +7,12 @@ import { appIn } from '../e2e/appInPage';
 import { openRestore, openSettings, restoreByHandle } from '../e2e/steps';
 import { startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';
-import { backUp, openCloud, takeBack } from './cloudBackup';
+import { backUp, openCloud, restoreBackup } from './cloudBackup';
 import { longestHalt, watchTasks } from './watchTasks';
 
 const CHATS = 100;
 const MESSAGES = 1_000;
-const PASSWORD = 'long enough';
+const BACKUP_PASSWORD = 'long enough';
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -32,7 +32,7 @@ const fill = async (page: Page) =>
         }));
         return [did, rows];
       });
-      // Nobody of them can be reached.
+      // Unconfirmed, so that the app sends nothing to these invented people.
       const contacts = dids.map((did, i) => ({ did, name: `Friend ${i}`, unconfirmed: true }));
       store.set('contacts', (all) => [...all, ...contacts]);
       store.set('conversations', (all) => ({ ...all, ...Object.fromEntries(threads) }));
@@ -59,18 +59,18 @@ export default async function bench(report: Report): Promise<void> {
   try {
     const ada = await app.newUser('ada_l');
     await fill(ada.page);
-    // Until they stand in the index for searching, too.
+    // Give the app time to add all messages to the search index.
     await ada.page.waitForTimeout(5_000);
 
     const files = await openFiles(ada.page);
-    await files.getByLabel('Backup password').fill(PASSWORD);
+    await files.getByLabel('Backup password').fill(BACKUP_PASSWORD);
     await files.getByLabel('I have saved this password somewhere safe').check();
     const downloaded = ada.page.waitForEvent('download');
     await measured(`${CHATS * MESSAGES} messages into a file`, ada.page, async () => {
       await files.getByRole('button', { name: 'Export chat backup' }).click();
       await files.getByText('Chat backup downloaded').waitFor();
     });
-    // The browser forgets its own copy with the device.
+    // Copy the downloaded file, because the browser deletes its own copy when its context is closed.
     const file = join(mkdtempSync(join(tmpdir(), 'halvex-')), 'backup.json');
     await (await downloaded).saveAs(file);
 
@@ -87,7 +87,7 @@ export default async function bench(report: Report): Promise<void> {
     };
     const first = await phone();
     const restoring = await openFiles(first.page);
-    await restoring.getByLabel('Backup password').fill(PASSWORD);
+    await restoring.getByLabel('Backup password').fill(BACKUP_PASSWORD);
     await measured('… out of the file', first.page, async () => {
       const chooser = first.page.waitForEvent('filechooser');
       await restoring.getByRole('button', { name: 'Restore from file' }).click();
@@ -99,7 +99,7 @@ export default async function bench(report: Report): Promise<void> {
     const second = await phone();
     await openFiles(second.page);
     const fetching = await openCloud(second.page);
-    await measured('… back from the gateway', second.page, () => takeBack(fetching));
+    await measured('… back from the gateway', second.page, () => restoreBackup(fetching));
   } finally {
     await app.stop();
   }

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright';
 
 /**
- * Milliseconds of the processor that `work` took on the page's thread, whatever else the machine does: with all that the browser does
- * there, or the page's scripts alone.
+ * Milliseconds of CPU time that `work` takes on the page's main thread, so other load on this machine does not count. Includes the
+ * browser's own tasks there, or only the page's scripts.
  */
 export async function busyMs(
   page: Page,

@@ -1,4 +1,4 @@
-/** How long somebody waits who calls a friend: both are in real browsers on this machine. */
+/** Measures how long a call takes to ring and to connect, between two real browsers on this machine. */
 import type { Page } from 'playwright';
 import { signUpPeople } from '../e2e/signUpPeople';
 import { openThread } from '../e2e/steps';
@@ -6,11 +6,11 @@ import { startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';
 import { median } from './median';
 
-const CALLS = 5;
+const MEASURED_CALLS = 5;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
-/** Resolves with the time, which all pages of a machine share, when the other side's voice is first heard. */
+/** Resolves with the time at which the page first receives sound from the other person. */
 const firstSound = (page: Page): Promise<number> =>
   page.evaluate(
     () =>
@@ -42,14 +42,14 @@ export default async function bench(report: Report): Promise<void> {
     const [ada, ben] = await app.twoUsers();
     await openThread(ada.page, ben.name);
     const [rings, sounds]: [number[], number[]] = [[], []];
-    for (let i = 0; i < CALLS; i++) {
+    for (let i = 0; i < MEASURED_CALLS; i++) {
       const heard = firstSound(ben.page);
       const accept = ben.page.getByRole('button', { name: 'Accept' });
       const pressedAt = Date.now();
       await ada.page.getByRole('button', { name: 'Voice call' }).click();
       await accept.waitFor();
       rings.push(Date.now() - pressedAt);
-      // At first it lets taps pass that were meant for what stood there before.
+      // Wait until the button reacts: a call that has just appeared ignores taps for a moment.
       await accept.click({ trial: true });
       const acceptedAt = Date.now();
       await accept.click();

@@ -1,26 +1,25 @@
-/** What the user does in the sheet for backups at the gateway. */
+/** Steps in the sheet for backups at the gateway. */
 import type { Locator, Page } from 'playwright';
 
-const PASSWORD = 'long enough';
-/** The longest history may take so long on a busy machine. */
-const PATIENCE_MS = 300_000;
+const BACKUP_PASSWORD = 'long enough';
+const BACKUP_TIMEOUT_MS = 300_000;
 
-/** From the section above which it opens. */
+/** Opens the sheet for cloud backups. The backup section of the settings has to be open. */
 export async function openCloud(page: Page): Promise<Locator> {
   await page.getByRole('button', { name: /^End-to-End Encrypted Cloud Backup/ }).click();
   return page.getByRole('dialog');
 }
 
 export async function backUp(sheet: Locator): Promise<void> {
-  await sheet.getByLabel('Enter encryption password').fill(PASSWORD);
-  await sheet.getByLabel('Confirm encryption password').fill(PASSWORD);
+  await sheet.getByLabel('Enter encryption password').fill(BACKUP_PASSWORD);
+  await sheet.getByLabel('Confirm encryption password').fill(BACKUP_PASSWORD);
   await sheet.getByRole('button', { name: 'Create Encrypted Backup' }).click();
-  await sheet.getByText('Encrypted cloud backup completed').waitFor({ timeout: PATIENCE_MS });
+  await sheet.getByText('Encrypted cloud backup completed').waitFor({ timeout: BACKUP_TIMEOUT_MS });
 }
 
-export async function takeBack(sheet: Locator): Promise<void> {
+export async function restoreBackup(sheet: Locator): Promise<void> {
   await sheet.getByRole('radio', { name: /Restore/ }).click();
-  await sheet.getByLabel('Enter decryption password').fill(PASSWORD);
+  await sheet.getByLabel('Enter decryption password').fill(BACKUP_PASSWORD);
   await sheet.getByRole('button', { name: 'Decrypt & Restore' }).click();
-  await sheet.getByText('Chat history restored successfully').waitFor({ timeout: PATIENCE_MS });
+  await sheet.getByText('Chat history restored successfully').waitFor({ timeout: BACKUP_TIMEOUT_MS });
 }

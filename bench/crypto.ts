@@ -1,4 +1,4 @@
-/** The crypto core alone, on one thread. */
+/** Measures the cryptography alone, on one thread. */
 import { type CryptoEngine, createCryptoEngine } from '../src/crypto/core/CryptoEngine';
 import { randomBytes } from '../src/foundation/bytes';
 import '../src/crypto/core/testing/ready';
@@ -8,7 +8,7 @@ type Person = { engine: CryptoEngine; did: string };
 
 const ROUNDS = 2_000;
 const PEERS = 200;
-const GROUP = 'did:quor:group:00112233aabbccdd';
+const GROUP_ID = 'did:quor:group:00112233aabbccdd';
 
 function person(): Person {
   const engine = createCryptoEngine({ random: randomBytes, now: Date.now });
@@ -17,7 +17,7 @@ function person(): Person {
   return { engine, did };
 }
 
-/** Milliseconds of one run, from the quicker ones of many: what else the machine does should not count. */
+/** Milliseconds that one run takes. Uses the lower quartile of all runs, to ignore delays by other programs. */
 function timeOf(runs: number, run: (round: number) => void, prepare?: () => void): number {
   const times = Array.from({ length: runs }, (_, round) => {
     prepare?.();
@@ -68,11 +68,11 @@ export default async function bench(report: Report): Promise<void> {
   });
   report('with a ratchet step: write and read', turn, 'ms', '< 3');
 
-  ben.engine.group_accept_distribution(ann.engine.group_sender_distribution(GROUP));
+  ben.engine.group_accept_distribution(ann.engine.group_sender_distribution(GROUP_ID));
   const group: string[] = [];
   report(
     'group: write',
-    timeOf(200, () => group.push(ann.engine.group_encrypt(GROUP, text))),
+    timeOf(200, () => group.push(ann.engine.group_encrypt(GROUP_ID, text))),
     'ms',
   );
   report(
@@ -81,7 +81,7 @@ export default async function bench(report: Report): Promise<void> {
     'ms',
   );
 
-  // Each has written 300 messages, of which every tenth is still on its way.
+  // Each of these people has sent 300 messages, and every tenth has not arrived yet.
   const busy = person();
   const peers = Array.from({ length: PEERS }, person);
   for (const peer of peers) {

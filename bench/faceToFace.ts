@@ -1,4 +1,4 @@
-/** How long somebody holds two phones, whose old one has gone dark meanwhile. */
+/** Measures how long an account takes to move from one phone to another, when the old phone's screen has switched off meanwhile. */
 
 import { answerCode, fillWithHistory, scanTransferCode, showTransferCode } from '../e2e/sideBySide';
 import { signUpPeople } from '../e2e/signUpPeople';
@@ -18,7 +18,7 @@ export default async function bench(report: Report): Promise<void> {
     await fillWithHistory(old.page, MESSAGES);
     await scanTransferCode(fresh.page, await showTransferCode(old.page));
     await old.page.getByRole('button', { name: 'Yes, send everything' }).waitFor();
-    // A hidden page knows that it is, and browsers slow its timers down.
+    // Simulate a switched-off screen: the page is hidden, and browsers run the timers of hidden pages at most once a second.
     await old.page.evaluate(() => {
       Object.defineProperty(document, 'hidden', { value: true });
       Object.defineProperty(document, 'visibilityState', { value: 'hidden' });
@@ -27,7 +27,7 @@ export default async function bench(report: Report): Promise<void> {
     });
     const startedAt = Date.now();
     await answerCode(old.page, 'Yes, send everything');
-    // Everything has arrived and was checked: it asks whether the account here may give way.
+    // The new device asks this question after it has received and checked everything.
     await fresh.page.getByRole('button', { name: `Open @${old.name}` }).waitFor();
     report('20 MB of history from a hidden page to another', (Date.now() - startedAt) / 1_000, 's', '< 15');
   } finally {

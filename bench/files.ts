@@ -1,4 +1,4 @@
-/** A large file on its way from one device to the other, beside what the line between them bears. */
+/** Measures how fast a large file goes from one device to another, compared with a plain data channel between the same pages. */
 import type { Page } from 'playwright';
 import { appIn } from '../e2e/appInPage';
 import { signUpPeople } from '../e2e/signUpPeople';
@@ -8,18 +8,18 @@ import { buildAll } from '../scripts/build.mjs';
 import { busyMs } from './busyMs';
 
 const PIECE_BYTES = 65_536;
-/** As the ten thousandth has to cost no more than the tenth. */
-const MOST_PIECES = 10_250;
-const MEASURED = 200;
+/** Enough for 200 pieces after the ten thousandth, which must not take longer than the early ones. */
+const FILE_PIECES = 10_250;
+const MEASURED_PIECES = 200;
 const BARE_MESSAGES = 2_000;
-/** About as long as a piece on its way. */
+/** Length of a 64 kB piece after encryption and encoding. */
 const MESSAGE_LENGTH = 87_600;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
 declare const bare: { pc: RTCPeerConnection; channel?: RTCDataChannel; received: number };
 
-/** Resolves with its description once all of its candidates are in it. */
+/** Creates one end of a plain WebRTC connection. Resolves with its description, which includes all network candidates. */
 const describe = (page: Page, offer?: RTCSessionDescriptionInit) =>
   page.evaluate(async (offer) => {
     const pc = new RTCPeerConnection();
@@ -40,7 +40,7 @@ const describe = (page: Page, offer?: RTCSessionDescriptionInit) =>
     return pc.localDescription!.toJSON() as RTCSessionDescriptionInit;
   }, offer);
 
-/** Bytes in a second that a channel with nothing around it carries between the same two pages. */
+/** Bytes per second that a plain data channel carries between the two pages. */
 async function bareRate(from: Page, to: Page): Promise<number> {
   const answer = await describe(to, await describe(from));
   await from.evaluate(async (answer) => {
@@ -85,7 +85,7 @@ export default async function bench(report: Report): Promise<void> {
         const file = new File(new Array(pieces).fill(part), 'wedding.mov');
         await services.fileTransfers.offer(store.get().activeContactDid, file);
       },
-      [MOST_PIECES, PIECE_BYTES] as const,
+      [FILE_PIECES, PIECE_BYTES] as const,
     );
     const benApp = await appIn(ben.page);
     const until = (count: number) =>
@@ -97,12 +97,12 @@ export default async function bench(report: Report): Promise<void> {
     const costOf = async (first: number) => {
       await until(first);
       const before = await benApp.evaluate(({ store }) => Object.values(store.get().fileTransfers)[0]!.currentChunk);
-      const ms = await busyMs(ben.page, () => until(before + MEASURED));
+      const ms = await busyMs(ben.page, () => until(before + MEASURED_PIECES));
       const after = await benApp.evaluate(({ store }) => Object.values(store.get().fileTransfers)[0]!.currentChunk);
       return ms / (after - before);
     };
 
-    // This browser keeps everything in memory, where no file can be made as long as the question for room makes one.
+    // Make the file system unavailable, so that the app stores the pieces in IndexedDB. This browser has a file system only in memory.
     await ben.page.evaluate(() => {
       navigator.storage.getDirectory = () => Promise.reject(new Error('Not here'));
     });

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright';
 import { ENVELOPE_PREFIX } from '../src/protocol/messageEnvelope';
 
-/** Gives whoever is signed in in this page so many friends, and as many messages with each of them. They are there after a reload. */
+/** Writes friends, and messages with each of them, into the database of the signed-in user. They appear after a reload. */
 export const fillDevice = (page: Page, friends: number, messages: number): Promise<void> =>
   page.evaluate(
     async ([friends, messages, prefix]) => {

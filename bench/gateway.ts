@@ -1,18 +1,27 @@
-/** The gateway as a host runs it, in a process of its own, under real sockets. */
+/** Measures the gateway in a process of its own, with real WebSockets. */
 import { type ChildProcess, execFileSync, fork } from 'node:child_process';
 import { join } from 'node:path';
 import { startPostgres } from '../server/testing/postgres';
 import type { LoadCommand } from './load/gatewayLoad';
-import { ask, askAll, buildLoad, forLoads, LOADS, stop, sumOf, withGateway } from './load/withGateway';
+import {
+  ask,
+  askAll,
+  buildLoad,
+  CLIENT_PROCESSES,
+  stop,
+  sumOf,
+  withGateway,
+  withoutClientLimits,
+} from './load/withGateway';
 import { median } from './median';
 
-const SECONDS = 4;
-const PEOPLE = 5_000;
-const WAITING_MAIL = 50_000;
-/** The mix of an ordinary day. */
-const DAY = { people: 2_000, messagesPerSecond: 100, seconds: 20 };
+const MEASURED_SECONDS = 4;
+const PEOPLE_ONLINE = 5_000;
+const WAITING_ENVELOPES = 50_000;
+/** Users and messages of an ordinary day. */
+const ORDINARY_DAY = { people: 2_000, messagesPerSecond: 100, seconds: 20 };
 
-const LISTS = 500;
+const ONLINE_LIST_REQUESTS = 500;
 const ROUNDS = 3;
 const WARM_UP_SECONDS = 15;
 
@@ -20,14 +29,14 @@ type Report = (name: string, value: number, unit: string, target?: string) => vo
 
 async function benchRates(report: Report, folder: string) {
   const bare = fork(join(folder, 'load.js'));
-  const others = Array.from({ length: LOADS }, () => fork(join(folder, 'load.js')));
+  const others = Array.from({ length: CLIENT_PROCESSES }, () => fork(join(folder, 'load.js')));
   try {
     const echoOrigin = `http://127.0.0.1:${await ask(bare, { do: 'serve echo' })}`;
-    await withGateway(folder, forLoads, async (origin, _gateway, people) => {
+    await withGateway(folder, withoutClientLimits, async (origin, _gateway, people) => {
       await askAll(people, { do: 'relay', origin });
       await askAll(others, { do: 'echo', origin: echoOrigin });
-      // At the same time, so that whatever else this machine does slows both.
-      const flow: LoadCommand = { do: 'flow', seconds: SECONDS };
+      // Both run at the same time, so that other programs on this machine slow both equally.
+      const flow: LoadCommand = { do: 'flow', seconds: MEASURED_SECONDS };
       const [relay, echo] = await Promise.all([sumOf(people, flow), sumOf(others, flow)]);
       report(
         'relay between people online',
@@ -35,7 +44,7 @@ async function benchRates(report: Report, folder: string) {
         'envelopes/s',
         `≥ ${Math.round(echo / 2)}, half of a bare echo beside it`,
       );
-      const stored = await sumOf(people, { do: 'store', origin, count: WAITING_MAIL / LOADS });
+      const stored = await sumOf(people, { do: 'store', origin, count: WAITING_ENVELOPES / CLIENT_PROCESSES });
       report('mail stored for people who are away', stored, 'envelopes/s', '≥ 5000');
     });
   } finally {
@@ -43,50 +52,57 @@ async function benchRates(report: Report, folder: string) {
   }
 }
 
-/** Without mail before them: each letter is remembered for a day, and a faster gateway would seem to need more for its people. */
+/** Runs before any messages are sent: the gateway remembers each message for a day, which would count as memory of its users. */
 const benchMemory = (report: Report, folder: string) =>
-  withGateway(folder, forLoads, async (origin, gateway, people) => {
-    await askAll(people, { do: 'log in', origin, count: PEOPLE / LOADS });
+  withGateway(folder, withoutClientLimits, async (origin, gateway, people) => {
+    await askAll(people, { do: 'log in', origin, count: PEOPLE_ONLINE / CLIENT_PROCESSES });
     const kilobytes = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(gateway.pid)]));
-    report(`memory with ${PEOPLE} people online`, kilobytes / 1024, 'MB', '< 300');
+    report(`memory with ${PEOPLE_ONLINE} people online`, kilobytes / 1024, 'MB', '< 300');
   });
 
-/** Measures an ordinary day, whose people are there. */
+/** Measures how long messages take on an ordinary day. The people have to be online already. */
 async function reportWaits(report: Report, name: string, people: ChildProcess[], half: number) {
-  const perSecond = DAY.messagesPerSecond / LOADS;
-  const waits = await askAll(people, { do: 'live on', perSecond, seconds: DAY.seconds });
+  const perSecond = ORDINARY_DAY.messagesPerSecond / CLIENT_PROCESSES;
+  const waits = await askAll(people, { do: 'live on', perSecond, seconds: ORDINARY_DAY.seconds });
   waits.sort((a, b) => a - b);
   report(`${name}: half take less than`, waits[Math.floor(waits.length / 2)]!, 'ms', `< ${half}`);
   report(`${name}: 99 in 100 take less than`, waits[Math.floor(waits.length * 0.99)]!, 'ms', '< 150');
 }
 
-/** With the settings of every host. */
+/** Runs with the default settings of the gateway. */
 const benchDay = (report: Report, folder: string) =>
   withGateway(folder, {}, async (origin, gateway, people) => {
-    const perSecond = DAY.messagesPerSecond / LOADS;
+    const perSecond = ORDINARY_DAY.messagesPerSecond / CLIENT_PROCESSES;
     const busyMs = async () => {
       const { user, system } = await ask<NodeJS.CpuUsage>(gateway, 'usage');
       return (user + system) / 1_000;
     };
-    await askAll(people, { do: 'gather', origin, count: DAY.people / LOADS });
+    await askAll(people, { do: 'gather', origin, count: ORDINARY_DAY.people / CLIENT_PROCESSES });
     await askAll(people, { do: 'live on', perSecond, seconds: 5 });
     const [busyBefore, startedAt] = [await busyMs(), performance.now()];
-    await reportWaits(report, `${DAY.people} people, ${DAY.messagesPerSecond} messages/s`, people, 20);
+    await reportWaits(
+      report,
+      `${ORDINARY_DAY.people} people, ${ORDINARY_DAY.messagesPerSecond} messages/s`,
+      people,
+      20,
+    );
     const share = ((await busyMs()) - busyBefore) / (performance.now() - startedAt);
     report('share of a core meanwhile', share * 100, '%', '< 33');
     const before = await busyMs();
-    await ask(people[0]!, { do: 'list online', count: LISTS });
-    report('work for a list of 200 friends online', ((await busyMs()) - before) / LISTS, 'ms', '< 0.3');
+    await ask(people[0]!, { do: 'list online', count: ONLINE_LIST_REQUESTS });
+    report('work for a list of 200 friends online', ((await busyMs()) - before) / ONLINE_LIST_REQUESTS, 'ms', '< 0.3');
   });
 
-/** Several processes that share a database beside the one of a small host, in turns: whatever else this machine does meets both. */
+/**
+ * Compares four gateway processes on PostgreSQL with a single one on SQLite. They run in turns, so that other programs slow both equally.
+ */
 async function benchSharing(report: Report, folder: string) {
   const postgres = await startPostgres({ durable: true });
   if (!postgres)
     return console.log('  PostgreSQL is not installed (Debian: apt-get install postgresql): no figures for it');
-  const shared = { ...forLoads, HALVEX_DATABASE: postgres.url, HALVEX_PROCESSES: '4' };
+  const shared = { ...withoutClientLimits, HALVEX_DATABASE: postgres.url, HALVEX_PROCESSES: '4' };
   try {
-    await withGateway(folder, forLoads, (oneOrigin, _one, itsPeople) =>
+    await withGateway(folder, withoutClientLimits, (oneOrigin, _one, itsPeople) =>
       withGateway(folder, shared, async (sharedOrigin, _shared, theirPeople) => {
         const sides = [
           { name: 'one on SQLite', origin: oneOrigin, people: itsPeople, rates: [] as number[], half: 20 },
@@ -95,15 +111,15 @@ async function benchSharing(report: Report, folder: string) {
         for (let round = 0; round <= ROUNDS; round++)
           for (const { origin, people, rates } of sides) {
             await askAll(people, { do: 'relay', origin });
-            // The first one does not count: each process has yet to compile what it does often.
-            const rate = await sumOf(people, { do: 'flow', seconds: round ? SECONDS : WARM_UP_SECONDS });
+            // The first round is a warm-up, in which Node compiles the code that runs often.
+            const rate = await sumOf(people, { do: 'flow', seconds: round ? MEASURED_SECONDS : WARM_UP_SECONDS });
             if (round) rates.push(rate);
           }
         const least = `≥ ${Math.round(median(sides[0]!.rates))}, as one on SQLite`;
         for (const [i, { name, rates }] of sides.entries())
           report(`relay, ${name}`, median(rates), 'envelopes/s', i ? least : undefined);
         for (const { name, origin, people, half } of sides) {
-          await askAll(people, { do: 'gather', origin, count: DAY.people / LOADS });
+          await askAll(people, { do: 'gather', origin, count: ORDINARY_DAY.people / CLIENT_PROCESSES });
           await reportWaits(report, name, people, half);
         }
       }),

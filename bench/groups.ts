@@ -1,12 +1,12 @@
-/** As large as groups can be: how soon everybody has a text, and how soon somebody who was away has them all. */
+/** Measures large groups: how soon all members have a message, and how soon a member who was offline has all of them. */
 import { type GatewayOptions, startGateway } from '../server/gateway';
 import type { GroupId } from '../src/foundation/records';
 import { startTestUser, type TestUser } from '../src/messaging/testing/testUser';
-import { afterANight } from './afterANight';
+import { measureMorning } from './afterANight';
 
 const MEMBERS = 200;
-/** A school class that founds a group, in which everybody writes at once. */
-const CLASS = 50;
+/** A school class that creates a group, in which everybody writes at once. */
+const CLASS_SIZE = 50;
 const WRITERS = 20;
 const MESSAGES = 1_000;
 
@@ -35,7 +35,7 @@ async function found([owner, ...others]: readonly TestUser[], more: readonly str
 const countTexts = (person: TestUser, id: GroupId) =>
   person.thread(id).filter(({ isSystem, canSyncGroup }) => !isSystem && !canSyncGroup).length;
 
-/** All of them behind one address. */
+/** Runs with a gateway and `count` people, who all share one IP address. */
 async function withPeople(
   count: number,
   settings: GatewayOptions,
@@ -68,19 +68,21 @@ const benchFanout = (report: Report) =>
     }
   });
 
-/** With the settings of every host. */
+/** Runs with the default settings of the gateway. */
 const benchClass = (report: Report) =>
-  withPeople(CLASS, {}, async (people) => {
+  withPeople(CLASS_SIZE, {}, async (people) => {
     const startedAt = performance.now();
     const id = await found(people);
-    await until(() => people.every(({ store }) => store.get().groups.some((group) => group.members.length === CLASS)));
+    await until(() =>
+      people.every(({ store }) => store.get().groups.some((group) => group.members.length === CLASS_SIZE)),
+    );
     await Promise.all(people.map(({ services }, i) => services.messageSender.send(id, { body: `I am number ${i}` })));
-    await until(() => people.every((person) => countTexts(person, id) === CLASS));
-    report(`until ${CLASS} new members have read each other`, performance.now() - startedAt, 'ms', '< 30,000');
+    await until(() => people.every((person) => countTexts(person, id) === CLASS_SIZE));
+    report(`until ${CLASS_SIZE} new members have read each other`, performance.now() - startedAt, 'ms', '< 30,000');
   });
 
 async function benchMorning(report: Report) {
-  const [shownMs, pauseMs] = await afterANight(MESSAGES, async (origin, reader) => {
+  const [shownMs, pauseMs] = await measureMorning(MESSAGES, async (origin, reader) => {
     const people = await comeOnline(origin, WRITERS);
     const id = await found(people, [reader]);
     await until(() => people.every(({ store }) => store.get().groups.some((group) => group.members.includes(reader))));

@@ -1,22 +1,22 @@
-/** Five years later: the same account with 1, 3, 10 and 30 times as many friends and messages. */
+/** Measures how the app slows down as an account grows: with 1, 3, 10 and 30 times as many friends and messages. */
 import type { Page } from 'playwright';
 import { appIn } from '../e2e/appInPage';
 import { openRestore, openSettings, restoreByHandle } from '../e2e/steps';
 import { type Person, startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';
 import { busyMs } from './busyMs';
-import { backUp, openCloud, takeBack } from './cloudBackup';
+import { backUp, openCloud, restoreBackup } from './cloudBackup';
 import { fillDevice } from './fillDevice';
 import { longestHalt, watchTasks } from './watchTasks';
 
-const SIZES = [1, 3, 10, 30];
+const GROWTH_FACTORS = [1, 3, 10, 30];
 const FRIENDS = 33;
 const MESSAGES = 300;
-const STARTS = 3;
+const MEASURED_STARTS = 3;
 
 type Report = (name: string, value: number | number[], unit: string, target?: string) => void;
 
-/** With what nobody needs any more cleared away. */
+/** Memory that the page's scripts use, after garbage collection. */
 async function usedMegabytes(page: Page): Promise<number> {
   const session = await page.context().newCDPSession(page);
   await session.send('HeapProfiler.collectGarbage');
@@ -24,7 +24,7 @@ async function usedMegabytes(page: Page): Promise<number> {
   return usedSize / 1_000_000;
 }
 
-/** While `work` runs: also what nobody has cleared away yet, and the bytes that lie beside the texts and objects. */
+/** The highest memory use of the page's scripts while `work` runs, including garbage and binary data. */
 async function peakMegabytes(page: Page, work: Promise<unknown>): Promise<number> {
   const session = await page.context().newCDPSession(page);
   let [most, isOver] = [0, false];
@@ -39,7 +39,7 @@ async function peakMegabytes(page: Page, work: Promise<unknown>): Promise<number
   return most / 1_000_000;
 }
 
-/** A backup goes to the gateway from this page, and comes back on a new phone. */
+/** Measures a backup to the gateway from this page, and restoring it on a new phone. */
 async function measureBackup({ page, context, name }: Person, newDevice: () => Promise<Person>) {
   await openSettings(page, 'Chat backup');
   const sheet = await openCloud(page);
@@ -58,7 +58,7 @@ async function measureBackup({ page, context, name }: Person, newDevice: () => P
   const fetching = await openCloud(phone.page);
   await watchTasks(phone.page);
   const askedAt = performance.now();
-  await takeBack(fetching);
+  await restoreBackup(fetching);
   const restore = (performance.now() - askedAt) / 1_000;
   const restoreHalt = await longestHalt(phone.page);
   const missing = held - (await countMessages(phone.page));
@@ -75,9 +75,9 @@ async function measure(page: Page) {
     await page.getByRole('main').getByRole('listitem').first().waitFor();
   };
   const starts: number[] = [];
-  for (let i = 0; i < STARTS; i++) starts.push(await busyMs(page, start));
+  for (let i = 0; i < MEASURED_STARTS; i++) starts.push(await busyMs(page, start));
   await watchTasks(page, { sinceStart: true });
-  // All that a start has still to do.
+  // Wait for the work that the app does after its first screen.
   await page.waitForTimeout(10_000);
   const startHalt = await longestHalt(page);
   const memory = await usedMegabytes(page);
@@ -97,7 +97,7 @@ export default async function bench(report: Report): Promise<void> {
   type Figures = Awaited<ReturnType<typeof measure>> & Awaited<ReturnType<typeof measureBackup>>;
   const measured: Figures[] = [];
   try {
-    for (const size of SIZES) {
+    for (const size of GROWTH_FACTORS) {
       const person = await app.newUser(`size_${size}`);
       await fillDevice(person.page, size * FRIENDS, MESSAGES);
       const figures = await measure(person.page);
@@ -110,7 +110,7 @@ export default async function bench(report: Report): Promise<void> {
   const all = (what: keyof (typeof measured)[number]) => measured.map((one) => one[what]);
   report(
     'messages',
-    SIZES.map((size) => size * FRIENDS * MESSAGES),
+    GROWTH_FACTORS.map((size) => size * FRIENDS * MESSAGES),
     '',
   );
   report('from the tap to the list', all('start'), unit, 'less than half as much again');

@@ -1,4 +1,6 @@
-/** From the first visit to the list of chats: what has to be fetched, how long it takes, and what a message costs there. */
+/**
+ * Measures the start of the app: what the first visit downloads, how soon the list of chats shows, and what each new message costs there.
+ */
 import { type Browser, chromium, type Locator, type Page } from 'playwright';
 import { passWelcome, signUp } from '../e2e/steps';
 import { buildAll } from '../scripts/build.mjs';
@@ -12,16 +14,16 @@ import { servePage } from './servePage';
 import { startSlowLine } from './slowLine';
 
 const FRIENDS = 100;
-const STARTS = 5;
-const RECEIVED = 100;
-/** A cheap phone is so many times slower. */
-const SLOWER = 6;
+const MEASURED_STARTS = 5;
+const RECEIVED_MESSAGES = 100;
+/** How many times slower the processor of a cheap phone is. */
+const CPU_SLOWDOWN = 6;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 declare const chatsBench: ChatsBenchPage;
 
-/** The gateway packs its files best a few seconds after it has started. */
-async function untilPacked(origin: string) {
+/** Waits until the gateway serves its files with Brotli compression, which it prepares in the first seconds after its start. */
+async function waitForCompression(origin: string) {
   const page = await (await fetch(origin)).text();
   const script = new URL(/src="([^"]*\/index-[^"]+)"/.exec(page)?.[1] ?? '', origin);
   for (let encoding: string | null = null; encoding !== 'br'; await new Promise((next) => setTimeout(next, 200)))
@@ -29,11 +31,11 @@ async function untilPacked(origin: string) {
 }
 
 async function measureFirstLoad(browser: Browser, origin: string, report: Report) {
-  await untilPacked(origin);
+  await waitForCompression(origin);
   const page = await browser.newPage({ viewport: { width: 400, height: 800 }, locale: 'en-US' });
   await page.goto(origin);
   await page.getByRole('button', { name: 'Create your identity' }).waitFor();
-  // Whatever the page fetches afterwards for the time to come does not count.
+  // Count only the scripts that the next screen needs, not those that the page prefetches later.
   const bytes = await page.evaluate(async () => {
     document.querySelector('button')?.click();
     while (!document.querySelector('input')) await new Promise(requestAnimationFrame);
@@ -44,19 +46,22 @@ async function measureFirstLoad(browser: Browser, origin: string, report: Report
   await page.close();
 }
 
-/** Returns the undo: another session's word would not count against this one's. */
+/**
+ * Slows the page's processor down, and returns a function that ends this. The setting belongs to this DevTools session, so another session
+ * could not undo it.
+ */
 async function slowDown(page: Page): Promise<() => Promise<void>> {
   const devTools = await page.context().newCDPSession(page);
-  await devTools.send('Emulation.setCPUThrottlingRate', { rate: SLOWER });
+  await devTools.send('Emulation.setCPUThrottlingRate', { rate: CPU_SLOWDOWN });
   return () => devTools.detach();
 }
 
-/** Somebody opens the app for the first time, on a cheap phone and a slow line, and chooses a name as soon as they can. */
+/** Measures how soon new users can choose a name, on a cheap phone with a slow connection. */
 async function measureFirstVisits(browser: Browser, gateway: Gateway, report: Report) {
-  await untilPacked(`http://[::1]:${gateway.port}`);
+  await waitForCompression(`http://[::1]:${gateway.port}`);
   const splashes: number[] = [];
   const checks: number[] = [];
-  for (let i = 0; i < STARTS; i++) {
+  for (let i = 0; i < MEASURED_STARTS; i++) {
     const line = await startSlowLine(gateway.port);
     const context = await browser.newContext({ viewport: { width: 400, height: 800 }, locale: 'en-US' });
     const page = await context.newPage();
@@ -77,9 +82,9 @@ async function measureFirstVisits(browser: Browser, gateway: Gateway, report: Re
   report('cheap phone, slow line: until a handle is checked', median(checks), 'ms');
 }
 
-/** Someone with 100 friends taps the icon, and then what the screen offers. */
+/** Measures how soon a user with 100 friends sees the list of chats after a start, and then what each first tap costs. */
 async function measureColdStart(browser: Browser, gateway: Gateway, report: Report) {
-  // The service worker is at work there, as at a real host.
+  // Service workers are allowed on this address, as on a real host.
   const origin = `http://[::1]:${gateway.port}`;
   const page = await browser.newPage({ viewport: { width: 400, height: 800 }, locale: 'en-US', hasTouch: true });
   await page.goto(origin);
@@ -88,7 +93,7 @@ async function measureColdStart(browser: Browser, gateway: Gateway, report: Repo
 
   const start = async () => {
     const starts: number[] = [];
-    for (let i = 0; i < STARTS; i++) {
+    for (let i = 0; i < MEASURED_STARTS; i++) {
       await page.reload();
       starts.push(
         await page.evaluate(async () => {
@@ -113,7 +118,7 @@ async function measureColdStart(browser: Browser, gateway: Gateway, report: Repo
   await page.close();
 }
 
-/** From a tap to the frame that shows what it opens. */
+/** Milliseconds from a tap to the first frame that shows what the tap opens. */
 async function tapMs(target: Locator, opened: string): Promise<number> {
   const shown = await target.page().evaluateHandle(
     (opened) => ({
@@ -131,7 +136,7 @@ async function tapMs(target: Locator, opened: string): Promise<number> {
   return shown.evaluate(({ ms }) => ms);
 }
 
-/** What a tap opens should come as quickly the first time after a start as ever after. */
+/** Compares the first opening of each screen after a start with the second one. Prefetching should make them equally fast. */
 async function measureFirstTaps(page: Page, report: Report) {
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   const tab = (name: string) => page.getByRole('navigation').getByRole('button', { name });
@@ -152,10 +157,10 @@ async function measureFirstTaps(page: Page, report: Report) {
     return { 'a chat': chat, 'its menu': menu, 'the Me tab': me, '“Add Friend”': addFriend };
   }
   const rounds: Awaited<ReturnType<typeof openAll>>[][] = [[], []];
-  for (let i = 0; i < STARTS; i++) {
+  for (let i = 0; i < MEASURED_STARTS; i++) {
     await page.reload();
     await friend.waitFor();
-    // All that is fetched ahead has come.
+    // Wait until the app has prefetched everything: no download has ended within the last second.
     await page.waitForFunction(() => {
       const files = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
       return performance.now() - Math.max(...files.map(({ responseEnd }) => responseEnd)) > 1_000;
@@ -186,8 +191,8 @@ export default async function bench(report: Report): Promise<void> {
       .getByText(/^Friend/)
       .first()
       .waitFor();
-    const receiving = await busyMs(page, () => page.evaluate((count) => chatsBench.receive(count), RECEIVED));
-    report('a message into a list of 100 chats', receiving / RECEIVED, 'ms of the page’s thread', '< 16');
+    const receiving = await busyMs(page, () => page.evaluate((count) => chatsBench.receive(count), RECEIVED_MESSAGES));
+    report('a message into a list of 100 chats', receiving / RECEIVED_MESSAGES, 'ms of the page’s thread', '< 16');
   } finally {
     await browser.close();
     await server.close();

@@ -1,4 +1,7 @@
-/** A group in which thousands came and went: what one more change costs the gateway, and how soon a new member has read all of them. */
+/**
+ * Measures a group whose log has thousands of changes: what each further change costs the gateway, and how soon a new member has read the
+ * log.
+ */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -14,20 +17,20 @@ import type { Did, GroupId } from '../src/foundation/records';
 import { groupIdOf } from '../src/protocol/groups/groupId';
 import { longestHalt, watchTasks } from './watchTasks';
 
-const CHANGES = 10_000;
-const OTHERS = 198;
+const GROUP_CHANGES = 10_000;
+const OTHER_MEMBERS = 198;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
 const stranger = (i: number): Did => `did:quor:${i.toString(16).padStart(32, '0')}`;
 const strangers = (from: number, count: number) => Array.from({ length: count }, (_, i) => stranger(from + i));
 
-/** Every second change puts one of them out, and the next one brings somebody else. Answers how long the gateway took for each thousand. */
+/** Adds and removes members in turn. Returns how long the gateway took for each thousand changes. */
 async function comeAndGo(owner: TestClient, group: GroupId, count: number): Promise<number[]> {
   const times: number[] = [];
   let startedAt = performance.now();
   for (let i = 0; i < count; i++) {
-    if (i % 2) await commit(owner, group, { kind: 'add', dids: [stranger((i >> 1) + OTHERS)], names: [''] });
+    if (i % 2) await commit(owner, group, { kind: 'add', dids: [stranger((i >> 1) + OTHER_MEMBERS)], names: [''] });
     else await commit(owner, group, { kind: 'kick', did: stranger(i >> 1), name: '', link });
     if (i % 100 < 99) continue;
     await owner.next('GROUP_COMMIT', ({ data }) => data.group_id === group && data.seq === i + 2);
@@ -38,7 +41,7 @@ async function comeAndGo(owner: TestClient, group: GroupId, count: number): Prom
   return times;
 }
 
-/** How long the page reads until it knows the group, and its longest halt meanwhile. */
+/** How long the page takes to read the group's log, and for how long it blocked at most meanwhile. */
 async function read(page: Page, group: GroupId): Promise<readonly [ms: number, haltMs: number]> {
   await watchTasks(page);
   const ms = await (await appIn(page)).evaluate(async ({ store, services }, id) => {
@@ -56,7 +59,7 @@ export default async function bench(report: Report): Promise<void> {
   await buildAll();
   const dataDir = mkdtempSync(join(tmpdir(), 'halvex-bench-'));
   const browser = await chromium.launch(launchOptions());
-  // The owner may make more changes in a moment than anybody can.
+  // Raise the gateway's limits, because the owner changes the group thousands of times in seconds.
   let gateway = await startGateway({
     host: '127.0.0.1',
     dataDir,
@@ -75,22 +78,22 @@ export default async function bench(report: Report): Promise<void> {
     const me = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
     const owner = await connectTestClient(`http://localhost:${gateway.port}`);
     const group = groupIdOf(owner.did, 'r');
-    await commit(owner, group, founding(strangers(0, OTHERS)));
-    const times = await comeAndGo(owner, group, CHANGES);
+    await commit(owner, group, founding(strangers(0, OTHER_MEMBERS)));
+    const times = await comeAndGo(owner, group, GROUP_CHANGES);
     report('the gateway takes 1,000 changes, at first', times[0]!, 'ms');
-    report(`the same after ${CHANGES.toLocaleString('en')}`, times.at(-1)!, 'ms');
+    report(`the same after ${GROUP_CHANGES.toLocaleString('en')}`, times.at(-1)!, 'ms');
     await commit(owner, group, { kind: 'add', dids: [me], names: [''] });
-    await owner.next('GROUP_COMMIT', ({ data }) => data.group_id === group && data.seq === CHANGES + 2);
+    await owner.next('GROUP_COMMIT', ({ data }) => data.group_id === group && data.seq === GROUP_CHANGES + 2);
     const { port } = gateway;
     await gateway.stop();
-    // With the settings of every host.
+    // Restart with the default settings.
     gateway = await startGateway({ host: '127.0.0.1', dataDir, port });
     await page.reload();
     await (await appIn(page)).evaluate(async ({ services }) => {
       while (!services.session?.gateway.isReady()) await new Promise((done) => setTimeout(done, 50));
     });
     const [ms, haltMs] = await read(page, group);
-    report(`a new member reads all ${CHANGES.toLocaleString('en')}`, ms, 'ms', '< 4,000');
+    report(`a new member reads all ${GROUP_CHANGES.toLocaleString('en')}`, ms, 'ms', '< 4,000');
     report('the longest halt of the page meanwhile', haltMs, 'ms', '< 100');
   } finally {
     await browser.close();

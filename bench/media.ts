@@ -1,4 +1,4 @@
-/** The largest file that people send, from one browser to another over the real gateway, and conversations full of photos. */
+/** Measures how fast a 24 MB file goes from one browser to another through the gateway, and how fast chats with many photos open. */
 import type { Page } from 'playwright';
 import { appIn } from '../e2e/appInPage';
 import { openThread } from '../e2e/steps';
@@ -8,12 +8,12 @@ import { median } from './median';
 import { longestHalt, watchTasks } from './watchTasks';
 import { withThreadPage } from './withThreadPage';
 
-const BYTES = 24_000_000;
-const OPENINGS = 21;
+const FILE_BYTES = 24_000_000;
+const CHAT_OPENINGS = 21;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
-/** Taken in turns, so that both meet the same machine. */
+/** Opens a chat with text and one with photos in turn, so that other programs slow both equally. */
 async function openThreads(report: Report) {
   await withThreadPage(async (page) => {
     const times = await page.evaluate(async (openings) => {
@@ -34,7 +34,7 @@ async function openThreads(report: Report) {
         times.untilSeen.push(untilSeen);
       }
       return times;
-    }, OPENINGS);
+    }, CHAT_OPENINGS);
     const [texts, photos] = [median(times.texts), median(times.photos)];
     report('open a thread of texts', texts, 'ms');
     report('open one that ends with 200 photos', photos, 'ms', `< ${Math.round(1.5 * texts)}`);
@@ -42,7 +42,7 @@ async function openThreads(report: Report) {
   });
 }
 
-/** From the choice until its row stands there. */
+/** Milliseconds from choosing a photo until it shows in the chat. */
 const choosePhoto = async (page: Page) =>
   (await appIn(page)).evaluate(async ({ store, services }) => {
     const canvas = new OffscreenCanvas(3_000, 4_000);
@@ -68,10 +68,10 @@ export default async function bench(report: Report): Promise<void> {
   try {
     const [ada, ben] = await app.twoUsers();
     await openThread(ada.page, ben.name);
-    // It lies on the disk of whoever sends it: making it here halts the page.
+    // Create the file beforehand, because that blocks the page. A user's file would already be on the disk.
     const film = await ada.page.evaluateHandle(
       (size) => new File([new Uint8Array(size)], 'film.mp4', { type: 'video/mp4' }),
-      BYTES,
+      FILE_BYTES,
     );
     await Promise.all([ada, ben].map(({ page }) => watchTasks(page)));
 

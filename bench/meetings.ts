@@ -1,4 +1,4 @@
-/** What a meeting of three costs the page, and what drawing does on a full board. All are in real browsers on this machine. */
+/** Measures how much processor time a meeting of three takes in the page, and how fast drawing is on a full whiteboard. */
 import type { Page } from 'playwright';
 import { appIn } from '../e2e/appInPage';
 import { signUpPeople } from '../e2e/signUpPeople';
@@ -8,13 +8,13 @@ import { buildAll } from '../scripts/build.mjs';
 import { busyMs } from './busyMs';
 
 const STROKES = 500;
-const POINTS = 60;
-const MOVES = 300;
-const WATCHED_MS = 10_000;
+const POINTS_PER_STROKE = 60;
+const POINTER_MOVES = 300;
+const MEASURED_MS = 10_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
-/** As if the others of the meeting had drawn it. */
+/** Fills the whiteboard with strokes, as if another member had drawn them. */
 const fillBoard = async (page: Page) =>
   (await appIn(page)).evaluate(
     ({ store, services }, [strokes, points]) => {
@@ -35,7 +35,7 @@ const fillBoard = async (page: Page) =>
           },
         });
     },
-    [STROKES, POINTS] as const,
+    [STROKES, POINTS_PER_STROKE] as const,
   );
 
 export default async function bench(report: Report): Promise<void> {
@@ -60,8 +60,8 @@ export default async function bench(report: Report): Promise<void> {
       },
       await appIn(ada.page),
     );
-    const scripts = await busyMs(ada.page, () => ada.page.waitForTimeout(WATCHED_MS), 'ScriptDuration');
-    report('scripts during a meeting of three', (scripts / WATCHED_MS) * 100, '% of the page’s thread', '< 10');
+    const scripts = await busyMs(ada.page, () => ada.page.waitForTimeout(MEASURED_MS), 'ScriptDuration');
+    report('scripts during a meeting of three', (scripts / MEASURED_MS) * 100, '% of the page’s thread', '< 10');
 
     await ada.page.getByRole('button', { name: 'Whiteboard' }).click();
     await ada.page.getByRole('img', { name: /whiteboard/ }).waitFor();
@@ -70,11 +70,11 @@ export default async function bench(report: Report): Promise<void> {
     await ada.page.mouse.move(board!.x + 10, board!.y + 10);
     await ada.page.mouse.down();
     const drawing = await busyMs(ada.page, async () => {
-      for (let i = 0; i < MOVES; i++)
+      for (let i = 0; i < POINTER_MOVES; i++)
         await ada.page.mouse.move(board!.x + 10 + ((i * 7) % (board!.width - 20)), board!.y + 20 + (i % 100));
     });
     await ada.page.mouse.up();
-    report(`a move of the pointer on a board of ${STROKES} strokes`, drawing / MOVES, 'ms', '< 8');
+    report(`a move of the pointer on a board of ${STROKES} strokes`, drawing / POINTER_MOVES, 'ms', '< 8');
   } finally {
     await app.stop();
   }

@@ -1,4 +1,4 @@
-/** What keeping conversations costs the page: its one thread also draws and takes the keystrokes. */
+/** Measures how much time of the page's main thread it takes to load and save conversations. Drawing and typing wait for that thread. */
 import { busyMs } from './busyMs';
 import { openBenchPage } from './openBenchPage';
 import type { MessagingBenchPage } from './page/messaging';

@@ -1,4 +1,4 @@
-/** A feed of 300 posts, each with three photos. */
+/** Measures a feed of 300 posts with three photos each. */
 import { chromium } from 'playwright';
 import { launchOptions } from '../scripts/chromium.mjs';
 import { busyMs } from './busyMs';
@@ -19,7 +19,7 @@ export default async function bench(report: Report): Promise<void> {
     await page.goto(url);
     await page.waitForFunction(() => 'momentsBench' in globalThis);
     const first = await busyMs(page, () => page.evaluate(() => momentsBench.open()));
-    // Whatever comes into sight loads by then.
+    // Give the visible photos time to load.
     await page.waitForTimeout(2_000);
     report('open a feed of 300 posts', first, 'ms of the page', '< 200');
     report(

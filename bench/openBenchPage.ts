@@ -1,16 +1,16 @@
-/** A real page for figures that need one: its script is a module of this project. */
+/** Opens a blank browser page that runs one module of this project, for measurements that need a real browser. */
 import { chromium, type Page } from 'playwright';
 import { createServer } from 'vite';
 import { launchOptions } from '../scripts/chromium.mjs';
 
 export type BenchPage = {
   page: Page;
-  /** Loads the script, again if it ran before; what it stored stays. */
+  /** Loads the page and runs the module, again if it ran before. The page's database stays. */
   open(): Promise<void>;
   close(): Promise<void>;
 };
 
-/** `global` is what the script defines when it is ready. */
+/** `global` is the global variable that the module defines when it is ready. */
 export async function openBenchPage(script: string, global: string): Promise<BenchPage> {
   const server = await createServer({ logLevel: 'error', server: { host: '127.0.0.1', port: 0 }, appType: 'custom' });
   await server.listen();

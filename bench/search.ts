@@ -1,4 +1,4 @@
-/** Searching all conversations, while somebody types: the page's one thread also draws and takes the keystrokes. */
+/** Measures searching all conversations while the user types. The search shares the page's main thread with drawing and typing. */
 import { busyMs } from './busyMs';
 import { median } from './median';
 import { openBenchPage } from './openBenchPage';
@@ -8,7 +8,7 @@ import { longestHalt, watchTasks } from './watchTasks';
 const CHATS = 100;
 const MESSAGES = 1_000;
 const ROUNDS = 5;
-/** Rare and frequent, one word and several. */
+/** Rare and frequent words, single and several, in English and Chinese. */
 const QUERIES = ['世界', '厨房', 'invoice', 'umbrella map', 'a', '票据'];
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;

@@ -1,4 +1,4 @@
-/** A page of `bench/page` as people get it: React is far slower in its development form. */
+/** Builds a page of `bench/page` for production and serves it. React is much slower in its development build. */
 import { join } from 'node:path';
 import { build, type PreviewServer, preview } from 'vite';
 

@@ -1,4 +1,7 @@
-/** One line for all connections to a server here, as slow as that of a phone far from its mast: what was asked first comes first. */
+/**
+ * A proxy that makes a local server as slow as over a weak mobile connection. All connections share the bandwidth, in the order of their
+ * requests.
+ */
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 
@@ -7,7 +10,7 @@ const LATENCY_MS = 50;
 
 export async function startSlowLine(port: number) {
   const sockets = new Set<Socket>();
-  /** When all that is on its way has arrived. */
+  /** The time at which everything sent so far has arrived. */
   let freeAt = 0;
   const later = (at: number, act: () => void) => setTimeout(act, at - performance.now());
   const server = createServer((near) => {

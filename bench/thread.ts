@@ -1,17 +1,17 @@
-/** The open conversation in a phone-sized window. */
+/** Measures an open chat in a window of a phone's size. */
 import type { Browser, Page } from 'playwright';
 import { busyMs } from './busyMs';
 import { median } from './median';
 import { withThreadPage } from './withThreadPage';
 
-const OPENINGS = 15;
-const KEYS = 'The quick brown fox jumps over the lazy dog';
+const CHAT_OPENINGS = 15;
+const TYPED_TEXT = 'The quick brown fox jumps over the lazy dog';
 const SCROLL_PX = 12_000;
 const SCROLL_PX_PER_SECOND = 3_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
-/** Up through hundreds of messages, as with a quick finger. */
+/** Scrolls up through hundreds of messages, as fast as with a quick swipe. */
 async function scrollUp(page: Page) {
   const session = await page.context().newCDPSession(page);
   const gesture = { x: 200, y: 400, yDistance: SCROLL_PX, speed: SCROLL_PX_PER_SECOND };
@@ -20,7 +20,7 @@ async function scrollUp(page: Page) {
 
 type TraceEvent = { name: string; ph: string; args: { frame_reporter?: { state: string } } };
 
-/** What the browser itself says of each frame of the screen: shown in time, or left out. */
+/** Counts the frames that the browser has shown on the screen. Its trace also names the dropped ones. */
 async function framesPerSecond(browser: Browser, page: Page, work: () => Promise<unknown>): Promise<number> {
   await browser.startTracing(page, { categories: ['cc', 'benchmark'] });
   await work();
@@ -38,7 +38,7 @@ export default async function bench(report: Report): Promise<void> {
     const unit = 'ms of the page’s thread';
 
     const openings: number[] = [];
-    for (let i = 0; i < OPENINGS; i++) {
+    for (let i = 0; i < CHAT_OPENINGS; i++) {
       await page.evaluate(() => threadBench.leave());
       openings.push(await busyMs(page, () => page.evaluate(() => threadBench.open())));
     }
@@ -46,12 +46,12 @@ export default async function bench(report: Report): Promise<void> {
 
     const type = async () => {
       await page.getByRole('textbox').click();
-      return (await busyMs(page, () => page.keyboard.type(KEYS, { delay: 20 }))) / KEYS.length;
+      return (await busyMs(page, () => page.keyboard.type(TYPED_TEXT, { delay: 20 }))) / TYPED_TEXT.length;
     };
     report('one key in its composer', await type(), unit, '< 16');
 
     const inGroup: number[] = [];
-    for (let i = 0; i < OPENINGS; i++) {
+    for (let i = 0; i < CHAT_OPENINGS; i++) {
       await page.evaluate(() => threadBench.leave());
       inGroup.push(await busyMs(page, () => page.evaluate(() => threadBench.openGroup())));
     }
@@ -59,7 +59,7 @@ export default async function bench(report: Report): Promise<void> {
     report('open one in a group of 200', median(inGroup), unit, target);
     report('one key in its composer', await type(), unit, '< 16');
     const sheets: number[] = [];
-    for (let i = 0; i < OPENINGS; i++) {
+    for (let i = 0; i < CHAT_OPENINGS; i++) {
       sheets.push(await page.evaluate(() => threadBench.openGroupInfo()));
       await page.evaluate(() => threadBench.closeSheets());
       await page.getByRole('dialog').waitFor({ state: 'detached' });

@@ -1,15 +1,18 @@
-/** The morning after a night offline: whatever waited is fetched, decrypted, stored and shown, while the page can be used. */
+/**
+ * Measures the start of the app after a night offline: all messages that arrived are fetched, decrypted, stored and shown, while the user
+ * already uses the app.
+ */
 import { createInboundSelfSync } from '../src/accounts/devices/inboundSelfSync';
 import { startTestUser, type TestUser } from '../src/messaging/testing/testUser';
 import { encodeRichMessage } from '../src/protocol/messageEnvelope';
-import { withReader } from './afterANight';
+import { withOfflineReader } from './afterANight';
 
 const PEOPLE = 20;
 const MESSAGES = 1_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
-/** Each message is offered to whoever takes what the account's other devices say. */
+/** Milliseconds to check for each message whether it is a signal from another device of the same account. */
 function askOwnDevices(): number {
   const ask = createInboundSelfSync({ store: {}, services: {}, now: Date.now } as never);
   const texts = Array.from({ length: MESSAGES }, (_, id) => encodeRichMessage({ body: `Shall we meet at ${id}?`, id }));
@@ -25,7 +28,7 @@ export default async function bench(report: Report): Promise<void> {
     friends = await Promise.all(names.map((name) => startTestUser({ name, origin })));
     return friends.map(({ did, name }) => ({ did, name }));
   }
-  const [shownMs, pauseMs] = await withReader(meet, async ({ did, wake, until }) => {
+  const [shownMs, pauseMs] = await withOfflineReader(meet, async ({ did, wake, until }) => {
     for (const friend of friends) {
       await friend.connect();
       friend.store.set('contacts', [{ did, name: 'Ada' }]);

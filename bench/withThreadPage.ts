@@ -4,11 +4,11 @@ import type { ThreadBenchPage } from './page/thread';
 import { servePage } from './servePage';
 
 declare global {
-  /** In that page. */
+  /** Defined by the page with long conversations. */
   const threadBench: ThreadBenchPage;
 }
 
-/** The page with long conversations, as large as a phone. */
+/** Runs with a page that has long conversations, in a window of a phone's size. */
 export async function withThreadPage(run: (page: Page, browser: Browser) => Promise<void>): Promise<void> {
   const { server, url } = await servePage('thread');
   const browser = await chromium.launch(launchOptions());

@@ -55,9 +55,9 @@ import {
 } from '../src/ui';
 import styles from './Gallery.module.css';
 
-const DID = 'did:quor:5f1c0a9be27d4c33a81f6be0942d77c1';
+const EXAMPLE_DID = 'did:quor:5f1c0a9be27d4c33a81f6be0942d77c1';
 
-/** Every shared component, as screens use them. */
+/** Shows every shared component as screens use it. */
 export function Gallery() {
   const [overlays] = useState(createOverlays);
   const [tab, setTab] = useState('chats');
@@ -117,8 +117,8 @@ export function Gallery() {
         <Notices />
         <Settings />
         <Part title="Codes">
-          <QrImage value={`https://halvex.example/?invite=${DID}`} label="Invitation" size={180} />
-          <CodeBlock onCopy={() => setToast('Copied')}>{DID}</CodeBlock>
+          <QrImage value={`https://halvex.example/?invite=${EXAMPLE_DID}`} label="Invitation" size={180} />
+          <CodeBlock onCopy={() => setToast('Copied')}>{EXAMPLE_DID}</CodeBlock>
         </Part>
         <EmptyState
           icon={<MessageCircle size={32} />}

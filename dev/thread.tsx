@@ -1,6 +1,6 @@
 /**
- * Run `npm run dev` and open /dev/thread.html. `?theme=light`, `?lang=en` and `?show=group`, `long`, `empty` or `select`
- * choose what it shows. Nothing leaves the page.
+ * Shows a conversation without a gateway. Run `npm run dev` and open /dev/thread.html. Options: `?theme=light`, `?lang=en`, and `?show=`
+ * with `group`, `long`, `empty` or `select`.
  */
 import { createRoot } from 'react-dom/client';
 import type { Did, GroupRecord } from '../src/foundation/records';
@@ -13,7 +13,7 @@ const query = new URLSearchParams(location.search);
 if (query.get('theme') === 'light') document.documentElement.dataset.theme = 'light';
 if (query.has('lang')) setLocale(query.get('lang') === 'en' ? 'en' : 'zh');
 
-/** As many as a conversation keeps. */
+/** As many messages as a conversation keeps. */
 const long = Array.from({ length: 1_000 }, (_, i) => {
   const text = [LONG.slice(0, (i * 37) % 190), '好的，没问题 👌', 'https://example.com/', 'On my way'][
     i % 7 ? i % 4 : 0

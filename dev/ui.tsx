@@ -1,4 +1,4 @@
-/** Run `npm run dev` and open /dev/ui.html. `?theme=light` and `?lang=en` choose what it starts with. */
+/** Run `npm run dev` and open /dev/ui.html to see all shared components. `?theme=light` and `?lang=en` choose the theme and language. */
 import { createRoot } from 'react-dom/client';
 import { LocaleProvider } from '../src/foundation/LocaleProvider';
 import { setLocale } from '../src/foundation/translate';

@@ -1,4 +1,4 @@
-/** The account's whole life: it locks, leaves this device, comes back, and opens on others. */
+/** Tests locking an account, signing out, signing in again, and using it on other devices. */
 import type { Page } from 'playwright';
 import { test } from 'vitest';
 import { fetchCloudCopy } from '../src/vault/cloudCopy';
@@ -22,24 +22,24 @@ const [ada, ben] = await app.twoUsers();
 const did = await didOf(ada.page);
 
 const chats = (page: Page) => page.getByRole('heading', { name: /^Chats/ });
-/** Whom the gateway let in on this page. */
+/** The DID for which the gateway has given this page a login token. */
 async function didOf(page: Page): Promise<string> {
   const tokens = await page.waitForFunction(() => localStorage.halvex_daemon_tokens_v2);
   return Object.keys(JSON.parse(await tokens.jsonValue()))[0]?.split('::')[1] ?? '';
 }
 
-/** The locked vault, and what belongs to the device. */
+/** What stays in local storage after signing out: the locked vault, and settings of the device. */
 const KEPT_KEYS = [
   'halvex_vault_v2',
   'halvex_clock_correction_v1',
   'halvex_push_prompt_done',
   'halvex_onboarding_done',
   'halvex_current_device_v1',
-  // Hashes of public keys.
+  // These are only hashes of public keys.
   'halvex_published_keys_v1',
 ];
 
-/** Runs in the page. */
+/** Runs in the page, and returns everything that is stored there. */
 async function readStorage() {
   const done = <T>(request: IDBRequest<T>) =>
     new Promise<T>((resolve, reject) => {
@@ -63,7 +63,7 @@ async function readStorage() {
   };
 }
 
-test.concurrent('an idle quarter of an hour locks the vault, while the app stays open and opens again', async ({
+test.concurrent('after 15 idle minutes the vault is locked, but the app stays open, also in a new tab', async ({
   expect,
 }) => {
   const { page, context } = await app.newDevice('gus_m');
@@ -86,19 +86,19 @@ test.concurrent('an idle quarter of an hour locks the vault, while the app stays
   await chats(next).waitFor();
 });
 
-test.concurrent('signing out reaches every tab and leaves the locked vault; the password brings back account and friends', async ({
+test.concurrent('signing out reaches every tab and deletes all data but the locked vault; the password brings back the account and friends', async ({
   expect,
 }) => {
   const { page, context } = ada;
   const other = await context.newPage();
   await other.goto(app.origin);
   await chats(other).waitFor();
-  // A tab behind another one draws once a second.
+  // Browsers draw a background tab only once a second.
   await page.bringToFront();
 
   await openThread(page, ben.name);
   await write(page, 'blue heron');
-  // Signing out gives up what has not left yet.
+  // Wait until the gateway has the message, because signing out deletes messages that wait to be sent.
   await page.getByRole('img', { name: 'Delivered' }).waitFor();
   await leaveThread(page);
   await signOut(page);
@@ -106,9 +106,9 @@ test.concurrent('signing out reaches every tab and leaves the locked vault; the 
   const { local, databases, ...rest } = await page.evaluate(readStorage);
   const isKept = (key: string) => KEPT_KEYS.includes(key) || key.startsWith('halvex_device_roster_v1_');
   expect(local.filter((key) => !isKept(key))).toEqual([]);
-  // The app itself stays, to start without a network.
+  // The app's own files stay in the cache, so that it still starts without a network.
   expect(rest).toEqual({ session: [], caches: ['halvex-cache-v59'] });
-  // The gate has opened some of them again, for its language and for whoever comes next.
+  // The sign-in screen has created some databases again, but without any personal data.
   for (const secret of [did, ada.name, ben.name, 'blue heron']) expect(databases).not.toContain(secret);
 
   await unlock(page);
@@ -120,19 +120,19 @@ test.concurrent('signing out reaches every tab and leaves the locked vault; the 
   await leaveThread(page);
 });
 
-test.concurrent('without a network one signs up all the same, and a handle that somebody else took is replaced later', async ({
+test.concurrent('a new user can sign up offline; if the handle turns out to be taken, they choose another one', async ({
   expect,
 }) => {
   const { page, context } = await app.newDevice('fay_s');
   await passWelcome(page);
-  // All that a page without a network would miss.
+  // Wait until the service worker has stored the app for offline use.
   await expect.poll(() => page.evaluate(async () => Boolean(await caches.match('/kept-build')))).toBe(true);
   await context.setOffline(true);
   await signUp(page, 'fay_s');
   await app.newUser('fay_s');
   await context.setOffline(false);
   const question = page.getByRole('alertdialog', { name: '@fay_s belongs to somebody else' });
-  // Whoever puts it off has no handle until then: that one leads to somebody else.
+  // A user who postpones the choice has no handle, because the one they typed belongs to somebody else.
   await question.getByRole('button', { name: 'Cancel' }).click();
   await page.getByRole('button', { name: 'Me', exact: true }).click();
   await page.getByRole('button', { name: 'Sign out' }).waitFor();
@@ -140,7 +140,7 @@ test.concurrent('without a network one signs up all the same, and a handle that 
   await reload(page);
   await question.getByRole('textbox').fill('fay_t');
   await question.getByRole('button', { name: 'Save' }).click();
-  // The handle stands in the vault, which a new page has locked.
+  // The app needs the password to store the new handle, because the vault is locked after a reload.
   await page.getByRole('alertdialog').locator('input').fill(PASSWORD);
   await page.keyboard.press('Enter');
   await page.getByText('@fay_t').waitFor();
@@ -148,8 +148,10 @@ test.concurrent('without a network one signs up all the same, and a handle that 
   await expect.poll(copy, { interval: 300 }).toMatchObject({ quorId: 'fay_t' });
 });
 
-test.concurrent('a finger opens the locked app, a refused one leaves the PIN', async ({ expect }) => {
-  // The only address without a certificate at which browsers offer their authenticators.
+test.concurrent('a fingerprint unlocks the app; if the fingerprint is refused, the PIN still works', async ({
+  expect,
+}) => {
+  // Without a certificate, browsers allow fingerprints only on `localhost`.
   const { page, context } = await app.newDevice('ike_o', `http://localhost:${app.gateway.port}/`);
   const devtools = await context.newCDPSession(page);
   await devtools.send('WebAuthn.enable');

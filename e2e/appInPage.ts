@@ -1,11 +1,11 @@
-/** The store and the services behind the screens, for what a test has to look at or set off there. */
+/** Gives tests access to the app's store and services in a page, for what no screen shows or offers. */
 import type { JSHandle, Page } from 'playwright';
 import type { Services, Store } from '../src/foundation/app';
 
 export type AppInPage = { store: Store; services: Services };
 type Fiber = { child: Fiber | null; memoizedProps: { value?: Partial<AppInPage> } | null };
 
-/** React hands them to every screen, so they stand in its tree. The list of chats is there before all messages are. */
+/** Reads store and services from React's tree of components. Waits until all stored messages have loaded. */
 export async function appIn(page: Page): Promise<JSHandle<AppInPage>> {
   return page.evaluateHandle(async () => {
     const root = document.getElementById('root') as Record<string, { stateNode: { current: Fiber } }> | null;

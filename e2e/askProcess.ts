@@ -1,4 +1,4 @@
-/** Commands and answers over the channel between a process and the one that started it, one at a time. */
+/** Sends a command to a child process, and waits for its answer. Only one command at a time. */
 import type { ChildProcess, Serializable } from 'node:child_process';
 import { once } from 'node:events';
 

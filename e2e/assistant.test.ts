@@ -1,4 +1,4 @@
-/** Somebody types "@ai" in the middle of a chat. */
+/** Tests questions to the assistant, which start with "@ai" in an ordinary chat. */
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { acceptFriend, askToBeFriend, leaveThread, makeGroup, openThread, write } from './steps';
@@ -7,12 +7,12 @@ import { startAppForFile } from './testApp';
 const app = await startAppForFile();
 const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
 
-const NAME = 'Private AI Assistant';
+const ASSISTANT_NAME = 'Private AI Assistant';
 const rows = (page: Page) => page.getByRole('log').getByRole('article');
-/** An answer is found by whom it is from and how it begins, as a screen reader hears it. */
-const answer = (page: Page, start: string) => page.getByRole('article', { name: `${NAME}: ${start}` });
+/** Finds an answer of the assistant by its first words, using the name that a screen reader announces. */
+const answer = (page: Page, start: string) => page.getByRole('article', { name: `${ASSISTANT_NAME}: ${start}` });
 
-test('an answer comes from this device alone, stays under its own name, and the friend gets the question only', async () => {
+test('the assistant answers on this device without network requests, and the friend receives only the question', async () => {
   const strange: string[] = [];
   ada.context.on('request', (request) => {
     if (!/^(blob|data):/.test(request.url()) && new URL(request.url()).origin !== app.origin)
@@ -24,7 +24,7 @@ test('an answer comes from this device alone, stays under its own name, and the 
     .getByText(/时间：后天上午9:30[\s\S]*不会响铃/)
     .waitFor();
   expect(await ada.page.locator('details[open] li').count()).toBe(4);
-  // With these steps, too, the list is one stop of the Tab key.
+  // The Tab key skips the whole list of messages in one step, even though this answer contains controls.
   await ada.page.getByLabel('Message…').focus();
   for (let i = 0; i < 2; i++) await ada.page.keyboard.press('Shift+Tab');
   await ada.page.getByRole('log').and(ada.page.locator(':focus')).waitFor();
@@ -46,7 +46,7 @@ test('an answer comes from this device alone, stays under its own name, and the 
   await Promise.all([leaveThread(ada.page), leaveThread(ben.page)]);
 });
 
-test('a group reads an answer once, under its name, and reacts to it, until whoever asked unsends it', async () => {
+test("group members see the assistant's answer once, can react to it, and lose it when the asker unsends it", async () => {
   await askToBeFriend(ada.page, cal.name);
   await acceptFriend(cal.page, ada.name);
   await leaveThread(cal.page);
@@ -57,7 +57,7 @@ test('a group reads an answer once, under its name, and reacts to it, until whoe
   for (const { page } of [ben, cal]) {
     await openThread(page, 'Sleep');
     const row = page.getByRole('article').filter({ hasText: heading });
-    await row.getByText(NAME).waitFor();
+    await row.getByText(ASSISTANT_NAME).waitFor();
     expect(await row.count()).toBe(1);
   }
   await ben.page.getByRole('article').filter({ hasText: heading }).click({ button: 'right' });

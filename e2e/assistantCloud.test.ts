@@ -1,14 +1,14 @@
-/** The assistant with a key for a cloud service. The test answers in that service's place. */
+/** Tests the assistant with the API key of a cloud service. The test itself answers instead of the service. */
 import type { Route } from 'playwright';
 import { expect, test } from 'vitest';
 import { attach, inMessageMenu, leaveThread, makeGroup, message, openThread, signOut, write } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
-const KEY = 'sk-proof-77';
-const URL = 'https://api.deepseek.com/v1/chat/completions';
+const API_KEY = 'sk-proof-77';
+const SERVICE_URL = 'https://api.deepseek.com/v1/chat/completions';
 
 const printed: string[] = [];
-/** Also where redirects lead, which no route sees. */
+/** All requests to other servers, including redirects, which Playwright's routes don't see. */
 const foreign: string[] = [];
 const asked: { url: string; key?: string; body: string }[] = [];
 let answer: (route: Route) => unknown;
@@ -32,7 +32,7 @@ await ada.context.route(/^https:/, async (route) => {
 const answers = (text: string) =>
   ada.page.getByRole('article', { name: /^Private AI Assistant: / }).filter({ hasText: text });
 
-/** Every text that local storage and the databases of the page hold. */
+/** Everything that local storage and the databases of the page contain, as text. */
 const storedTexts = () =>
   ada.page.evaluate(async () => {
     const settled = <T>(request: IDBRequest<T>) =>
@@ -59,22 +59,24 @@ async function openKeySheet({ page }: Person) {
   return page.getByRole('dialog', { name: 'Cloud key of the assistant' });
 }
 
-test('with a key, the service answers what is asked of the assistant, and a key that was stored readable is sealed', async () => {
+test('with an API key, the cloud service answers questions to the assistant, and a key that was stored unencrypted gets encrypted', async () => {
   const { page } = ada;
-  await page.evaluate((key) => localStorage.setItem('halvex_gemini_api_key', key), KEY);
+  await page.evaluate((key) => localStorage.setItem('halvex_gemini_api_key', key), API_KEY);
   await openThread(page, ben.name);
   answer = say(200, { choices: [{ message: { content: 'First learn to float.' } }] });
   await write(page, '@ai 怎么学游泳');
   await answers('First learn to float.').waitFor();
-  expect(asked).toEqual([{ url: URL, key: `Bearer ${KEY}`, body: expect.stringContaining('"@ai 怎么学游泳"') }]);
+  expect(asked).toEqual([
+    { url: SERVICE_URL, key: `Bearer ${API_KEY}`, body: expect.stringContaining('"@ai 怎么学游泳"') },
+  ]);
   const stored = await storedTexts();
   expect(stored).toContain('halvex_assistant_key_v1');
-  expect(stored).not.toContain(KEY);
+  expect(stored).not.toContain(API_KEY);
 });
 
-test('a service that refuses, sends the key elsewhere or cannot be reached gets no word into the log, and the device answers', async () => {
+test('if the cloud service refuses, redirects or is offline, the device answers itself, and the console shows neither key nor question', async () => {
   const faults: [string, typeof answer][] = [
-    ['失眠', say(401, { error: { message: `No such key: ${KEY}, asked 失眠` } })],
+    ['失眠', say(401, { error: { message: `No such key: ${API_KEY}, asked 失眠` } })],
     ['怎么理财', (route) => route.fulfill({ status: 307, headers: { location: 'https://elsewhere.example/' } })],
     ['怎么向领导汇报工作', (route) => route.abort()],
   ];
@@ -83,13 +85,13 @@ test('a service that refuses, sends the key elsewhere or cannot be reached gets 
     answer = fault;
     await write(ada.page, `@ai ${question}`);
     await answers(own[i]!).waitFor();
-    expect(printed.join('\n')).not.toMatch(new RegExp(`${KEY}|${question}`));
+    expect(printed.join('\n')).not.toMatch(new RegExp(`${API_KEY}|${question}`));
   }
-  expect(new Set(foreign)).toEqual(new Set([URL]));
+  expect(new Set(foreign)).toEqual(new Set([SERVICE_URL]));
   expect(printed.filter((line) => line.startsWith('[QuorBrain]'))).toHaveLength(3);
 });
 
-test('recovery words, files, forwards and addresses reach no service', async () => {
+test('recovery phrases, files, forwarded messages and e-mail addresses are never sent to the cloud service', async () => {
   const { page } = ada;
   const before = foreign.length;
   await write(page, '@ai legal winner thank year wave sausage worth useful legal winner thank yellow');
@@ -115,7 +117,7 @@ test('recovery words, files, forwards and addresses reach no service', async () 
   await leaveThread(page);
 });
 
-test('developers test and store a key, and read who then gets the questions; signing out leaves no trace of it', async () => {
+test('developers can test and store an API key, and read which service gets the questions; signing out deletes the key', async () => {
   const { page } = ada;
   await page.evaluate(() => localStorage.setItem('halvex_geek_mode', 'true'));
   await page.reload();
@@ -123,26 +125,26 @@ test('developers test and store a key, and read who then gets the questions; sig
   await sheet.getByText('A key of DeepSeek is stored.').waitFor();
   await sheet.getByRole('button', { name: 'Delete key' }).click();
   await sheet.getByText('No key is stored.').waitFor();
-  await sheet.getByLabel('API key').fill(KEY);
+  await sheet.getByLabel('API key').fill(API_KEY);
   await sheet.getByText('Once this key is stored, DeepSeek reads the questions').waitFor();
 
-  answer = say(401, { error: { message: `No such key: ${KEY}` } });
+  answer = say(401, { error: { message: `No such key: ${API_KEY}` } });
   await sheet.getByRole('button', { name: 'Test' }).click();
   await sheet.getByText('No such key: …').waitFor();
   answer = say(200, { choices: [{ message: { content: 'Pong' } }] });
   await sheet.getByRole('button', { name: 'Test' }).click();
   await sheet.getByText('DeepSeek answers, and accepts this key.').waitFor();
   expect(asked.at(-1)).toMatchObject({
-    url: URL,
-    key: `Bearer ${KEY}`,
+    url: SERVICE_URL,
+    key: `Bearer ${API_KEY}`,
     body: expect.stringContaining('Ping'),
   });
 
   await sheet.getByRole('button', { name: 'Store' }).click();
   await sheet.getByText('A key of DeepSeek is stored.').waitFor();
   expect(await storedTexts()).toContain('halvex_assistant_key_v1');
-  expect(await storedTexts()).not.toContain(KEY);
-  expect(printed.join('\n')).not.toContain(KEY);
+  expect(await storedTexts()).not.toContain(API_KEY);
+  expect(printed.join('\n')).not.toContain(API_KEY);
 
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');

@@ -1,4 +1,4 @@
-/** Photos, files and voice notes as people send, see and find them. */
+/** Tests sending, showing and finding photos, files and voice notes. */
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -13,7 +13,7 @@ const app = await startAppForFile();
 const [ada, ben] = await app.twoUsers();
 const cal = await app.newUser('cal_m');
 await befriend(ada, cal);
-// List and conversation side by side.
+// Wide enough to show the list of chats beside the conversation.
 await ada.page.setViewportSize({ width: 1_280, height: 800 });
 const goTo = (name: string) => ada.page.locator('[data-row]', { hasText: name }).first().click();
 await goTo(ben.name);
@@ -21,7 +21,7 @@ await openThread(ben.page, ada.name);
 const photo = await ada.page.screenshot();
 
 const textFile = (name: string) => ({ name, mimeType: 'text/plain', buffer: Buffer.from(name) });
-/** What stands there of files, in order. */
+/** The names of the text files in the open chat, in order. */
 const filesAt = (page: Page) =>
   page
     .getByRole('log')
@@ -34,7 +34,7 @@ const sends = (page: Page) =>
     .getByText(/^(Waiting to send|Uploading)/)
     .count();
 
-test('photos and a file are chosen, seen, opened and saved', async () => {
+test('photos and a file can be sent, opened and saved', async () => {
   const picture = (name: string) => ({ name: `${name}.png`, mimeType: 'image/png', buffer: photo });
   await attach(ada.page, 'Photos', ['beach', 'dunes', 'pier'].map(picture));
   await attach(ada.page, 'Encrypted File', textFile('list.txt'));
@@ -55,7 +55,7 @@ test('photos and a file are chosen, seen, opened and saved', async () => {
   expect(await readFile(await file.path(), 'utf8')).toBe('list.txt');
 });
 
-/** False when nothing there took them. */
+/** Drops files onto an element. Returns false if no part of the app accepted them. */
 const drop = (page: Page, onto: string, names: string[]) =>
   page.evaluate(
     ({ onto, names }) => {
@@ -69,7 +69,7 @@ const drop = (page: Page, onto: string, names: string[]) =>
     { onto, names },
   );
 
-test('of seven dropped files the first five go where they were dropped, and none from beside a conversation', async () => {
+test('of seven dropped files the first five are sent to the chat under the mouse; files dropped outside a chat are not sent', async () => {
   const names = Array.from({ length: 7 }, (_, i) => `note${i}.txt`);
   await drop(ada.page, '[role=log]', names);
   await goTo('cal_m');
@@ -80,7 +80,7 @@ test('of seven dropped files the first five go where they were dropped, and none
   await expect.poll(() => filesAt(ada.page)).toEqual(['list.txt', ...names.slice(0, 5)]);
 });
 
-test('a pasted picture is sent, and copied cells are pasted as text', async () => {
+test('a pasted picture is sent, but cells copied from a spreadsheet are pasted as text', async () => {
   const paste = (types: string[]) =>
     ada.page.getByLabel('Message…').evaluate(
       (field, { types, png }) => {
@@ -97,7 +97,7 @@ test('a pasted picture is sent, and copied cells are pasted as text', async () =
   await expect.poll(() => ben.page.getByRole('img', { name: 'pasted.jpg' }).count()).toBe(1);
 });
 
-test('a file from another window goes to the chat that is named in place of the privacy shield', async () => {
+test('while the privacy shield covers a chat, it names the friend who will get a dropped file', async () => {
   const { page } = ada;
   const folder = mkdtempSync(join(tmpdir(), 'halvex-drop-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -120,7 +120,7 @@ test('a file from another window goes to the chat that is named in place of the 
   await expect.poll(async () => (await filesAt(ben.page)).at(-1)).toBe('elsewhere.txt');
 });
 
-test('a voice note reaches the one it was spoken to, whatever is open when it ends; slid up or left, it is gone', async () => {
+test('a voice note reaches the friend for whom it was recorded, even if another chat opens meanwhile; sliding up or left cancels it', async () => {
   const { page } = ada;
   const talk = page.getByRole('button', { name: 'Hold to talk' });
   const press = async () => {
@@ -158,7 +158,7 @@ test('a voice note reaches the one it was spoken to, whatever is open when it en
   await expect.poll(() => audio.evaluate((element: HTMLAudioElement) => element.played.length)).toBeGreaterThan(0);
   await goTo(ben.name);
 
-  // A call is no listener: what was said until then waits for a word.
+  // An incoming call stops the recording. The voice note is kept, but only sent when the user taps "Resend".
   await press();
   await (await appIn(ben.page)).evaluate(({ store, services }, name) => {
     void services.calls.startOutgoing(store.get().contacts.find((contact) => contact.name === name)!.did, 'audio');
@@ -171,7 +171,7 @@ test('a voice note reaches the one it was spoken to, whatever is open when it en
   await expect.poll(() => play.count()).toBe(2);
 });
 
-test('a screen reader, which presses and releases at once, records a voice note, and can give one up', async () => {
+test('a screen reader can record and cancel a voice note, though it presses and releases the button at once', async () => {
   const play = ben.page.getByRole('button', { name: 'Play', exact: true });
   const before = await play.count();
   const press = (name: string) => ada.page.getByRole('button', { name, exact: true }).click();
@@ -180,14 +180,14 @@ test('a screen reader, which presses and releases at once, records a voice note,
   await recording.waitFor();
   await press('Cancel');
   await recording.waitFor({ state: 'detached' });
-  // The focus is on the microphone again.
+  // Enter starts the next recording, because the focus has returned to the microphone.
   await ada.page.keyboard.press('Enter');
   await recording.waitFor();
   await press('Stop and send');
   await expect.poll(() => play.count()).toBe(before + 1);
 });
 
-test('the gallery counts what was shared and fetches a film at its tap; the lock covers an open picture', async () => {
+test('the gallery counts all shared files, and downloads a video only when it is tapped; the app lock covers an open picture', async () => {
   await (await appIn(ada.page)).evaluate(async ({ store, services }) => {
     const canvas = Object.assign(document.createElement('canvas'), { width: 40, height: 30 });
     const png = await new Promise<Blob | null>((done) => canvas.toBlob(done));
@@ -205,7 +205,7 @@ test('the gallery counts what was shared and fetches a film at its tap; the lock
   await gallery.getByRole('tab', { name: /Photos & Videos\s*43/ }).waitFor();
   await gallery.getByRole('tab', { name: /Files\s*7/ }).waitFor();
   await expect.poll(() => gallery.locator('img').count()).toBeGreaterThan(25);
-  // Photos may still be coming.
+  // The video's pieces, to tell their downloads from those of photos.
   const pieces = await (await appIn(page)).evaluate(({ store }) => {
     const messages = Object.values(store.get().conversations).flat();
     return messages.find(({ text }) => text.includes('film.mp4'))!.text.match(/[0-9a-f]{64}/g)!;

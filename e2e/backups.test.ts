@@ -1,4 +1,4 @@
-/** A phone is lost, and what friends wrote all year is not: backups at the gateway and in files, made and taken in by real pages. */
+/** Tests backups at the gateway and in files: after a phone is lost, its chats come back on a new one. */
 import { readFileSync } from 'node:fs';
 import type { Locator, Page } from 'playwright';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -8,10 +8,10 @@ import { appIn } from './appInPage';
 import { befriend, leaveThread, openRestore, openSettings, openThread, restoreByHandle } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
-const SECRET = ' open sesame ';
+const BACKUP_PASSWORD = ' open sesame ';
 
 let app: TestApp;
-// Several begin with the same people.
+// A new gateway for each test, because several tests start with the same users.
 beforeEach(async () => {
   app = await startTestApp();
 });
@@ -28,7 +28,7 @@ const write = async (page: Page, did: Did, ...bodies: string[]) =>
   );
 const numbered = (word: string, count: number) => Array.from({ length: count }, (_, i) => `${word} ${i + 1}`);
 
-/** What people wrote, in one conversation. */
+/** The texts of a conversation, without notices. */
 async function textsOf(page: Page, did: Did): Promise<string[]> {
   const rows = await (await appIn(page)).evaluate(({ store }, did) => store.get().conversations[did] ?? [], did);
   return rows.flatMap(({ text, isSystem, recalled }) =>
@@ -36,7 +36,7 @@ async function textsOf(page: Page, did: Did): Promise<string[]> {
   );
 }
 
-/** From the tabs. Files are made in the section itself. */
+/** Opens the backup section of the settings, in which backup files are made. */
 async function openFiles(page: Page): Promise<Locator> {
   await openSettings(page, 'Chat backup');
   return page.locator('[data-settings-section=backup]');
@@ -46,13 +46,13 @@ async function openCloud(page: Page): Promise<Locator> {
   return page.getByRole('dialog').filter({ has: page.getByRole('button', { name: 'Close' }) });
 }
 
-async function restoreFromCloud(sheet: Locator, password = SECRET) {
+async function restoreFromCloud(sheet: Locator, password = BACKUP_PASSWORD) {
   await sheet.getByRole('radio', { name: /Restore/ }).click();
   await sheet.getByLabel('Enter decryption password').fill(password);
   await sheet.getByRole('button', { name: 'Decrypt & Restore' }).click();
 }
 
-test('a new phone gets back the chats and the group of the lost one, and cannot replace its backup unasked', async () => {
+test('a new phone restores chats and groups from the backup of the lost one, and asks before it replaces that backup', async () => {
   const [ada, ben] = await app.twoUsers();
   const [me, friend] = await Promise.all([didOf(ada), didOf(ben)]);
   const group = await (await appIn(ada.page)).evaluate(async ({ store, services }, friend) => {
@@ -65,8 +65,8 @@ test('a new phone gets back the chats and the group of the lost one, and cannot 
   await expect.poll(async () => (await textsOf(ben.page, group)).length).toBe(10);
 
   const sheet = await openCloud(ada.page);
-  await sheet.getByLabel('Enter encryption password').fill(SECRET);
-  await sheet.getByLabel('Confirm encryption password').fill(SECRET);
+  await sheet.getByLabel('Enter encryption password').fill(BACKUP_PASSWORD);
+  await sheet.getByLabel('Confirm encryption password').fill(BACKUP_PASSWORD);
   await ada.context.setOffline(true);
   await sheet.getByRole('button', { name: 'Create Encrypted Backup' }).click();
   await sheet.getByText('Cloud backup failed').waitFor();
@@ -130,7 +130,7 @@ test('a new phone gets back the chats and the group of the lost one, and cannot 
   await expect.poll(() => textsOf(phone.page, group)).toEqual([...numbered('plan', 10), 'who drives?', 'I do']);
 });
 
-test('an older file adds what is missing and takes nothing away, and whatever is no backup of mine says what it is', async () => {
+test('restoring an older backup file adds missing messages and deletes nothing; a wrong file is refused with the reason', async () => {
   const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
   const [me, friend] = await Promise.all([didOf(ada), didOf(ben)]);
   await write(ada.page, friend, ...numbered('mine', 6));
@@ -202,7 +202,7 @@ test('an older file adds what is missing and takes nothing away, and whatever is
   await ada.page.getByRole('log').getByText('long ago', { exact: true }).waitFor();
 });
 
-/** As if they had been writing for a while. */
+/** Adds an older history to the conversation with this friend. */
 const fill = async (page: Page, friend: Did, count: number) =>
   (await appIn(page)).evaluate(
     async ({ store, services }, { friend, count }) => {
@@ -221,7 +221,7 @@ const fill = async (page: Page, friend: Did, count: number) =>
     { friend, count },
   );
 
-test('an archive is read in one tab while a friend writes through the other: both hold everything', async () => {
+test('an archive is imported in one tab while a friend writes to another: both tabs have all messages in the end', async () => {
   const [ada, ben] = await app.twoUsers();
   const [me, friend] = await Promise.all([didOf(ada), didOf(ben)]);
   await fill(ada.page, friend, 300);
@@ -244,7 +244,7 @@ test('an archive is read in one tab while a friend writes through the other: bot
   const file = await downloaded;
   expect(file.suggestedFilename()).toMatch(/^Halvex_.+_\d{8}\.hvvault$/);
   const content = readFileSync(await file.path());
-  // The gateway's copy of the account has the friend, too.
+  // Wait until the gateway's copy of the account contains the friend, too.
   await expect
     .poll(async () => (await appIn(ada.page)).evaluate(({ services }) => services.accountCopy.sync()))
     .toBe(true);
@@ -254,7 +254,7 @@ test('an archive is read in one tab while a friend writes through the other: bot
   await openRestore(phone.page);
   await restoreByHandle(phone.page, ada.name);
   await phone.page.getByRole('main').getByText(ben.name, { exact: true }).waitFor();
-  // From here on the two have a session.
+  // This message starts the encrypted session between the new phone and the friend.
   await write(phone.page, friend, 'it is me');
   await expect.poll(() => textsOf(ben.page, me)).toContain('it is me');
   const other = await phone.context.newPage();
@@ -288,7 +288,7 @@ test('an archive is read in one tab while a friend writes through the other: bot
   }
 });
 
-test('whoever has much to lose is reminded until a file is saved', async () => {
+test('a user with many messages is reminded of backups until they have saved one', async () => {
   const { page } = await app.newUser('dee_o');
   const friend = `did:quor:${'b'.repeat(32)}`;
   const reminder = page.getByRole('dialog', { name: 'Finish a transfer backup' });
@@ -299,7 +299,7 @@ test('whoever has much to lose is reminded until a file is saved', async () => {
   await reminder.getByRole('button', { name: 'Remind me later' }).click();
   await reminder.waitFor({ state: 'detached' });
   await fill(page, friend, 101);
-  // As on the next day.
+  // Simulate the next day, when the reminder may show again.
   await forget('halvex_backup_nudge_dismissed_at');
   await fill(page, friend, 102);
   await reminder.getByText('You have about 102 messages.').waitFor();
@@ -309,7 +309,7 @@ test('whoever has much to lose is reminded until a file is saved', async () => {
   const sheet = await openFiles(page);
   await sheet.getByLabel('Backup password').fill('long enough');
   await sheet.getByLabel('I have saved this password somewhere safe').check();
-  // The phone's share sheet, which its user closes.
+  // Simulate a phone whose user closes the share sheet without saving the file.
   await page.evaluate(() => {
     const { matchMedia } = window;
     Object.assign(window, { matchMedia: (query: string) => matchMedia(query === '(pointer: coarse)' ? 'all' : query) });

@@ -1,4 +1,4 @@
-/** One address for several gateways. Each request and each socket goes to the next one that answers, whoever asks. */
+/** A load balancer for tests: each request goes to the next gateway that answers. */
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, request } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';

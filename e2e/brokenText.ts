@@ -1,4 +1,4 @@
-/** Titles that are cut, and words that break in the middle, though a line of the window has room for them. */
+/** Finds titles that are cut off, and words that are broken in two, though they would fit on a line. */
 import type { Page } from 'playwright';
 
 export const brokenText = (page: Page): Promise<string[]> =>
@@ -12,7 +12,7 @@ export const brokenText = (page: Page): Promise<string[]> =>
       element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) &&
       !element.closest('[inert], [aria-hidden=true], .visually-hidden');
 
-    /** Whether something that does not scroll, or not under a finger, cuts the text off. */
+    /** True if an element around the text cuts it off, and the user cannot scroll there with a finger. */
     function isCut(text: Text): boolean {
       range.selectNodeContents(text);
       const { left, right } = range.getBoundingClientRect();
@@ -25,7 +25,7 @@ export const brokenText = (page: Page): Promise<string[]> =>
       return false;
     }
 
-    /** Addresses and ids may break anywhere. */
+    /** Finds broken words. Web addresses and ids may break anywhere. */
     function brokenWords(text: Text): string[] {
       const words = [...text.data.matchAll(/\S+/g)].filter(([word]) =>
         /^\p{P}*\p{Script=Latin}{2,}\p{P}*$/u.test(word),
@@ -46,7 +46,7 @@ export const brokenText = (page: Page): Promise<string[]> =>
       const text = texts.currentNode as Text;
       if (!text.data.trim() || !isSeen(text.parentElement!)) continue;
       found.push(...brokenWords(text).map((word) => `“${word}” is broken`));
-      // A row or button begins with its title.
+      // A row or button begins with its title, so only its first text is checked.
       const owner = text.parentElement!.closest('h1, h2, h3, button, a, li');
       if (!owner || titled.has(owner)) continue;
       titled.add(owner);

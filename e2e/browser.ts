@@ -1,14 +1,14 @@
-/** One browser for all test files that run in this process, one after the other. It ends with them. */
+/** One browser for all test files of this process. It ends with the process. */
 import { type Browser, chromium } from 'playwright';
 import { launchOptions } from '../scripts/chromium.mjs';
 
 let running: Browser | undefined;
 
-/** Close the contexts that you open in it, not the browser. */
+/** Returns the shared browser. Close the contexts that you open in it, but not the browser itself. */
 export async function sharedBrowser(): Promise<Browser> {
   if (!running?.isConnected()) running = await chromium.launch(launchOptions());
   return running;
 }
 
-/** A process that goes on after its last test has to close the browser itself. */
+/** Closes the shared browser. Only needed in processes that continue after the last test. */
 export const closeBrowser = async (): Promise<void> => running?.close();

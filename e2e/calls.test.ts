@@ -16,7 +16,7 @@ declare global {
   }
 }
 
-/** Keeps every connection that the page makes from here on. */
+/** From now on, records every WebRTC connection that the page opens. */
 const watchConnections = (page: Page) =>
   page.evaluate(() => {
     window.connections = [];
@@ -29,15 +29,15 @@ const watchConnections = (page: Page) =>
     };
   });
 
-/** The names under which the two ends find each other now. */
-const wayOf = (page: Page) =>
+/** The ICE names of both ends of the connection. They change when it finds a new network path. */
+const networkPathOf = (page: Page) =>
   page.evaluate(() => {
     const nameIn = (text?: string) => /a=ice-ufrag:(\S+)/.exec(text ?? '')?.[1];
     const { localDescription, remoteDescription } = window.connections[0]!;
     return [nameIn(localDescription?.sdp), nameIn(remoteDescription?.sdp)];
   });
 
-/** What has arrived of the other side's voice. */
+/** How much sound of the other person has arrived. */
 const heardBy = (page: Page) =>
   page.evaluate(async () => {
     let energy = 0;
@@ -51,8 +51,8 @@ async function hearsMore(page: Page) {
   await expect.poll(() => heardBy(page)).toBeGreaterThan(before);
 }
 
-/** From then on it shows how long it lasts. */
-const stands = (page: Page) =>
+/** Waits until the call is connected, and shows its duration. */
+const isConnected = (page: Page) =>
   page
     .getByRole('dialog')
     .getByText(/^\d\d:/)
@@ -64,7 +64,7 @@ const callOf = async (page: Page) =>
     return { connectedAt, note, code: securityMetrics?.shortVerificationCode };
   });
 
-test('two friends see and hear each other, also after a change of network, and the gateway learns nothing of it', async () => {
+test('two friends see and hear each other in a call, also after a change of network, and the gateway learns nothing about its content', async () => {
   const [ada, ben] = await app.twoUsers();
   const pages = [ada.page, ben.page];
   await Promise.all(pages.map(watchConnections));
@@ -72,11 +72,11 @@ test('two friends see and hear each other, also after a change of network, and t
   await openThread(ben.page, ada.name);
   await ben.page.getByLabel('Message…').and(ben.page.locator(':focus')).waitFor();
   await ada.page.getByRole('button', { name: 'Video call' }).click();
-  // Whoever is typing goes on.
+  // An incoming call does not interrupt typing.
   await ben.page.keyboard.type('See you at');
   const small = ben.page.getByRole('region', { name: ada.name });
   await small.getByText('Incoming video call').waitFor();
-  // Nor does anything cover the answer or what is being written, on the smallest phone.
+  // On the smallest phone, neither a message banner nor a long draft covers the buttons of the call.
   await ben.page.setViewportSize({ width: 320, height: 568 });
   for (let i = 0; i < 3; i++) await ben.page.keyboard.press('Shift+Enter');
   const running = await appIn(ben.page);
@@ -91,40 +91,40 @@ test('two friends see and hear each other, also after a change of network, and t
   expect(await ben.page.getByLabel('Message…').inputValue()).toBe('See you at\n\n\n eight');
   await small.getByRole('button', { name: 'Full screen' }).click();
   const ringing = ben.page.getByRole('dialog', { name: ada.name });
-  // Nor does a key that comes late answer it.
+  // Keys that were meant for the draft don't answer the call. Only Enter on the button does.
   await ringing.waitFor();
   await ben.page.keyboard.press('Space');
   await ben.page.keyboard.press('Escape');
   await ringing.getByRole('button', { name: 'Accept' }).focus();
   await ben.page.keyboard.press('Enter');
-  // Nor does the same key end it at once.
+  // Pressing Enter a second time does not end the call.
   await ringing.getByRole('button', { name: 'End' }).waitFor();
   await ben.page.keyboard.press('Enter');
 
   for (const page of pages) {
-    await stands(page);
+    await isConnected(page);
     await page.waitForFunction(() => document.querySelector<HTMLVideoElement>('.ms-call-remote-video')!.videoWidth > 0);
     await hearsMore(page);
   }
   await expect.poll(async () => (await callOf(ada.page)).code).toMatch(/^\d{3} \d{3}$/);
   expect((await callOf(ben.page)).code).toBe((await callOf(ada.page)).code);
 
-  // The same sound goes on while the user writes.
+  // The sound goes on without a restart while the user writes.
   const sound = await ada.page.evaluateHandle(() => document.querySelector('audio'));
   await ada.page.keyboard.press('Escape');
   await write(ada.page, 'look at this');
   await message(ada.page, 'look at this').waitFor();
   expect(await sound.evaluate((one) => one?.isConnected && !one.paused)).toBe(true);
   await hearsMore(ada.page);
-  // Nobody can call twice at a time: that leads back to the call.
+  // Pressing the button again during a call returns to that call.
   await ada.page.getByRole('button', { name: 'Video call' }).click();
-  await stands(ada.page);
+  await isConnected(ada.page);
 
-  const [way, since] = [await wayOf(ada.page), (await callOf(ada.page)).connectedAt];
+  const [way, since] = [await networkPathOf(ada.page), (await callOf(ada.page)).connectedAt];
   app.gateway.cut();
   for (const page of pages) await page.evaluate(() => dispatchEvent(new Event('online')));
-  await expect.poll(async () => (await wayOf(ada.page)).some((name) => way.includes(name))).toBe(false);
-  await expect.poll(async () => wayOf(ben.page)).toEqual((await wayOf(ada.page)).reverse());
+  await expect.poll(async () => (await networkPathOf(ada.page)).some((name) => way.includes(name))).toBe(false);
+  await expect.poll(async () => networkPathOf(ben.page)).toEqual((await networkPathOf(ada.page)).reverse());
   for (const page of pages) await hearsMore(page);
   expect((await callOf(ada.page)).connectedAt).toBe(since);
 
@@ -149,19 +149,19 @@ test('two friends see and hear each other, also after a change of network, and t
   await Promise.all(pages.map(leaveThread));
 });
 
-test('whoever loads the page anew in a call, or while it rings, leaves nobody waiting', async () => {
+test('if the caller reloads the page while it rings or during the call, the call ends for the friend, too', async () => {
   const [ada, ben] = await app.twoUsers();
   await openThread(ada.page, ben.name);
   await openThread(ben.page, ada.name);
   const call = () => ada.page.getByRole('button', { name: 'Voice call' }).click();
   const accept = ben.page.getByRole('button', { name: 'Accept' });
-  /** Sooner than the call would end by itself. */
+  /** Shorter than the timeout after which a call ends without the other person. */
   const isOver = { state: 'detached', timeout: 15_000 } as const;
   const rows = ben.page.getByRole('log').getByText(/ call/);
 
   await call();
   await accept.click();
-  for (const { page } of [ada, ben]) await stands(page);
+  for (const { page } of [ada, ben]) await isConnected(page);
   await ada.page.reload();
   await ben.page.getByRole('dialog').waitFor(isOver);
   await openThread(ada.page, ben.name);
@@ -174,13 +174,13 @@ test('whoever loads the page anew in a call, or while it rings, leaves nobody wa
     .toEqual([expect.stringMatching(/^Voice call ended/), 'Missed Voice call']);
 });
 
-test('a call covers the chat until it is small, goes along with its user, and ends with whom another tab blocks', async () => {
+test('a call stays open in a small window while the user opens other chats, and ends when the user blocks that friend in another tab', async () => {
   const [ada, ben] = await app.twoUsers();
   await openThread(ada.page, ben.name);
   await openThread(ben.page, ada.name);
   await ada.page.getByRole('button', { name: 'Voice call' }).click();
   await ben.page.getByRole('button', { name: 'Accept' }).click();
-  await stands(ada.page);
+  await isConnected(ada.page);
   await ben.page.getByRole('button', { name: 'Minimize' }).click();
   await write(ben.page, 'read it later');
   const status = async () =>
@@ -191,11 +191,11 @@ test('a call covers the chat until it is small, goes along with its user, and en
   await small.waitFor();
   await expect.poll(status).toBe('read');
 
-  // Back leads out of the chat, and then not out of the page.
+  // The first Back closes the chat. The second one returns to the call instead of leaving the page.
   await ada.page.goBack();
   await ada.page.getByRole('heading', { name: /^Chats/ }).waitFor();
   await ada.page.goBack();
-  await stands(ada.page);
+  await isConnected(ada.page);
   await ada.page.keyboard.press('Escape');
 
   const other = await ada.context.newPage();
@@ -203,7 +203,7 @@ test('a call covers the chat until it is small, goes along with its user, and en
   await openThread(other, ben.name);
   await other.getByRole('button', { name: 'Voice call' }).click();
   await other.getByText('You are in a call in another tab').waitFor();
-  await stands(ada.page);
+  await isConnected(ada.page);
   await leaveThread(other);
   await inMenuOf(other, ben.name, 'Block');
   await other.getByRole('alertdialog').getByRole('button', { name: 'Block' }).click();
@@ -212,12 +212,12 @@ test('a call covers the chat until it is small, goes along with its user, and en
   for (const person of [ada, ben]) await expect.poll(() => isCalled(person)).toBe(false);
 });
 
-test('whoever was away finds a missed call, and their friend no word of a message', async () => {
+test('a friend who was offline finds a missed call, and the caller sees only that the call was cancelled', async () => {
   const [ada, ben] = await app.twoUsers();
   await ben.page.goto(`${app.origin}/security.html`);
   await openThread(ada.page, ben.name);
   await ada.page.getByRole('button', { name: 'Voice call' }).click();
-  // Before that nobody was called.
+  // Wait for the microphone, because the invitation is sent only then.
   const hasCalled = ({ store }: AppInPage) => store.get().callUi?.localStream != null;
   await ada.page.waitForFunction(hasCalled, await appIn(ada.page));
   await ada.page.getByRole('button', { name: 'End', exact: true }).click();

@@ -1,4 +1,4 @@
-/** Somebody comes back, here or on another device, and finds everybody as they were left. */
+/** Tests signing in again, on the same device or another one: friends and decisions about them are still there. */
 import type { Page } from 'playwright';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { People } from '../src/foundation/records';
@@ -29,7 +29,7 @@ import { type Person, startTestApp, type TestApp } from './testApp';
 import { typeAnswer } from './transferFile';
 
 let app: TestApp;
-// Several begin with the same people.
+// A new gateway for each test, because several tests start with the same users.
 beforeEach(async () => {
   app = await startTestApp();
 });
@@ -49,7 +49,7 @@ async function wordsOf(quorId: string): Promise<string> {
   return ((await copy()) as CloudCopy).mnemonic;
 }
 
-/** Waits until the gateway's copy has them, too: the next device looks there once. */
+/** Waits until the gateway's copy of the account contains these friends. A new device reads that copy once. */
 async function waitForCopy(page: Page, words: string, ...names: string[]) {
   const tokens = await page.evaluate(() => localStorage.halvex_daemon_tokens_v2);
   const headers = { Authorization: `Bearer ${Object.values(JSON.parse(tokens))[0]}` };
@@ -63,13 +63,13 @@ async function waitForCopy(page: Page, words: string, ...names: string[]) {
   await expect.poll(copied, { interval: 300 }).toEqual(expect.arrayContaining(names));
 }
 
-/** New connections fail then, and the one that there is ends. */
+/** Ends the connection, and lets new ones fail. */
 async function loseNetwork({ page, context }: Person) {
   await context.setOffline(true);
   app.gateway.cut(await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity?.did));
 }
 
-/** An empty device, into which the account comes back. */
+/** Signs in to the account on an empty device. */
 async function returnTo(name: string, restore: (page: Page) => Promise<void>): Promise<Person> {
   const device = await app.newDevice(name);
   await openRestore(device.page);
@@ -78,13 +78,13 @@ async function returnTo(name: string, restore: (page: Page) => Promise<void>): P
   return device;
 }
 
-test('words alone bring all friends to an empty device, and so does every other way', async () => {
+test('a recovery phrase brings all friends to an empty device, and so does every other way to sign in', async () => {
   const [[ada, ben], cal, dee, eve] = await Promise.all([
     app.twoUsers(),
     ...['cal_m', 'dee_o', 'eve_p'].map((name) => app.newUser(name)),
   ]);
   const words = await wordsOf(ada.name);
-  // From here on its vault is locked.
+  // Lock the vault. Friends added from here on must reach the gateway's copy all the same.
   await ada.page.reload();
   await befriend(ada, cal!);
   await waitForCopy(ada.page, words, ben.name, cal!.name);
@@ -112,7 +112,7 @@ test('words alone bring all friends to an empty device, and so does every other 
     }),
   );
 
-  // A new password, and one friend found on each device while the other is away.
+  // The new device sets a new password. Then each device adds a friend while the other one is offline.
   await loseNetwork(ada);
   const phone = await returnTo('phone', (page) => restoreByWords(page, words, 'another one'));
   await expectFriends(phone.page, 'words and another password', ben.name, cal!.name);
@@ -126,7 +126,7 @@ test('words alone bring all friends to an empty device, and so does every other 
   const last = await returnTo('last', (page) => restoreByHandle(page, ada.name, 'another one'));
   await expectFriends(last.page, 'found on both devices', ben.name, cal!.name, dee!.name, eve!.name);
 
-  // At home the former password still opens the vault. The app asks for the new one once the sheet is closed.
+  // On the first device, the former password still opens the vault. The app asks for the new one when the sheet is closed.
   await openSettings(ada.page, 'Transfer & restore');
   await revealWords(ada.page);
   await ada.page.keyboard.press('Escape');
@@ -134,7 +134,7 @@ test('words alone bring all friends to an empty device, and so does every other 
   await ada.page.getByText('This device now uses the new password').waitFor();
 });
 
-test('until the gateway has sent the friends of somebody who signs in, no list says that there are none', async () => {
+test('while the friends of a user who signs in are still loading, the lists say so instead of being empty', async () => {
   const [ada, ben] = await app.twoUsers();
   await waitForCopy(ada.page, await wordsOf(ada.name), ben.name);
   const { page, context } = await app.newDevice('slow');
@@ -150,7 +150,7 @@ test('until the gateway has sent the friends of somebody who signs in, no list s
   await expectFriends(page, 'sent late', ben.name);
 });
 
-test('where the gateway has no copy of the account, the password makes one', async () => {
+test('if the gateway has no copy of the account, the app asks for the password and uploads one', async () => {
   const { page, name } = await app.newUser('cal_m');
   const change = (missing: readonly string[]) =>
     page.evaluate((missing) => {
@@ -160,7 +160,7 @@ test('where the gateway has no copy of the account, the password makes one', asy
       return vault.copiedTo;
     }, missing);
   await expect.poll(() => change([])).toBe(`${app.origin} ${name}`);
-  // As after a new handle from another device: the copy that lay here was one under the former.
+  // Simulate a handle that was changed on another device: the gateway has no copy under the new one.
   await change(['copy', 'copiedTo']);
   await page.route('**/quorid/vault/phrase?*', (route) => route.fulfill({ status: 404, json: { error: 'none' } }));
   await page.reload();
@@ -173,7 +173,7 @@ test('where the gateway has no copy of the account, the password makes one', asy
   await expect.poll(() => change([])).toBe(`${app.origin} ${name}`);
 });
 
-test('whom somebody blocked, muted, pinned or gave a timer stays so after signing out', async () => {
+test('after signing out and in, blocked friends are still blocked, and muted, pinned and timed chats are unchanged', async () => {
   const [[ada, ben], cal, dee] = await Promise.all([app.twoUsers(), app.newUser('cal_m'), app.newUser('dee_o')]);
   await befriend(ada, cal);
   await befriend(ada, dee);
@@ -209,7 +209,7 @@ test('whom somebody blocked, muted, pinned or gave a timer stays so after signin
   }
 });
 
-test('a laptop shows whom its user befriended, blocked and muted on the phone, signed in all the time or again', async () => {
+test('friends who were added, blocked or muted on the phone are so on the laptop, whether it stayed signed in or signs in again', async () => {
   const [[ada, ben], cal, dee, eve] = await Promise.all([
     app.twoUsers(),
     ...['cal_m', 'dee_o', 'eve_p'].map((name) => app.newUser(name)),
@@ -225,10 +225,10 @@ test('a laptop shows whom its user befriended, blocked and muted on the phone, s
   await inMenuOf(phone.page, ben.name, 'Block');
   await phone.page.getByRole('alertdialog').getByRole('button', { name: 'Block' }).click();
   await befriend(phone, dee!);
-  // With whatever was said before.
+  // The copy of the newest friend also contains all earlier changes.
   await waitForCopy(phone.page, words, dee!.name);
 
-  // Its user takes it in hand.
+  // Any key press makes the laptop the device in use.
   await page.keyboard.press('Shift');
   await list(page).getByText(ben.name, { exact: true }).waitFor({ state: 'detached' });
   await expectFriends(page, 'laptop', cal!.name, dee!.name);
@@ -246,10 +246,10 @@ test('a laptop shows whom its user befriended, blocked and muted on the phone, s
   await expectFriends(page, 'laptop again', cal!.name, eve!.name);
 });
 
-test('without a network one signs out and in, and hears what has not been sent', async () => {
+test('signing out and in works offline, and warns of messages that were not sent', async () => {
   const [ada, ben] = await app.twoUsers();
   const { page } = ada;
-  // What a page without a network would miss.
+  // Wait until the service worker has stored the app for offline use.
   await expect.poll(() => page.evaluate(async () => Boolean(await caches.match('/kept-build')))).toBe(true);
   await loseNetwork(ada);
   await openThread(page, ben.name);
@@ -265,7 +265,7 @@ test('without a network one signs out and in, and hears what has not been sent',
   await expectFriends(page, 'without a network', ben.name);
 });
 
-test('a page that keeps a database open is asked to be closed, and then all goes on', async () => {
+test('if another page blocks a database during sign-up, the app asks to close that page, and then continues', async () => {
   const { page, context } = await app.newDevice('ike_z');
   await passWelcome(page);
   const other = await context.newPage();
@@ -282,7 +282,7 @@ test('a page that keeps a database open is asked to be closed, and then all goes
   await isIn;
 });
 
-test('a start that fails asks for a password only where that helps, and else says why and tries again', async () => {
+test('if the start fails, the app shows the reason and a button to try again; it asks for the password only if that helps', async () => {
   const { page, context } = await app.newUser('fay_w');
   await context.addInitScript(() => {
     const { getAllKeys } = IDBObjectStore.prototype;
@@ -306,7 +306,7 @@ test('a start that fails asks for a password only where that helps, and else say
   await unlock(page);
 });
 
-/** Two or three words in the wrong order that are a phrase all the same: one order in sixteen is. */
+/** Returns a different order of the recovery words that also passes the checksum, as one order in sixteen does. */
 function disordered(words: string): string {
   const list = words.split(' ');
   for (let i = 0; i < 12; i++)
@@ -318,7 +318,7 @@ function disordered(words: string): string {
   throw new Error('None of 286 orders passes the checksum');
 }
 
-test("words of somebody else's account ask before they take the place of one's own", async () => {
+test('entering the recovery phrase of another account asks before it replaces the account on this device', async () => {
   const { page } = await app.newUser('fay_w');
   const words = await wordsOf('fay_w');
   await signOut(page);

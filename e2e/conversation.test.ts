@@ -1,4 +1,4 @@
-/** Reading and writing between friends, with a finger, with the mouse and with the keyboard alone. */
+/** Tests chatting with a friend by touch, by mouse, and by keyboard alone. */
 import type { CDPSession, Locator } from 'playwright';
 import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
@@ -14,7 +14,7 @@ await openThread(ben.page, ada.name);
 
 const field = ({ page }: Person) => page.getByLabel('Message…');
 
-test('an edit shows on both sides with the former text; an unsent text can be written anew', async () => {
+test('an edit shows on both sides with the former text, and the text of an unsent message can be edited and sent again', async () => {
   await write(ada.page, 'helo');
   await write(ada.page, 'are you there?');
   await inMessageMenu(ada.page, 'helo', 'Edit');
@@ -39,9 +39,9 @@ test('an edit shows on both sides with the former text; an unsent text can be wr
   await field(ada).fill('');
 });
 
-test('what is typed after another conversation has opened belongs there, though an edit had begun', async () => {
+test('if another chat opens while a message is being edited, new text goes to that chat, and the edit waits', async () => {
   const adasApp = await appIn(ada.page);
-  /** As a notification does. */
+  /** Opens another chat in the way a tapped notification does. */
   const jumpTo = ({ name }: Person) =>
     adasApp.evaluate(({ store, services }, name) => {
       services.threads.openThread(store.get().contacts.find((contact) => contact.name === name)!.did);
@@ -60,7 +60,7 @@ test('what is typed after another conversation has opened belongs there, though 
   for (const { page } of [ada, ben]) await expect.poll(() => rowsOf(page)).toEqual(['are you there?']);
 });
 
-test('what a friend writes stays text, but for its web address', async () => {
+test("HTML in a friend's message shows as plain text, and only web addresses become links", async () => {
   const text = '<img src=x onerror=alert(1)> javascript:alert(1) (HTTP://EXAMPLE.com/a).';
   await write(ben.page, text);
   await expect.poll(() => rowsOf(ada.page)).toContain(text.replace('HTTP://EXAMPLE.com', 'http://example.com'));
@@ -72,12 +72,12 @@ test('what a friend writes stays text, but for its web address', async () => {
   expect(await ada.page.getByRole('log').locator('img').count()).toBe(0);
 });
 
-/** A real one: the browser itself makes taps, clicks and scrolling of it. */
+/** Simulates a finger by touch events. The browser turns them into taps, clicks and scrolling, as on a phone. */
 function finger(devtools: CDPSession) {
   const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', x = 0, y = 0) =>
     devtools.send('Input.dispatchTouchEvent', { type, touchPoints: type === 'touchEnd' ? [] : [{ x, y }] });
   return {
-    /** `then` is what happens before the finger lets go. */
+    /** Touches an element, and runs `then` before the finger is lifted. */
     async press(target: Locator, then: () => Promise<unknown>, right = 0) {
       const { x, y, width, height } = (await target.boundingBox())!;
       const [from, top] = [x + width / 2, y + height / 2];
@@ -91,7 +91,7 @@ function finger(devtools: CDPSession) {
   };
 }
 
-test('by touch: a swipe replies, holding opens the menu, and the list follows the finger', async () => {
+test('by touch: a swipe begins a reply, a long press opens the menu, and the list scrolls with the finger', async () => {
   const { press, scroll } = finger(await ada.context.newCDPSession(ada.page));
   await write(ben.page, 'Tea or coffee?');
   const question = message(ada.page, 'Tea or coffee?');
@@ -121,7 +121,7 @@ test('by touch: a swipe replies, holding opens the menu, and the list follows th
   await expect.poll(top).toBe(0);
 });
 
-test('by mouse: a double click reacts, and selected messages are forwarded in their order', async () => {
+test('by mouse: a double click adds a reaction, and selected messages are forwarded in their order', async () => {
   await message(ben.page, 'Tea').dblclick();
   await ada.page.getByRole('button', { name: '👍' }).waitFor();
   await inMessageMenu(ada.page, 'Tea', 'Select Multiple');
@@ -132,7 +132,7 @@ test('by mouse: a double click reacts, and selected messages are forwarded in th
   await cal.page.getByText('Forwarded from ben_k').waitFor();
 });
 
-test('by keyboard alone: search, and answer what was found', async () => {
+test('by keyboard alone: the user can search the chat, and reply to a message', async () => {
   const { page } = ben;
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
@@ -160,7 +160,7 @@ test('by keyboard alone: search, and answer what was found', async () => {
   await ada.page.getByRole('article', { name: 'ben_k: Green?' }).getByRole('button', { name: 'ada_l Tea' }).waitFor();
 });
 
-test('after a flight times are those of the place where the device is', async () => {
+test("after the device's time zone has changed, messages show their time in the new zone", async () => {
   const { page, context } = ada;
   const devtools = await context.newCDPSession(page);
   const written = await message(page, 'Green?').evaluate((text) =>
@@ -168,7 +168,7 @@ test('after a flight times are those of the place where the device is', async ()
   );
   for (const timeZone of ['Asia/Shanghai', 'Pacific/Honolulu']) {
     await devtools.send('Emulation.setTimezoneOverride', { timezoneId: timeZone });
-    // An open conversation follows within a minute.
+    // Open the chat again, because an open one updates its times only once a minute.
     await leaveThread(page);
     await openThread(page, ben.name);
     const time = new Date(written).toLocaleTimeString('en-US', { timeZone, hour: '2-digit', minute: '2-digit' });

@@ -1,4 +1,4 @@
-/** Real workers, locks and databases in several tabs and browsers, against the real gateway. */
+/** Tests the encryption with real workers, locks and databases, in several tabs and browsers with a real gateway. */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -8,7 +8,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { launchOptions } from '../scripts/chromium.mjs';
 import { type Gateway, startGateway } from '../server/gateway';
 import type { CryptoTab } from './cryptoTab/tab';
-import { PATIENCE_MS } from './patience';
+import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
 
 declare const tab: CryptoTab;
 
@@ -51,11 +51,10 @@ const send = (page: Page, to: string, text: string) =>
   page.evaluate(([to, text]) => tab.send(to, text), [to, text] as const);
 const rows = (page: Page) => page.evaluate(() => tab.rows());
 const untilRows = (page: Page, count: number) =>
-  until(`${count} texts`, async () => (await rows(page)).length >= count, PATIENCE_MS);
+  until(`${count} texts`, async () => (await rows(page)).length >= count, ELEMENT_TIMEOUT_MS);
 
 /**
- * Less than the ten seconds after which a tab that keeps silent is replaced. A busy machine takes longer for each look, which does not
- * count.
+ * Waits less than the ten seconds after which a silent tab is replaced. Doesn't count the time in which a busy machine delays the checks.
  */
 async function until(what: string, holds: () => boolean | Promise<boolean>, limitMs = 9_000): Promise<void> {
   for (let [waitedMs, last] = [0, Date.now()]; !(await holds()); ) {
@@ -70,11 +69,11 @@ const expectAllReadable = async (...pages: Page[]) => {
   for (const page of pages) expect(await page.evaluate(() => tab.refused())).toEqual([]);
 };
 
-/** Sends until a page goes away, which is what these tests are about. */
+/** Sends all texts. Errors are ignored, because the test closes the page meanwhile. */
 const sendAll = (page: Page, to: string, texts: string[]) =>
   page.evaluate(([to, texts]) => tab.sendAll(to, texts), [to, texts] as const).catch(() => {});
 
-test.concurrent('two people read everything, whatever the order, through reloads and closed pages', async () => {
+test.concurrent('all messages can be decrypted, though they arrive out of order and pages are reloaded or closed meanwhile', async () => {
   let [a, b] = await Promise.all([openPerson(), openPerson()]);
   const [didA, didB] = [await didOf(a), await didOf(b)];
   expect(await send(a, didB, 'hello')).toBe('PREKEY_MESSAGE');
@@ -103,7 +102,7 @@ test.concurrent('two people read everything, whatever the order, through reloads
   await expectAllReadable(a, b);
 });
 
-/** How many connections the tabs of one person have. */
+/** Returns a function that counts the open connections of all tabs of one person. */
 function countSockets(context: BrowserContext): () => number {
   const open = new Set<object>();
   context.on('page', (page) => {
@@ -117,7 +116,7 @@ function countSockets(context: BrowserContext): () => number {
   return () => open.size;
 }
 
-test.concurrent('a tab that is closed in the lead is replaced without a wait', async () => {
+test.concurrent('when the leading tab is closed, another one takes over at once', async () => {
   const b = await openPerson();
   const didB = await didOf(b);
   const context = await browser.newContext();
@@ -149,7 +148,7 @@ test.concurrent('a tab that is closed in the lead is replaced without a wait', a
   await expectAllReadable(b);
 });
 
-test.concurrent('a tab that is frozen in the lead is replaced when another one needs it', async () => {
+test.concurrent('when the leading tab is frozen, another one takes over as soon as it needs the connection', async () => {
   const b = await openPerson();
   const didB = await didOf(b);
   const context = await browser.newContext();
@@ -162,7 +161,7 @@ test.concurrent('a tab that is frozen in the lead is replaced when another one n
   await devtools.send('Debugger.enable');
   await devtools.send('Debugger.pause');
   const worker = frozen.workers()[0]!;
-  // Answers at once, and then no more until the time is over.
+  // Block the worker for 20 seconds, beginning after this call has returned.
   await worker.evaluate(() => {
     setTimeout(() => {
       for (const end = Date.now() + 20_000; Date.now() < end; );

@@ -1,4 +1,4 @@
-/** The app as a part of the device: how it gets newer, how it is held, and what it may show. */
+/** Tests updates, screen orientation, and the protection against printing. */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -20,7 +20,7 @@ afterAll(async () => {
   rmSync(appDir, { recursive: true, force: true });
 });
 
-test('only a phone that is held sideways is asked to be turned, not one whose keyboard is open', async () => {
+test('the app asks to turn a phone that is held sideways, but not one whose keyboard makes the screen wide', async () => {
   const { page, context } = await app.newUser('ada_l', { hasTouch: true, isMobile: true });
   const screen = await context.newCDPSession(page);
   const hold = (width: number, height: number, type: 'portraitPrimary' | 'landscapePrimary') =>
@@ -44,7 +44,7 @@ test('only a phone that is held sideways is asked to be turned, not one whose ke
   await request.waitFor({ state: 'detached' });
 });
 
-test('a protected page prints nothing, after a reload too, and chats keep the size that was chosen', async () => {
+test('with screen protection on, the page prints nothing; chats keep the chosen text size after a reload', async () => {
   const { page } = await app.newUser('ada_l');
   await openSettings(page, 'Diagnostics');
   await page.getByRole('switch', { name: 'Screen protection' }).click();
@@ -61,7 +61,7 @@ test('a protected page prints nothing, after a reload too, and chats keep the si
   expect(await page.getByLabel('Message…').evaluate((field) => getComputedStyle(field).fontSize)).toBe('17px');
 });
 
-test('an update is offered once all of it is here, and then comes without a gateway, with the half sentence', async () => {
+test('an update is offered when it is fully downloaded; it then works without the gateway, and keeps an unfinished message', async () => {
   const { page } = await app.newUser('ada_l');
   const buildHere = () =>
     page.evaluate(() => JSON.parse(document.querySelector<HTMLMetaElement>('meta[name=halvex-build]')!.content).build);

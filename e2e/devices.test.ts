@@ -1,4 +1,4 @@
-/** One account on several devices: whose mail it is, and what the Me tab says of them. */
+/** Tests one account on several devices: which device receives messages, and what the Me tab says about the others. */
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
@@ -20,18 +20,18 @@ import { startAppForFile } from './testApp';
 const app = await startAppForFile();
 
 const framesOf = (kind: string) => app.gateway.frames.filter(({ action }) => action === kind).length;
-/** An envelope that was sent again counts once. */
+/** Number of new sessions that were announced to friends. An envelope that was sent again counts once. */
 const resets = () => {
   const envelopes = app.gateway.frames.map(({ data }) => data.envelope as { type?: string } | undefined);
   return new Set(envelopes.flatMap((one) => (one?.type === 'SESSION_RESET' ? JSON.stringify(one) : []))).size;
 };
-/** Each device has keys of its own. */
+/** The keys that each device has published. Every device has its own. */
 const publishedKeys = () =>
   app.gateway.frames.flatMap(({ did, data }) =>
     data.bundle ? [`${did} ${(data.bundle as { prekey: string }).prekey}`] : [],
   );
 
-test('friends reach the device that the user has in hand, and one that lies in a drawer takes nothing', async () => {
+test("messages go to the device that the user has used last, and an unused device doesn't take them", async () => {
   const [[laptop, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
   const name = laptop.name;
   const did = await (await appIn(laptop.page)).evaluate(({ store }) => store.get().myIdentity!.did);
@@ -41,7 +41,7 @@ test('friends reach the device that the user has in hand, and one that lies in a
   await openRestore(phone.page);
   await restoreByHandle(phone.page, name);
   for (const { page } of [laptop, phone]) await page.getByText('Your account is online on 2 devices').waitFor();
-  // Friends hear of the new device.
+  // The friend's app hears of the new device.
   await expect.poll(resets).toBe(1);
   await askToBeFriend(cal.page, name);
   await laptop.page.getByRole('dialog', { name: 'New friends' }).getByRole('button', { name: 'Close' }).click();
@@ -54,7 +54,7 @@ test('friends reach the device that the user has in hand, and one that lies in a
     await write(device.page, `from the ${device.name}`);
     await message(ben.page, `from the ${device.name}`).waitFor();
     const answers = Array.from({ length: 10 }, (_, i) => `${device.name} ${i}`);
-    // Faster than the composer lets anybody type.
+    // Send these directly, because the composer refuses so many messages at once.
     await (await appIn(ben.page)).evaluate(
       async ({ services }, { did, answers }) => {
         for (const body of answers) await services.messageSender.send(did, { body });
@@ -88,18 +88,18 @@ test('friends reach the device that the user has in hand, and one that lies in a
   await laptop.page.getByRole('log').click();
   await write(ben.page, 'blue door');
   await message(laptop.page, 'blue door').waitFor();
-  // Whom the user has accepted on the phone is a friend here, too.
+  // The friend who was accepted on the phone is in the laptop's list, too.
   await leaveThread(laptop.page);
   await openThread(laptop.page, cal.name);
 });
 
-test('a device that is not in use says which chats go on elsewhere, and counts nothing there', async () => {
+test('an unused device marks the chats that continue on the other device, and shows no unread messages for them', async () => {
   const eli = await app.newUser('eli_s');
   const fin = await app.newUser('fin_s');
   await befriend(eli, fin);
   await makeGroup(eli.page, 'Weekly', [fin.name]);
   await leaveThread(eli.page);
-  // The new device has to find the friend in the account's copy.
+  // Make sure that the new device finds the friend in the copy of the account.
   await (await appIn(eli.page)).evaluate(({ services }) => services.accountCopy.sync());
   const before = resets();
   const phone = await app.newDevice('phone of eli_s');
@@ -113,7 +113,7 @@ test('a device that is not in use says which chats go on elsewhere, and counts n
   const goesOn = (name: string) => row(eli.page, name).getByText('More on your other device').waitFor();
   const unread = () => eli.page.getByRole('img', { name: /unread/ }).count();
 
-  // Asleep, the phone gets it later, and until then nobody knows which device will read it.
+  // The phone is offline, so the message stays at the gateway, and it is open which device will read it.
   await phone.page.close();
   await eli.page.getByText('Your account is online on 2 devices').waitFor({ state: 'detached' });
   await openThread(fin.page, eli.name);
@@ -130,7 +130,7 @@ test('a device that is not in use says which chats go on elsewhere, and counts n
   await goesOn('Weekly');
   expect(await unread()).toBe(0);
 
-  // The conversation goes on where it is answered.
+  // A friend's next message goes to the device that has answered last.
   await leaveThread(fin.page);
   await openThread(fin.page, eli.name);
   for (const { name, page } of [eli, phone]) {
@@ -140,18 +140,18 @@ test('a device that is not in use says which chats go on elsewhere, and counts n
     await leaveThread(page);
     await write(fin.page, `to ${name}`);
     await row(page, fin.name).getByText(`to ${name}`).waitFor();
-    // This device has nothing more to say by itself: that would bring the next message here.
+    // Wait until this device has sent everything. Any later signal would direct the next message to it.
     await fin.page.locator('[data-msg-id]').last().getByRole('img', { name: 'Delivered' }).waitFor();
   }
   await goesOn(fin.name);
 });
 
-test('whoever hides is hidden on a new device, too, and no friend sees it come', async () => {
+test('a user whose online status is hidden stays hidden on a new device, and no friend sees it come online', async () => {
   const [eve, fay] = await Promise.all([app.newUser('eve_p'), app.newUser('fay_w')]);
   await befriend(eve, fay);
   await openSettings(eve.page, 'Online status');
   await eve.page.getByRole('radio', { name: /^Hidden/ }).click();
-  // The account's copy has it.
+  // Wait until the setting is in the gateway's copy of the account.
   await (await appIn(eve.page)).evaluate(({ services }) => services.accountCopy.followPeople());
   const friend = await appIn(fay.page);
   await fay.page.waitForFunction(({ store }) => !Object.keys(store.get().presenceByDid).length, friend);
@@ -183,7 +183,7 @@ async function openPairing(page: Page) {
 }
 const pairedOf = (page: Page) => dialogOf(page).getByRole('listitem').getByRole('strong').allInnerTexts();
 
-test('the list of devices and the dialog say what they are; two pages pair, and a removed device stays away', async () => {
+test('the list of devices shows all of them; two devices can be paired, and a removed one does not return', async () => {
   const { page, context } = await app.newUser('dee_o');
   await page.evaluate(() => {
     const old = {

@@ -1,24 +1,24 @@
-/** Half the world double-clicks everything, and is to get what a single click gives. */
+/** Many people double-click everything. A double click must do the same as a single click. */
 import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
-import { everyScreen, everyWayIn, meetEverything, type Screen } from './everyScreen';
+import { everyScreen, everySignInScreen, type Screen, signInWithExamples } from './everyScreen';
 import { clickAt, signOut } from './steps';
 import { startAppForFile } from './testApp';
 
 const app = await startAppForFile();
-// A worker would load the page anew past the route below.
-const { page } = await meetEverything(app, { viewport: { width: 390, height: 800 }, serviceWorkers: 'block' });
+// Without a service worker, because it could reload the page despite the route that prevents this.
+const { page } = await signInWithExamples(app, { viewport: { width: 390, height: 800 }, serviceWorkers: 'block' });
 const devTools = await page.context().newCDPSession(page);
 page.on('filechooser', () => {});
 page.context().on('page', (other) => void other.close());
 
-/** With a message that is new, since it may be gone in the end. */
+/** Sends a new message first, because the test of the last button deletes it. */
 async function begin() {
   const running = await appIn(page);
   await page.waitForFunction(({ store }) => store.get().gatewayStatus === 'ok', running);
   const did = await running.evaluate(async ({ store, services }) => {
     const { did } = store.get().contacts.find(({ isGroup }) => !isGroup)!;
-    // So long that it lies wherever the list of chats was pressed.
+    // So long that it covers the place in which the list of chats was clicked before.
     await services.messageSender.send(did, { body: Array(40).fill('Or coffee?').join('\n') });
     return did;
   });
@@ -29,7 +29,7 @@ async function begin() {
   return stay();
 }
 
-/** The page as it is now, which nothing loads anew. */
+/** Prevents reloads from here on, counts clicks, and remembers the app's state. */
 async function stay() {
   const running = await appIn(page);
   await page.route(`${app.origin}/**`, (route) =>
@@ -47,10 +47,10 @@ async function stay() {
 }
 let stage: Awaited<ReturnType<typeof stay>>;
 
-/** After these there is nothing left that their sheet could be about. */
-const ENDS = /Unsend|Delete \(this device\)|Remove ben_k/;
+/** Buttons that delete the message or friend for which their sheet was opened. They are tested last. */
+const DELETING_BUTTONS = /Unsend|Delete \(this device\)|Remove ben_k/;
 
-/** All screens are drawn anew. What the last press has yet to ask is not asked above them. */
+/** Restores the remembered state, opens a screen, and removes questions that the last click still causes. */
 async function show(open: () => Promise<void>): Promise<void> {
   const { running, before } = stage;
   const silence = await running.evaluateHandle(({ services: { overlays } }) => {
@@ -61,7 +61,7 @@ async function show(open: () => Promise<void>): Promise<void> {
     return { end: overlays.questions.subscribe(drop) };
   });
   await running.evaluate(async ({ store, services }, before) => {
-    // What is stored would come back by itself some seconds later.
+    // Delete scheduled messages from the database, too. Otherwise they would return after some seconds.
     for (const did of new Set(store.get().scheduledMessages.map((one) => one.conversationId)))
       await services.scheduledMessages.dropConversation(did);
     store.together(() => {
@@ -73,23 +73,24 @@ async function show(open: () => Promise<void>): Promise<void> {
     await new Promise(requestAnimationFrame);
   }, before);
   await open();
-  // Everything below a safety number moves once it is there.
+  // Wait for the safety number, because everything below it moves when it appears.
   await page.getByText('Calculating…').waitFor({ state: 'detached' });
   await silence.evaluate(({ end }) => end());
 }
 
-/** These count each press, or are left alone by the second one. */
-const COUNTS = '[role=switch], [role=checkbox], [role=radio], [role=tab], [role=option], [aria-pressed], input';
+/** Controls that change with each click, or ignore the second one on purpose. They are not compared. */
+const TOGGLING_CONTROLS =
+  '[role=switch], [role=checkbox], [role=radio], [role=tab], [role=option], [aria-pressed], input';
 
 type Control = { key: string; name: string; counts: boolean; x: number; y: number };
 
 /**
- * Of what lies on top, where a mouse reaches it. Whoever asks for one by its key has it in sight then; in a list it is the second:
- * whichever way the others move, one of them comes to lie in its place.
+ * Finds all controls on the top layer that a mouse can reach. With `only`, it scrolls to the control with that key, the second one in a
+ * list. So when a row disappears, another one moves under the mouse.
  */
 const controls = (only?: string) =>
   page.evaluate(
-    async ([COUNTS, only]) => {
+    async ([TOGGLING_CONTROLS, only]) => {
       const isEndless = (motion: Animation) => motion.effect?.getTiming().iterations === Number.POSITIVE_INFINITY;
       await Promise.allSettled(document.getAnimations().map((motion) => isEndless(motion) || motion.finished));
       const layers = document.querySelectorAll('[role=dialog], [role=alertdialog]');
@@ -104,13 +105,13 @@ const controls = (only?: string) =>
         const [x, y] = [left + width / 2, top + height / 2];
         const hit = document.elementFromPoint(x, y);
         if (!hit || !control.contains(hit)) return [];
-        return [{ key: keyOf(control), name: nameOf(control), counts: control.matches(COUNTS), x, y }];
+        return [{ key: keyOf(control), name: nameOf(control), counts: control.matches(TOGGLING_CONTROLS), x, y }];
       });
     },
-    [COUNTS, only] as const,
+    [TOGGLING_CONTROLS, only] as const,
   );
 
-/** How many of these clicks reached anything. */
+/** Clicks a control, and returns how many of the clicks reached an element. */
 async function press(open: () => Promise<void>, key: string, clickCount: number): Promise<number> {
   await show(open);
   const [control] = await controls(key);
@@ -121,7 +122,7 @@ async function press(open: () => Promise<void>, key: string, clickCount: number)
   return (await clicks.evaluate(({ count }) => count)) - before;
 }
 
-/** What the app knows and shows once nothing has changed for some frames. Times and ids are new each time. */
+/** The app's state and text after some frames without a change. Times and ids are replaced, because they always differ. */
 const outcome = (frames: number) =>
   stage.running.evaluate(async ({ store, services }, frames) => {
     const look = () => {
@@ -141,7 +142,10 @@ const outcome = (frames: number) =>
     return seen;
   }, frames);
 
-/** Null where both are the same, if only after a while: something else may have happened in between, and a busy machine may take seconds. */
+/**
+ * Compares a double click with a single one. Returns null if they end alike. Tries again with longer waits, because a busy machine may need
+ * seconds.
+ */
 async function difference(open: () => Promise<void>, key: string): Promise<string | null> {
   let found = '';
   for (const frames of [5, 20, 60, 240, 240]) {
@@ -157,8 +161,8 @@ async function difference(open: () => Promise<void>, key: string): Promise<strin
   return found;
 }
 
-/** One run tells of several faults. Each takes its time, and all of them would take too much. */
-const ENOUGH = 8;
+/** Stop after this many faults, because each one takes a long time to confirm. */
+const MAX_FAULTS = 8;
 
 async function walk(screens: readonly Screen[], lastOne = 0): Promise<number> {
   const known = new Set<string>();
@@ -170,13 +174,13 @@ async function walk(screens: readonly Screen[], lastOne = 0): Promise<number> {
       if (known.has(key)) continue;
       known.add(key);
       const look = async () => {
-        if (faults.length === ENOUGH) return;
-        // Where the second click has reached nothing, there was only one.
+        if (faults.length === MAX_FAULTS) return;
+        // Skip the comparison if the second click reached nothing, because then it did no harm.
         if ((await press(open, key, 2)) < 2 || counts) return;
         const found = await difference(open, key);
         if (found) faults.push(`${screen}, ${name}: ${found}`);
       };
-      if (ENDS.test(name)) last.push(look);
+      if (DELETING_BUTTONS.test(name)) last.push(look);
       else await look();
     }
   }
@@ -188,19 +192,19 @@ async function walk(screens: readonly Screen[], lastOne = 0): Promise<number> {
 test.each([
   [390, 800],
   [1_440, 900],
-])('a double click on anything leaves the app as a single one does, %i px wide', async (width, height) => {
+])('a double click on any control does the same as a single one, in a window %i px wide', async (width, height) => {
   await page.unrouteAll();
   await page.goto(app.origin);
   stage = await begin();
   await page.setViewportSize({ width, height });
-  // After the last one the next would find nothing: each width has one of its own.
+  // Each window width tests another one of the buttons that delete something, because afterwards the others have nothing to delete.
   expect(await walk(await everyScreen(page, 'en'), width < 1_000 ? 0 : -1)).toBeGreaterThan(150);
 });
 
-test('and so it does on the way in', async () => {
+test('a double click does the same as a single one on the sign-in and sign-up screens', async () => {
   await page.unrouteAll();
   await page.goto(app.origin);
   await signOut(page);
   stage = await stay();
-  expect(await walk(await everyWayIn(page, 'en'))).toBeGreaterThan(15);
+  expect(await walk(await everySignInScreen(page, 'en'))).toBeGreaterThan(15);
 });

@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
-import { PATIENCE_MS } from './patience';
+import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
 
-/** Where tests run side by side, `expect.poll` does not know which of them it belongs to. */
+/** Retries a check until it succeeds. Replaces `expect.poll`, which fails in tests that run at the same time. */
 export const eventually = <T>(check: () => T | Promise<T>): Promise<T> =>
-  vi.waitFor(check, { timeout: PATIENCE_MS, interval: 300 });
+  vi.waitFor(check, { timeout: ELEMENT_TIMEOUT_MS, interval: 300 });

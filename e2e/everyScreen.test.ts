@@ -1,10 +1,10 @@
-/** Every screen and every sheet on the smallest phone, in both languages and themes, and with letters twice as large. */
+/** Checks every screen and sheet for accessibility on the smallest phone: in both languages and themes, and with text twice as large. */
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { accessFaults, lookForFaults, treeFaults } from './accessFaults';
 import { appIn } from './appInPage';
 import { brokenText } from './brokenText';
-import { everyScreen, everyWayIn, meetEverything } from './everyScreen';
+import { everyScreen, everySignInScreen, signInWithExamples } from './everyScreen';
 import { signOut } from './steps';
 import { startAppForFile } from './testApp';
 
@@ -25,11 +25,11 @@ const adopt = (page: Page, { locale, theme }: Look) =>
     { locale, theme },
   );
 
-/** What was found where, so that one run tells of everything. */
+/** Collects all faults with the screen where they are, so that one run reports all of them. */
 async function collectFaults(page: Page) {
   const found: string[] = [];
   const browser = await page.context().newCDPSession(page);
-  /** As people choose it in their browser, where it is 16 px at first. */
+  /** Sets the browser's text size, which is 16 px by default. */
   const setLetters = (px: number) => browser.send('Page.setFontSizes', { fontSizes: { standard: px } });
   const look = async (where: string) => {
     const small = [...(await accessFaults(page)), ...(await treeFaults(page))];
@@ -42,8 +42,8 @@ async function collectFaults(page: Page) {
   return { found, look };
 }
 
-test('no screen and no sheet shuts anybody out', async () => {
-  const { page } = await meetEverything(app, phone);
+test('all screens and sheets are accessible, and fit on the smallest phone with large text', async () => {
+  const { page } = await signInWithExamples(app, phone);
   await lookForFaults(page);
   const all: string[] = [];
   for (const one of looks) {
@@ -65,7 +65,7 @@ test('no screen and no sheet shuts anybody out', async () => {
   expect(all).toEqual([]);
 });
 
-test('nor does the way in', async () => {
+test('the sign-in and sign-up screens are accessible, and fit on the smallest phone with large text', async () => {
   const { page } = await app.newUser('cal_m', phone);
   await lookForFaults(page);
   await signOut(page);
@@ -74,7 +74,7 @@ test('nor does the way in', async () => {
     await adopt(page, one);
     await page.reload();
     const { found, look } = await collectFaults(page);
-    for (const { name, open } of await everyWayIn(page, one.locale)) {
+    for (const { name, open } of await everySignInScreen(page, one.locale)) {
       await open();
       await look(`${one.locale} ${name}`);
     }
@@ -83,7 +83,7 @@ test('nor does the way in', async () => {
   expect(all).toEqual([]);
 });
 
-test('the question about notifications waits until no other sheet is open', async () => {
+test('the question about notifications waits until other sheets are closed', async () => {
   const { page } = await app.newUser('dee_o', phone);
   const sheet = (name: string) => page.getByRole('dialog', { name });
   await (await appIn(page)).evaluate(({ store }) =>

@@ -1,4 +1,4 @@
-/** All that the app can show, for tests that look at everything. Whoever adds a sheet or a section finds it missing here. */
+/** Lists all screens and sheets, for tests that look at each one. A new sheet or settings section has to be added here. */
 import type { BrowserContextOptions, Page } from 'playwright';
 import { gateTexts, vaultTexts } from '../src/accounts/texts';
 import type { GateMode } from '../src/accounts/useVaultGate';
@@ -14,7 +14,7 @@ import type { TestApp } from './testApp';
 
 type About = { friend: Did; group: GroupId; groupMessage: ChatMessage; message: ChatMessage; photo: ChatMessage };
 
-/** One of each, and the compiler asks for those that are new. */
+/** One example of each sheet. The compiler reports missing ones. */
 const everySheet = ({ friend: did, group: groupId, ...about }: About): { [N in SheetName]: Sheets[N] } => ({
   messageMenu: { did, message: about.message },
   forward: { did, messages: [about.message] },
@@ -67,7 +67,7 @@ const everySheet = ({ friend: did, group: groupId, ...about }: About): { [N in S
   groupNotice: { groupId },
 });
 
-/** What a call and a meeting show, as if they went on. */
+/** The app's state during a call and a meeting, without real connections. */
 const underway = (friend: Did, group: GroupId, me: Did) => {
   const own = { muted: false, camOff: true, speakerOn: true, localStream: null, isScreenSharing: false } as const;
   return {
@@ -97,8 +97,8 @@ const sections: Record<SettingsSectionId, true> = {
   ...{ applock: true, security: true, 'private-gateway': true, blocked: true, storage: true, danger: true },
 };
 
-/** Somebody with a friend, a group, and one of each kind of message that sheets are about. */
-export async function meetEverything(app: TestApp, device: BrowserContextOptions) {
+/** Signs in a user with a friend, a group, and an example of each kind of message that sheets need. */
+export async function signInWithExamples(app: TestApp, device: BrowserContextOptions) {
   const [{ page }, ben] = await Promise.all([app.newUser('ada_l', device), app.newUser('ben_k')]);
   await makeGroup(page, 'Weekend hikes', [ben.name]);
   await write(page, 'who brings water?');
@@ -111,7 +111,7 @@ export async function meetEverything(app: TestApp, device: BrowserContextOptions
   await write(page, 'tea?');
   await message(page, 'tea?').waitFor();
   await attach(page, 'Photos', { name: 'sea.png', mimeType: 'image/png', buffer: await page.screenshot() });
-  // Its file is at the gateway, and the message names it.
+  // Wait until the photo is uploaded.
   await page.waitForFunction(
     ({ store }) =>
       Object.values(store.get().conversations).some((rows) => / media_v1/.test(rows.at(-1)!.text.replace(/\W+/g, ' '))),
@@ -122,25 +122,25 @@ export async function meetEverything(app: TestApp, device: BrowserContextOptions
 
 export type Screen = { name: string; open(): Promise<void> };
 
-/** Each opens from wherever the last one has led. */
+/** All screens with a function that opens them, whatever screen is open before. */
 export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]> {
   const app = await appIn(page);
   const set = (state: Partial<AppState>) =>
     app.evaluate(({ store }, state) => {
       for (const [name, value] of Object.entries(state)) store.set(name as keyof AppState, value as never);
     }, state);
-  /** What `fillLists` writes comes and goes. */
-  const WAITS = 'from the tunnel';
-  const { said, ...people } = await app.evaluate(({ store }, WAITS) => {
+  /** Text of the messages that `fillLists` adds and removes. The examples must not include them. */
+  const WAITING_TEXT = 'from the tunnel';
+  const { said, ...people } = await app.evaluate(({ store }, WAITING_TEXT) => {
     const { contacts, conversations, myIdentity } = store.get();
     const group = contacts.find(({ isGroup }) => isGroup)!.did as GroupId;
     const friend = contacts.find(({ name }) => name === 'ben_k')!.did;
     const own = (did: Did) =>
       (conversations[did] ?? []).filter(
-        ({ isSelf, isSystem, recalled, text }) => isSelf && !isSystem && !recalled && text !== WAITS,
+        ({ isSelf, isSystem, recalled, text }) => isSelf && !isSystem && !recalled && text !== WAITING_TEXT,
       );
     return { friend, group, groupMessage: own(group)[0]!, said: own(friend), me: myIdentity!.did };
-  }, WAITS);
+  }, WAITING_TEXT);
   const isPhoto = (message: ChatMessage) => messageContent(message).media !== undefined;
   const about = { ...people, message: said.findLast((one) => !isPhoto(one))!, photo: said.find(isPhoto)! };
   const goHome = () =>
@@ -163,7 +163,7 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
     ...{ id, senderDid: people.me, text, isSelf: true, sender: 'me', status, time: '09:00' },
   });
 
-  /** In the middle of a text, or of changing a message while that text waits. */
+  /** Opens a chat with an unfinished message, or with an edit of an earlier message. */
   async function compose(isEdit: boolean) {
     await openThread(about.friend);
     await app.evaluate(
@@ -178,7 +178,10 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
     await page.getByRole('button', { name, exact: true }).waitFor();
   }
 
-  /** Three rows for each list out of which one can be taken: whichever way the others move, one comes to lie in the second's place. */
+  /**
+   * Adds three entries to each list from which entries can be removed. When the second one is gone, another one takes its place, from above
+   * or below.
+   */
   const fillLists = () =>
     app.evaluate(
       async ({ store, services: { scheduledMessages } }, [friend, waiting]) => {
@@ -192,7 +195,7 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
         for (const text of ['Happy birthday!', 'Many more!', 'And a cake!'])
           await scheduledMessages.schedule(friend, text, Date.now() + 86_400_000);
       },
-      [about.friend, [1, 2, 3].map((at) => ownMessage(WAITS, 'sending', Date.now() + at))] as const,
+      [about.friend, [1, 2, 3].map((at) => ownMessage(WAITING_TEXT, 'sending', Date.now() + at))] as const,
     );
 
   async function openSheet(name: SheetName, about: object) {
@@ -201,7 +204,7 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
     await sheet.first().waitFor({ state: 'detached' });
     await app.evaluate(
       ({ store }, [name, about]) => {
-        // Files cannot be handed over from here.
+        // Files cannot be passed from the test into the page, so create one there.
         const files = [new File(['sea'], 'sea.mp4', { type: 'video/mp4' })];
         store.set('openSheets', [{ id: Date.now(), name, about: name === 'offerFiles' ? { ...about, files } : about }]);
       },
@@ -245,16 +248,16 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
   ];
 }
 
-/** How people get in, on a device that somebody has signed out of. Whoever adds a form to the gate finds it missing here. */
-export async function everyWayIn(page: Page, locale: Locale): Promise<Screen[]> {
+/** All screens before an account is open, on a device whose user has signed out. New forms have to be added here. */
+export async function everySignInScreen(page: Page, locale: Locale): Promise<Screen[]> {
   const app = await appIn(page);
   const kept = await page.evaluate(() => Object.entries(localStorage));
-  /** The gate brings its texts along. */
+  /** Texts of the sign-in screen, which are loaded together with it. */
   const inGate = (text: keyof typeof gateTexts | keyof typeof vaultTexts) =>
     ({ ...gateTexts, ...vaultTexts })[text][locale === 'zh' ? 0 : 1];
   const button = (name: string) => page.getByRole('button', { name });
 
-  /** Where nobody has an account yet somebody new is welcomed, and after a moment led on. */
+  /** Opens the sign-in screen, or the welcome screen if `isNew`. */
   async function start(isNew: boolean) {
     await page.evaluate(
       ([kept, isNew]) => {

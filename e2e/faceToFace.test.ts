@@ -1,4 +1,4 @@
-/** Somebody has the old phone in one hand and the new one in the other. */
+/** Tests moving an account from an old phone to a new one that lies next to it. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type TestContext, test } from 'vitest';
@@ -26,14 +26,14 @@ import {
 } from './steps';
 import { type Person, startTestApp } from './testApp';
 
-/** Each test has a gateway of its own, and they run side by side. */
+/** Each test has its own gateway, because they run at the same time. */
 async function startApp({ onTestFinished }: TestContext) {
   const app = await startTestApp();
   onTestFinished(() => app.stop());
   return app;
 }
 
-const SECRET_WORD = 'zanzibar';
+const WORD_IN_MESSAGES = 'zanzibar';
 
 const accountOn = async ({ page }: Person) =>
   (await appIn(page)).evaluate(({ store }) => {
@@ -47,7 +47,7 @@ const accountOn = async ({ page }: Person) =>
     };
   });
 
-test.concurrent('an account moves to the device that its user sees, and to no other; the gateway learns nothing of it', async (context) => {
+test.concurrent('an account moves only to the device that its user confirms, and the gateway learns nothing of its content', async (context) => {
   const app = await startApp(context);
   const [ada, ben] = await app.twoUsers();
   const cal = await app.newUser('cal_m');
@@ -58,7 +58,7 @@ test.concurrent('an account moves to the device that its user sees, and to no ot
   await (await appIn(ada.page)).evaluate(({ store, services }) =>
     services.scheduledMessages.schedule(store.get().contacts[0]!.did, 'see you there', Date.now() + 3_600_000),
   );
-  await fillWithHistory(ada.page, 400, SECRET_WORD);
+  await fillWithHistory(ada.page, 400, WORD_IN_MESSAGES);
   const [old, stranger] = [await accountOn(ada), await accountOn(cal)];
 
   let code = await showTransferCode(ada.page);
@@ -68,7 +68,7 @@ test.concurrent('an account moves to the device that its user sees, and to no ot
   await cal.page.getByText('The connection ended before everything was stored').waitFor();
   expect(await accountOn(cal)).toEqual(stranger);
 
-  // The phone may lie there, unlocked, in somebody else's reach.
+  // Each code asks for the password again, because somebody else may have picked up the unlocked phone.
   await ada.page.getByRole('button', { name: 'Make a new code' }).click();
   code = await confirmTransfer(ada.page);
   await scanTransferCode(cal.page, code);
@@ -102,10 +102,11 @@ test.concurrent('an account moves to the device that its user sees, and to no ot
     ...files.map((one) => readFileSync(join(one.parentPath, one.name), 'latin1')),
   ];
   expect(frames.filter(({ action }) => action === 'Meet').length).toBeGreaterThan(3);
-  for (const told of ['a=fingerprint', SECRET_WORD]) expect(everything.some((one) => one.includes(told))).toBe(false);
+  for (const told of ['a=fingerprint', WORD_IN_MESSAGES])
+    expect(everything.some((one) => one.includes(told))).toBe(false);
 });
 
-test.concurrent('a device without an account takes everything from the first screen, also where another account has signed out', async (context) => {
+test.concurrent('a device can take over an account from its first screen, also if another account has signed out there', async (context) => {
   const app = await startApp(context);
   const [ada, ben] = await app.twoUsers();
   const left = await app.newUser('cal_m');
@@ -120,7 +121,7 @@ test.concurrent('a device without an account takes everything from the first scr
   let code = await showTransferCode(ada.page);
   await scanAtGate(fresh.page, code);
   expect(await digitsOn(ada.page)).toBe(await digitsOn(fresh.page));
-  // The key with which it is connected meanwhile is stored nowhere.
+  // The temporary key for this connection must not be stored.
   expect(
     await fresh.page.evaluate(() => Object.keys(localStorage).filter((name) => /token|vault|device/.test(name))),
   ).toEqual([]);
@@ -152,7 +153,7 @@ test.concurrent('a device without an account takes everything from the first scr
   await message(fresh.page, 'is this your new phone?').waitFor();
 });
 
-test.concurrent('whoever signed in by password reads where the old messages are, and brings them over from there', async (context) => {
+test.concurrent('a user who signed in by password reads that the old messages are on the other device, and can fetch them from there', async (context) => {
   const app = await startApp(context);
   const [ada, ben] = await app.twoUsers();
   await openThread(ada.page, ben.name);
@@ -173,7 +174,7 @@ test.concurrent('whoever signed in by password reads where the old messages are,
   await openThread(fresh.page, ben.name);
   await message(fresh.page, 'on the old phone').waitFor();
 
-  // A friend found since has no earlier messages.
+  // With a friend added later, the app does not suggest another device.
   const cal = await app.newUser('cal_m');
   await leaveThread(fresh.page);
   await befriend({ page: fresh.page, name: ada.name }, cal);
@@ -181,14 +182,14 @@ test.concurrent('whoever signed in by password reads where the old messages are,
   await fresh.page.getByText('No messages yet').waitFor();
 });
 
-test.concurrent('a transfer that breaks off, or finds no gateway, says so, changes nothing, and can be tried again', async (context) => {
+test.concurrent('a transfer that breaks off or finds no gateway shows an error, changes nothing, and can be repeated', async (context) => {
   const app = await startApp(context);
   const [old, fresh] = await Promise.all([app.newUser('cal_m'), app.newUser('dee_o')]);
   await fresh.page.clock.install();
   await fillWithHistory(old.page, 1_000);
   const before = await accountOn(fresh);
   await scanTransferCode(fresh.page, await showTransferCode(old.page));
-  // Each part is encrypted before it leaves. So the transfer lasts until it is closed in the middle, however fast the machine is.
+  // Slow the encryption down, so that the page can be closed during the transfer, even on a fast machine.
   await old.page.evaluate(() => {
     const { encrypt } = SubtleCrypto.prototype;
     SubtleCrypto.prototype.encrypt = async function (...given) {
@@ -223,8 +224,8 @@ test.concurrent('a transfer that breaks off, or finds no gateway, says so, chang
 });
 
 /**
- * Writes a text each second until it is told to stop, and says then what it has written. What a new device lacks comes in portions of
- * 30, each up to a minute after the last one, and on a busy machine many texts would gather.
+ * Writes a message every second, and returns a function that stops this and returns the texts. Not faster, because the new device fetches
+ * missing messages in portions of 30, up to a minute apart.
  */
 async function keepWriting({ page }: Person): Promise<() => Promise<string[]>> {
   const writing = await (await appIn(page)).evaluateHandle(({ store, services }) => {
@@ -251,11 +252,11 @@ const textsOn = async ({ page }: Pick<Person, 'page'>) =>
       .flatMap(({ text, isSelf }) => (isSelf ? [] : (/text \d+/.exec(text) ?? [])).map(String)),
   );
 
-test.concurrent('what a friend writes during a move is on the device that goes on, once and in order', async (context) => {
+test.concurrent('messages of a friend during a move arrive on the device that the user goes on with, once and in order', async (context) => {
   const app = await startApp(context);
   const [ada, ben] = await app.twoUsers();
   const [gone, fresh] = await Promise.all([app.newUser('cal_m'), app.newUser('dee_o')]);
-  // The other tab has the connection.
+  // Start the transfer from a new tab, which holds the connection.
   const tab = { ...ada, page: await ada.context.newPage() };
   await tab.page.goto(app.origin);
   await tab.page.getByRole('heading', { name: /^Chats/ }).waitFor();
@@ -266,7 +267,7 @@ test.concurrent('what a friend writes during a move is on the device that goes o
   await tab.page.getByText('It is done once the new device confirms').waitFor();
   const before = (await textsOn(ada)).length;
   await gone.page.close();
-  // It may have had everything.
+  // The new device was closed before it confirmed. It may have stored everything, so the app asks.
   const question = tab.page.getByRole('alertdialog', { name: 'Does the new device show your chats?' });
   await question.waitFor();
   expect((await textsOn(ada)).length).toBe(before);
@@ -280,7 +281,7 @@ test.concurrent('what a friend writes during a move is on the device that goes o
   await tab.page.getByText('The new device has stored everything.').waitFor();
   await fresh.page.getByRole('button', { name: 'Start using this device' }).click();
   const left = await textsOn(ada);
-  // Whoever opens the old one again reads nothing there that the new one lacks.
+  // When the old device is opened again, it receives no more messages.
   await tab.page.close();
   await ada.page.reload();
   await ada.page.getByText('This account has moved to another device').waitFor();
@@ -291,7 +292,7 @@ test.concurrent('what a friend writes during a move is on the device that goes o
 
 type Written = { body: string; outcome: string }[];
 
-/** What the user's friend reads, and what stands on a device of theirs. */
+/** Texts on this device: the user's own ones, or those of the friend. */
 const bodiesOn = async ({ page }: Pick<Person, 'page'>, isSelf: boolean) =>
   (await appIn(page)).evaluate(
     ({ store }, isSelf) =>
@@ -303,7 +304,7 @@ const bodiesOn = async ({ page }: Pick<Person, 'page'>, isSelf: boolean) =>
     isSelf,
   );
 
-test.concurrent('what the user writes in another tab during a move is there afterwards, and nowhere twice', async (context) => {
+test.concurrent('messages that the user writes in another tab during a move arrive on the new device, and are never sent twice', async (context) => {
   const app = await startApp(context);
   const [ada, ben] = await app.twoUsers();
   const fresh = await app.newUser('cal_m');
@@ -313,7 +314,7 @@ test.concurrent('what the user writes in another tab during a move is there afte
   const writing = await (await appIn(tab.page)).evaluateHandle(async ({ store, services }) => {
     const written: Written = [];
     const did = store.get().contacts[0]!.did;
-    // Its time comes while the account is on its way.
+    // This scheduled message is due during the move.
     await services.scheduledMessages.schedule(did, 'later', Date.now() + 20_000);
     const timer = setInterval(async () => {
       const one = { body: `text ${written.length + 1}`, outcome: '' };
@@ -325,7 +326,7 @@ test.concurrent('what the user writes in another tab during a move is there afte
   await eventually(async () => expect(await writing.evaluate(({ written }) => written.length)).toBeGreaterThan(5));
   await scanTransferCode(fresh.page, await showTransferCode(ada.page));
   await answerCode(ada.page, 'Yes, send everything');
-  // One of them may just be on its way.
+  // The app asks whether to go on if a message is just being sent.
   const goOn = ada.page.getByRole('alertdialog').getByRole('button', { name: 'Go on' });
   void goOn.click().catch(() => 'nobody asked');
   await fresh.page.getByRole('button', { name: `Open @${ada.name}` }).click();
@@ -344,7 +345,7 @@ test.concurrent('what the user writes in another tab during a move is there afte
   await eventually(async () =>
     expect((await bodiesOn(fresh, true)).toSorted()).toEqual([...taken, 'later'].toSorted()),
   );
-  // What had not left yet does so at the user's word.
+  // Messages that were not sent before the move show as failed, and the user sends them again.
   await (await appIn(fresh.page)).evaluate(async ({ store, services }) => {
     const { did } = store.get().contacts[0]!;
     services.threads.openThread(did);

@@ -1,4 +1,4 @@
-/** Photos and files between friends in real browsers, over good lines and bad ones. */
+/** Tests sending photos and files between friends, with fast, slow and broken connections. */
 import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { createLine } from '../src/gateway/testing/tabs';
@@ -6,13 +6,13 @@ import { appIn } from './appInPage';
 import { acceptFriend, askToBeFriend, openThread, signOut, write } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
-// Lines of IPv4, too, for the slow one.
+// Also accept IPv4, which the simulated slow connection uses.
 const app = await startAppForFile({ host: '::' });
 const [ada, ben] = await app.twoUsers();
 await openThread(ada.page, ben.name);
 await openThread(ben.page, ada.name);
 
-/** What the thread with the other one shows of files: name, status, measures. */
+/** Name, status and size of the files in the open chat. */
 async function filesOf({ page }: Person) {
   const handle = await appIn(page);
   return handle.evaluate(({ store }) => {
@@ -25,7 +25,7 @@ async function filesOf({ page }: Person) {
   });
 }
 
-test('a photo of a phone arrives upright, scaled and without its place, and no picture lies at the gateway', async () => {
+test('a photo arrives upright, smaller and without its location, and the gateway has only encrypted data', async () => {
   const page = await appIn(ada.page);
   await page.evaluate(async ({ store, services }) => {
     const canvas = Object.assign(document.createElement('canvas'), { width: 4_000, height: 3_000 });
@@ -58,7 +58,7 @@ test('a photo of a phone arrives upright, scaled and without its place, and no p
     expect(Buffer.from(String(data.data_b64), 'base64').subarray(0, 2).toString('hex')).not.toBe('ffd8');
 });
 
-test('a file is at the other side once, and whole, though the line was cut and the page reloaded', async () => {
+test('a file arrives once and complete, though the connection broke and the page was reloaded during the upload', async () => {
   const uploads = () => app.gateway.frames.filter(({ action }) => action === 'PutBlob').length;
   const before = uploads();
   app.gateway.switches.blobAnswers = [{}, {}, {}, { delayMs: 1e9 }];
@@ -100,7 +100,7 @@ test('a file is at the other side once, and whole, though the line was cut and t
   expect((await download).suggestedFilename()).toBe('contract.pdf');
 });
 
-/** Bytes that are no picture, and so travel as they are. */
+/** Sends an empty file. Unlike pictures, its size does not change before it is sent. */
 const sendFile = async ({ page }: Pick<Person, 'page'>, name: string, size: number, type = 'application/pdf') =>
   (await appIn(page)).evaluate(
     async ({ store, services }, { name, size, type }) => {
@@ -112,11 +112,11 @@ const sendFile = async ({ page }: Pick<Person, 'page'>, name: string, size: numb
 const uploads = () => app.gateway.frames.filter(({ action }) => action === 'PutBlob').length;
 const namesAt = async (person: Person) => (await filesOf(person)).map(({ name }) => name);
 
-test('two tabs send a file each, and the one that uploads is closed half-way: both arrive, once', async () => {
+test('if two tabs send a file each, and the tab that uploads is closed, both files arrive once', async () => {
   const second = await ada.context.newPage();
   await second.goto(app.origin);
   await openThread(second, ben.name);
-  // A tap that comes before all is read opens the chat a little later.
+  // The chat opens a little later if it is tapped before all messages have loaded.
   await second.getByLabel('Message…').waitFor();
   const tabs = [ada, { ...ada, page: second }];
   const before = uploads();
@@ -136,7 +136,7 @@ test('two tabs send a file each, and the one that uploads is closed half-way: bo
     .toEqual(['media_v1', 'media_v1']);
 });
 
-test('what is unsent while it goes up never arrives, and sends no further piece', async () => {
+test('a file that is unsent during its upload never arrives, and the upload stops', async () => {
   const before = uploads();
   let answer = () => {};
   const after = new Promise<void>((done) => {
@@ -155,7 +155,7 @@ test('what is unsent while it goes up never arrives, and sends no further piece'
   expect([uploads() - before, await namesAt(ben)]).toEqual([3, expect.not.arrayContaining(['unsent.pdf'])]);
 });
 
-test('a file that finds no room says so, and is sent by a tap once there is some', async () => {
+test('if the gateway has no room for a file, the app says so, and the user can send it again later', async () => {
   const { blobQuotaBytes } = app.gateway.settings;
   app.gateway.settings.blobQuotaBytes = 1_000_000;
   await sendFile(ada, 'plans.pdf', 2_000_000);
@@ -165,7 +165,7 @@ test('a file that finds no room says so, and is sent by a tap once there is some
   await expect.poll(async () => (await namesAt(ben)).at(-1)).toBe('plans.pdf');
 });
 
-test('a profile photo chosen offline, and then another: friend and second tab see the second', async () => {
+test('if the user chooses two profile photos offline, friends and other tabs see the second one', async () => {
   const second = await ada.context.newPage();
   await second.goto(app.origin);
   await ada.page.clock.install();
@@ -195,15 +195,15 @@ test('a profile photo chosen offline, and then another: friend and second tab se
     }, whose);
   const blue = { width: 256, isBlue: true };
   await expect.poll(() => photoAt(second, 'mine')).toEqual(blue);
-  // The photo is known by now, and what was told before may still be on its way.
+  // Announce the profile again, because an earlier announcement may still be on its way.
   await (await appIn(ada.page)).evaluate(({ services }) => services.peerSignals.broadcastProfile());
-  // Friends are told at most every ten minutes.
+  // Skip ten minutes, the shortest interval between two announcements to friends.
   await ada.page.clock.fastForward(600_000);
   await expect.poll(() => photoAt(ben.page, 'adas')).toEqual(blue);
   await second.close();
 });
 
-test('what a friend sends amiss is a file or a plain line; none of it runs, and the thread stays usable', async () => {
+test('harmful or damaged files of a friend are never executed, and the chat still works', async () => {
   await (await appIn(ben.page)).evaluate(async ({ store, services }) => {
     const did = store.get().activeContactDid;
     const { gateway } = services.session!;
@@ -254,7 +254,7 @@ test('what a friend sends amiss is a file or a plain line; none of it runs, and 
   expect(await ada.page.title()).not.toBe('owned');
 });
 
-test('signing out leaves no picture, file or voice note on the device', async () => {
+test('signing out deletes all pictures, files and voice notes from the device', async () => {
   const left = () =>
     ada.page.evaluate(async () => {
       const found: string[] = [];
@@ -264,7 +264,7 @@ test('signing out leaves no picture, file or voice note on the device', async ()
           request.onsuccess = () => resolve(request.result);
           request.onerror = () => reject(request.error);
         });
-      // Whoever looks for something after the end makes an empty database, which is nothing.
+      // Ignore empty databases: a late request may have created one again.
       for (const { name } of await indexedDB.databases()) {
         const database = await done(indexedDB.open(name!));
         for (const store of database.objectStoreNames)
@@ -280,7 +280,7 @@ test('signing out leaves no picture, file or voice note on the device', async ()
   await expect.poll(left).toEqual([]);
 });
 
-test('a file of one piece and a text get through a line of 40 kB a second, on the connection that there was', async () => {
+test('a 700 kB file and a message arrive over a connection of 40 kB/s, without a new login', async () => {
   const line = await createLine(app.gateway.port);
   const address = `http://127.0.0.1:${line.port}`;
   const [cal, dee] = await Promise.all([app.newUser('cal_m', { address }), app.newUser('dee_o', { address })]);
@@ -292,7 +292,7 @@ test('a file of one piece and a text get through a line of 40 kB a second, on th
   line.slowDown(Number(process.env.SLOW_LINE ?? 40_000));
   await sendFile(cal, 'talk.webm', 700_000, 'audio/webm');
   await write(cal.page, 'are you there?');
-  // The line alone takes 18 seconds for it.
+  // The file alone takes 18 seconds.
   const timeout = 180_000;
   await dee.page.getByText('are you there?').first().waitFor({ timeout });
   await expect.poll(() => filesOf(dee), { timeout }).toMatchObject([{ name: 'talk.webm' }]);

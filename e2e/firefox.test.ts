@@ -1,4 +1,4 @@
-/** The whole app in Firefox, with a friend in Chromium. */
+/** Tests the whole app in Firefox, with a friend in Chromium. */
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { firefoxPath } from '../scripts/chromium.mjs';
@@ -18,17 +18,17 @@ import {
 } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
-const GROUP = 'Weekly';
+const GROUP_NAME = 'Weekly';
 
 describe.skipIf(!firefoxPath())('in Firefox', () => {
   let app: TestApp;
   let fox: Person;
   let cal: Person;
-  /** Firefox fetches modules anew each time from an address in numbers. */
+  /** `localhost`, because Firefox does not cache modules from a numeric address. */
   const address = () => `http://localhost:${app.gateway.port}`;
 
   beforeAll(async () => {
-    // On every address: on one that is left over, Firefox may open the same port for whoever leads it, and answer there.
+    // Listen on all addresses. Otherwise Firefox's own remote control might use the same port on another address, and answer there.
     app = await startTestApp({ host: '::' });
     const [context, friend] = await Promise.all([openFirefox(), app.newUser('cal_m')]);
     fox = { name: 'fox_f', context, page: await context.newPage() };
@@ -44,7 +44,7 @@ describe.skipIf(!firefoxPath())('in Firefox', () => {
     await message(to, text).waitFor();
   }
 
-  /** Ends once the other side is hearing it. */
+  /** Records a voice note, and waits until the other page plays it. */
   async function speak(from: Page, to: Page) {
     const notes = to.getByRole('log').locator('audio');
     const before = await notes.count();
@@ -59,7 +59,7 @@ describe.skipIf(!firefoxPath())('in Firefox', () => {
     await expect.poll(heard).toBeGreaterThan(0.5);
   }
 
-  test('somebody new finds a friend, and they write, send photos and speak to each other', async () => {
+  test('a new user adds a friend, and they exchange messages, photos and voice notes', async () => {
     await fox.page.goto(address());
     await signUp(fox.page, fox.name);
     await askToBeFriend(fox.page, cal.name);
@@ -78,20 +78,20 @@ describe.skipIf(!firefoxPath())('in Firefox', () => {
     }
   });
 
-  test('a group goes on after a reload, in a second tab, and once the user has signed out and in', async () => {
+  test('a group still works after a reload, in a second tab, and after signing out and in', async () => {
     const { page, context } = fox;
     await leaveThread(page);
     await leaveThread(cal.page);
-    await makeGroup(page, GROUP, [cal.name]);
-    await openThread(cal.page, GROUP);
+    await makeGroup(page, GROUP_NAME, [cal.name]);
+    await openThread(cal.page, GROUP_NAME);
     await say(cal.page, page, 'who is in?');
 
     await page.reload();
-    await openThread(page, GROUP);
+    await openThread(page, GROUP_NAME);
     await message(page, 'who is in?').waitFor();
     const second = await context.newPage();
     await second.goto(address());
-    await openThread(second, GROUP);
+    await openThread(second, GROUP_NAME);
     await say(second, cal.page, 'me');
     await message(page, 'me').waitFor();
     await say(cal.page, second, 'fine');
@@ -100,12 +100,12 @@ describe.skipIf(!firefoxPath())('in Firefox', () => {
     await leaveThread(page);
     await signOut(page);
     await unlock(page);
-    await openThread(page, GROUP);
+    await openThread(page, GROUP_NAME);
     await say(page, cal.page, 'back again');
     await say(cal.page, page, 'welcome');
   });
 
-  test('they see each other in a call', async () => {
+  test('two friends see each other in a video call', async () => {
     await leaveThread(fox.page);
     await openThread(fox.page, cal.name);
     await fox.page.getByRole('button', { name: 'Video call' }).click();

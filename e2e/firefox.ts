@@ -1,30 +1,30 @@
-/** Firefox as people have it. Playwright leads it as it does Chromium, by a protocol that is new to both: two things go amiss. */
+/** Starts Firefox with Playwright, and works around two faults of their common protocol. */
 import { type BrowserContext, firefox } from 'playwright';
 import { firefoxPath } from '../scripts/chromium.mjs';
-import { PATIENCE_MS } from './patience';
+import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
 
 type Session = { send(method: string, params: object): unknown };
 type Inside = { _connection: { toImpl(of: unknown): { _browserSession: Session } } };
 
-/** One device, in a browser of its own. Closing that closes the device. */
+/** Opens one device, in a browser of its own. Closing the context closes the browser. */
 export async function openFirefox(): Promise<BrowserContext> {
   const browser = await firefox.launch({
     channel: 'moz-firefox',
     executablePath: firefoxPath(),
-    timeout: PATIENCE_MS,
-    // A fake camera and microphone, for which nobody is asked.
+    timeout: ELEMENT_TIMEOUT_MS,
+    // Use a fake camera and microphone, without asking for permission.
     firefoxUserPrefs: { 'media.navigator.streams.fake': true, 'media.navigator.permission.disabled': true },
   });
 
-  // Every new context is told whether to look light or dark, which this Firefox does not understand.
+  // Skip a command that this Firefox does not support: Playwright sends the colour scheme to every new context.
   const session = (browser as unknown as Inside)._connection.toImpl(browser)._browserSession;
   const send = session.send.bind(session);
   session.send = (method, params) =>
     method === 'emulation.setMediaFeaturesOverride' ? undefined : send(method, params);
 
   const context = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 } });
-  context.setDefaultTimeout(PATIENCE_MS);
-  // `fill` sets the value of a field by script, and React does not notice.
+  context.setDefaultTimeout(ELEMENT_TIMEOUT_MS);
+  // Type text as a user does. By default `fill` sets the value by script, which React does not notice.
   await context.addInitScript(() => {
     const insert = (text: string) => document.execCommand('insertText', false, text);
     Object.defineProperty(window, '__pw_bidiInsertText', { get: () => insert, set() {} });

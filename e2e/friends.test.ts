@@ -4,8 +4,8 @@ import { startAppForFile } from './testApp';
 
 const app = await startAppForFile();
 
-test('two people find each other and talk, and the gateway cannot read a word', async () => {
-  // These two have no account yet.
+test('two new users find each other and chat, and the gateway cannot read their messages', async () => {
+  // These two users have no account yet, so they sign up first.
   const [ada, ben] = await app.twoUsers(['amy_l', 'bob_k']);
   const secret = 'blue-heron-at-seven-4';
   await openThread(ada.page, ben.name);
@@ -19,7 +19,7 @@ test('two people find each other and talk, and the gateway cannot read a word', 
 
   const { frames } = app.gateway;
   const envelopes = frames.map(({ data }) => data.envelope as { type?: string; action?: string } | undefined);
-  // One that was sent again counts once.
+  // A request that was sent again counts once.
   const requests = new Map(envelopes.map((one) => [JSON.stringify(one), one?.type === 'FRIEND_REQUEST' && one.action]));
   expect([...requests.values()].filter(Boolean)).toEqual(['req', 'accept']);
   expect(frames.filter((frame) => JSON.stringify(frame).includes('"Relay"')).length).toBeGreaterThan(3);

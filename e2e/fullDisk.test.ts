@@ -1,11 +1,13 @@
-/** A phone without any room: its browser takes nothing new, not even in place of something larger, and still deletes. */
+/**
+ * Tests the app on a full phone: the browser stores nothing more, not even a smaller record in place of a larger one, but it still deletes.
+ */
 import { expect, test } from 'vitest';
 import { decodeEnvelope } from '../src/protocol/messageEnvelope';
 import { appIn } from './appInPage';
 import { openSettings } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
-const MB = 1_048_576;
+const BYTES_PER_MB = 1_048_576;
 const app = await startAppForFile();
 
 const send = async ({ page }: Person, did: string, bodies: readonly string[]) =>
@@ -23,7 +25,7 @@ const rowsOf = async ({ page }: Person, did: string) => {
 const textsOf = async (person: Person, did: string) => (await rowsOf(person, did)).map(({ text }) => text);
 const numbered = (word: string, count: number) => Array.from({ length: count }, (_, i) => `${word} ${i + 1}`);
 
-/** Stores records of that size until the browser refuses, or gives up after so many. */
+/** Stores records of `bytes` each. Resolves to true when the browser refuses one, or to false after `most` records. */
 const storeUntilRefused = ({ bytes, most }: { bytes: number; most: number }) =>
   new Promise<boolean>((resolve) => {
     const opening = indexedDB.open('halvex-app-v1', 1);
@@ -47,23 +49,23 @@ const reopen = async ({ page }: Person) => {
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
 };
 
-test('a phone that is full goes on, says so, and gets what came meanwhile once there is room', async () => {
+test('on a full device the app still works and says so; messages that could not be stored arrive when there is room again', async () => {
   const [ada, ben] = await app.twoUsers();
   const [adaDid, benDid] = [await didOf(ada), await didOf(ben)];
   await (await appIn(ben.page)).evaluate(async ({ services }, size) => {
     const bytes = crypto.getRandomValues(new Uint8Array(65_536));
     const content = new Blob(Array(size / bytes.length).fill(bytes), { type: 'image/png' });
     await services.mediaCache.put({ cid: 'aa', key: 'bb' }, content);
-  }, 8 * MB);
+  }, 8 * BYTES_PER_MB);
   await ben.page.goto(`${app.origin}/security.html`);
   const devtools = await ben.context.newCDPSession(ben.page);
-  /** As if the disk took so much less than lies on it already. */
+  /** Sets the browser's quota below the space that is already in use. */
   async function fillDisk(excess: number) {
     const { usage } = await devtools.send('Storage.getUsageAndQuota', { origin: app.origin });
     await devtools.send('Storage.overrideQuotaForOrigin', { origin: app.origin, quotaSize: usage - excess });
   }
   await fillDisk(100_000);
-  // The browser remembers for half a minute what room there was.
+  // Retry, because the browser caches its free space for half a minute.
   await expect
     .poll(() => ben.page.evaluate(storeUntilRefused, { bytes: 100, most: 0 }), { interval: 1_000 })
     .toBe(true);
@@ -76,11 +78,11 @@ test('a phone that is full goes on, says so, and gets what came meanwhile once t
   await expect.poll(() => textsOf(ben, adaDid)).toEqual(early);
   const statuses = async (last: number) =>
     new Set((await rowsOf(ada, benDid)).slice(-last).map(({ status }) => status));
-  // They are stored then.
+  // These messages could be stored, because the app has reserved some space for this.
   await expect.poll(() => statuses(early.length)).toEqual(new Set(['delivered']));
 
-  // What was kept for this day is used up, too.
-  await fillDisk(3 * MB);
+  // Now use up the reserved space, too.
+  await fillDisk(3 * BYTES_PER_MB);
   expect(await ben.page.evaluate(storeUntilRefused, { bytes: 50_000, most: 100 })).toBe(true);
   await reopen(ben);
   await says.waitFor();
@@ -99,10 +101,10 @@ test('a phone that is full goes on, says so, and gets what came meanwhile once t
   expect(await statuses(late.length)).toEqual(new Set(['sent']));
   await ben.page.getByRole('button', { name: 'Make room' }).click();
   const clear = ben.page.getByRole('button', { name: 'Clear media cache' });
-  // Above the tab bar, without any scrolling.
+  // The button that frees space is visible without scrolling.
   await expect.poll(async () => (await clear.boundingBox())?.y).toBeLessThan(700);
   await clear.click();
-  // No gateway has it.
+  // The app asks before it deletes files of which the gateway has no copy.
   const more = { name: /^Delete \d+ more$/ };
   await ben.page.getByRole('button', more).click();
   await ben.page.getByRole('alertdialog').getByRole('button', more).click();

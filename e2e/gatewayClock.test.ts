@@ -1,11 +1,13 @@
-/** Disappearing texts while the gateway's clock is wrong. Apart from all others: what is filed then bears any date. */
+/**
+ * Tests disappearing messages while the gateway's clock is wrong. In a file of its own, because the wrong dates would disturb other tests.
+ */
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { decodeEnvelope } from '../src/protocol/messageEnvelope';
 import { appIn } from './appInPage';
 import { startAppForFile } from './testApp';
 
-const [HOUR, DAY] = [3_600_000, 86_400_000];
+const [HOUR_MS, DAY_MS] = [3_600_000, 86_400_000];
 let clockIsAheadMs = 0;
 const app = await startAppForFile({ clock: () => Date.now() + clockIsAheadMs });
 const [ada, ben] = await app.twoUsers();
@@ -20,7 +22,7 @@ async function rows(page: Page) {
   );
 }
 const isBehind = (body: string) => body.includes(' -');
-/** In their order, though some are written more than once. What was taken while the clock was behind looks old to whoever reads it later. */
+/** Sorts texts in the order in which readers see them. Messages from the time when the clock was behind look older, so they come first. */
 const inOrder = (all: readonly string[]) => [...all.filter(isBehind).sort(), ...all.filter((body) => !isBehind(body))];
 const bodies = (page: Page) => async () => inOrder([...new Set((await rows(page)).map(({ body }) => body))]);
 
@@ -34,13 +36,13 @@ const write = async (body: string, seconds: number) =>
     [body, seconds] as const,
   );
 
-test('while the gateway’s clock is 40 days ahead, then back, then right again, each text goes in its time and none before', async () => {
+test("disappearing messages disappear on time, though the gateway's clock jumps 40 days ahead and back", async () => {
   const timers = { hour: 3_600, day: 86_400, week: 604_800 };
   const first = Date.now();
   const written: string[] = [];
   for (const days of [0, 40, -40, 0]) {
-    clockIsAheadMs = days * DAY;
-    // He reads by this time what came by the last one.
+    clockIsAheadMs = days * DAY_MS;
+    // Reload the reader's page, so that messages sent before the jump are read after it.
     await ben.page.close();
     ben.page = await ben.context.newPage();
     await ben.page.goto(app.origin);
@@ -52,11 +54,11 @@ test('while the gateway’s clock is 40 days ahead, then back, then right again,
       written.push(body);
       await write(body, seconds);
     }
-    // By then Ada's app has heard of that time.
+    // Ada's app has noticed the new time by now.
     const heard = `${phase}, heard`;
     written.push(heard);
     await write(heard, timers.week);
-    const dates = (await rows(ada.page)).map(({ id }) => Math.round((id - first) / DAY) + 0);
+    const dates = (await rows(ada.page)).map(({ id }) => Math.round((id - first) / DAY_MS) + 0);
     expect(new Set(dates)).toEqual(new Set([0]));
     await (await appIn(ada.page)).evaluate(
       ({ services }, text) =>
@@ -65,12 +67,12 @@ test('while the gateway’s clock is 40 days ahead, then back, then right again,
         }),
       phase,
     );
-    // The newest stands above all others, as old as it is.
+    // The newest post is on top, with its correct date.
     for (const { page } of [ada, ben])
       await expect
         .poll(async () => {
           const [post] = await (await appIn(page)).evaluate(({ store }) => store.get().moments.posts);
-          return post && [post.text, Math.round((post.createdAt - first) / DAY) + 0];
+          return post && [post.text, Math.round((post.createdAt - first) / DAY_MS) + 0];
         })
         .toEqual([phase, 0]);
   }
@@ -81,7 +83,7 @@ test('while the gateway’s clock is 40 days ahead, then back, then right again,
     [25, /week$|heard$/],
     [7 * 24, /^$/],
   ] as const) {
-    await app.gateway.advance(hours * HOUR);
+    await app.gateway.advance(hours * HOUR_MS);
     for (const { page } of [ada, ben])
       await expect.poll(bodies(page)).toEqual(inOrder(written.filter((body) => left.test(body))));
   }

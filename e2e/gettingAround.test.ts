@@ -1,4 +1,4 @@
-/** How one gets from screen to screen: in a wide window, by keyboard, and back again. */
+/** Tests moving between screens: in a wide window, by keyboard, and with the Back button. */
 import type { Page } from 'playwright';
 import { test } from 'vitest';
 import type { ChatMessage } from '../src/foundation/records';
@@ -8,7 +8,7 @@ import { startAppForFile } from './testApp';
 const app = await startAppForFile();
 
 const didOf = (i: number) => `did:quor:${String(i).padStart(32, '0')}`;
-/** A user with 50 chats, the first of which is long. */
+/** A user with 50 chats. The first one contains many messages. */
 async function busyUser(name: string): Promise<Page> {
   const { page } = await app.newUser(name, { reducedMotion: 'no-preference' });
   const friends = Array.from({ length: 50 }, (_, i) => ({ did: didOf(i), name: `Friend ${i}.` }));
@@ -30,7 +30,7 @@ const field = (page: Page) => page.getByLabel('Message…');
 const focused = (page: Page) =>
   page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent);
 
-test.concurrent('in a wide window the list stays beside the conversation, and a narrower one changes nothing in it', async ({
+test.concurrent('in a wide window the list of chats stays beside the open chat; a narrower window keeps the place and the draft', async ({
   expect,
 }) => {
   const page = await busyUser('cal_m');
@@ -51,7 +51,7 @@ test.concurrent('in a wide window the list stays beside the conversation, and a 
   await chat(13).click();
   await isOpen(13);
   expect([await top(), await chat(13).getAttribute('aria-current')]).toEqual([before, 'true']);
-  // By keyboard the arrows do it, and letters are meant for the open conversation.
+  // The arrow keys move through the list, and letters go to the open chat.
   await chat(13).focus();
   for (const i of [12, 11]) {
     await page.keyboard.press('ArrowUp');
@@ -73,7 +73,7 @@ test.concurrent('in a wide window the list stays beside the conversation, and a 
       return middle.find((row) => row.matches('[data-msg-id]'))?.getAttribute('data-msg-id');
     });
   let seen = await looksAt();
-  // Rows that come into sight are measured, and may move the others a little.
+  // Wait until the list is still: rows are measured when they become visible, which may move the others.
   const liesStill = async () => {
     const before = seen;
     seen = await looksAt();
@@ -119,11 +119,13 @@ test.concurrent('Back closes a sheet, the search and the archive before it leave
   await page.getByRole('heading', { name: 'Archived' }).waitFor();
   await page.goBack();
   await isHome();
-  // All that was opened has left no entry behind.
+  // Closing everything has also removed its entries from the browser's history.
   await expect.poll(() => page.evaluate(() => history.state?.hvDepthV1 ?? 0)).toBe(0);
 });
 
-test.concurrent('a list of chats is one stop of the Tab key, and keeps the row that was left', async ({ expect }) => {
+test.concurrent('the Tab key skips the list of chats in one step, and returns to the row that had the focus', async ({
+  expect,
+}) => {
   const page = await busyUser('eve_p');
   await page.getByRole('tab', { name: 'All' }).focus();
   await page.keyboard.press('Tab');
@@ -137,7 +139,7 @@ test.concurrent('a list of chats is one stop of the Tab key, and keeps the row t
   await page.keyboard.press('Shift+Tab');
   expect(await focused(page)).toBe('All');
 
-  // A sheet out of another sheet gives the focus back to where the first came from.
+  // After two sheets in a row, the focus returns to the element that opened the first one.
   await page.keyboard.press('Tab');
   await page.keyboard.press('Shift+F10');
   await page.getByRole('button', { name: 'Set remark' }).click();

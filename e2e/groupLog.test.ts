@@ -1,4 +1,4 @@
-/** Groups in real pages: what the gateway learns of them, and what outlives a closed page and a second tab. */
+/** Tests groups in real pages: what the gateway learns about them, and what survives closed pages and second tabs. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
@@ -12,7 +12,7 @@ const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m'
 
 const didOf = async ({ page }: Person) => (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
 
-/** The newest group, as this page knows it. */
+/** Creates a group, and returns its id. */
 const found = async (page: Page, name: string, ...members: Person[]) => {
   const dids = await Promise.all(members.map(didOf));
   return (await appIn(page)).evaluate(
@@ -31,14 +31,14 @@ const write = async (page: Page, groupId: string, body: string) =>
 const group = async (page: Page, groupId: string) =>
   (await appIn(page)).evaluate(({ store }, id) => store.get().groups.find((one) => one.id === id) ?? null, groupId);
 
-/** Texts without notices, and how many of them nobody has seen. */
+/** The texts of a group without notices, and the number of unread ones. */
 async function thread(page: Page, groupId: string) {
   const rows = await (await appIn(page)).evaluate(({ store }, id) => store.get().conversations[id] ?? [], groupId);
   const texts = rows.flatMap(({ text, isSystem }) => (isSystem ? [] : [decodeEnvelope(text).body]));
   return { texts, unread: rows.filter(({ isUnread }) => isUnread).length };
 }
 
-/** The list of chats stands there before anything can be done to a group. */
+/** Waits until the page is connected, because groups cannot be changed before. */
 async function started(page: Page) {
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
   await page.waitForFunction(({ store }) => store.get().gatewayStatus === 'ok', await appIn(page));
@@ -50,7 +50,7 @@ async function openTab(person: Person): Promise<Page> {
   return page;
 }
 
-test('a text reaches a new group at once, and nothing of it stays at the gateway', async () => {
+test('a message reaches the members of a new group at once, and the gateway never has it unencrypted', async () => {
   const { frames, settings } = app.gateway;
   const before = frames.length;
   const lab = await found(ada.page, 'Lab', ben, cal);
@@ -59,7 +59,7 @@ test('a text reaches a new group at once, and nothing of it stays at the gateway
   for (const { page } of [ben, cal]) await expect.poll(() => thread(page, lab)).toEqual({ texts: [secret], unread: 1 });
   const me = await didOf(ada);
   const sent = frames.slice(before).filter(({ did }) => did === me);
-  // What was sent again counts once.
+  // Frames that were sent again count once.
   for (const kind of ['GroupCommit', 'RelayFanout'])
     expect(new Set(sent.flatMap(({ action, data }) => (action === kind ? JSON.stringify(data) : []))).size).toBe(1);
   expect(JSON.stringify(frames)).not.toContain(secret);
@@ -67,7 +67,7 @@ test('a text reaches a new group at once, and nothing of it stays at the gateway
     if (file.isFile()) expect(readFileSync(join(file.parentPath, file.name)).includes(secret), file.name).toBe(false);
 });
 
-test('a group made without a connection outlives its page, and is founded once', async () => {
+test('a group that was created offline survives closing the page, and is created only once', async () => {
   const { switches } = app.gateway;
   switches.refuseConnections = true;
   app.gateway.cut();
@@ -82,7 +82,7 @@ test('a group made without a connection outlives its page, and is founded once',
     expect(await (await appIn(page)).evaluate(({ services }, id) => services.groupLogs.seqOf(id), club)).toBe(1);
 });
 
-test('one tab adds somebody while the other hears that somebody left: both hold', async () => {
+test('if one tab adds a member while the other one receives that somebody left, both changes take effect', async () => {
   const dee = await app.newUser('dee_o');
   const trio = await found(ada.page, 'Trio', ben, cal);
   for (const { page } of [ben, cal]) await expect.poll(async () => (await group(page, trio))?.members.length).toBe(3);

@@ -1,9 +1,9 @@
-/** A group from its first tap to its last, by everybody's screens. */
+/** Tests the life of a group on the screens of its members, from its creation to its end. */
 import { expect, test } from 'vitest';
 import { agreeToLink, befriend, leaveThread, makeGroup, message, openThread, register, write } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
-/** Ben and Cal know Ada, and not each other. */
+/** Ada is a friend of both others, who don't know each other. */
 const app = await startAppForFile();
 const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
 await befriend(ada, cal);
@@ -18,7 +18,7 @@ async function openInfo(person: Person) {
   await info(person).waitFor();
 }
 
-test('friends and a name make a group, in which strangers talk and call one another', async () => {
+test('a user creates a group of friends, in which members who are no friends can talk and mention each other', async () => {
   await makeGroup(ada.page, 'Lab 组', [ben.name, cal.name]);
   await write(ada.page, 'welcome');
 
@@ -28,7 +28,7 @@ test('friends and a name make a group, in which strangers talk and call one anot
     await message(person.page, 'welcome').waitFor();
   }
   await write(ben.page, 'hi all');
-  // As they call themselves, with a mark: no friend's name looks like that.
+  // The names of strangers begin with "~", so that nobody can pose as a friend.
   await cal.page.getByRole('button', { name: '~ben_k', exact: true }).click();
   expect(await cal.page.getByLabel('Message…').inputValue()).toBe('@ben_k ');
   await leaveThread(ben.page);
@@ -38,7 +38,7 @@ test('friends and a name make a group, in which strangers talk and call one anot
   await openThread(ben.page, 'Lab 组');
 });
 
-test('whoever is made admin gets the buttons at once, and whom they mute cannot write', async () => {
+test("a new admin can use the admin's buttons at once, and a member whom they mute cannot write", async () => {
   await openInfo(ben);
   await openInfo(ada);
   await button(ada, 'More: ben_k').click();
@@ -51,10 +51,10 @@ test('whoever is made admin gets the buttons at once, and whom they mute cannot 
   await cal.page.getByLabel('Message…').waitFor();
 });
 
-test('who opens the copied link without an account is in the group after signing up', async () => {
+test('a person without an account who opens an invite link is in the group after signing up', async () => {
   await ada.context.grantPermissions(['clipboard-read', 'clipboard-write']);
   await button(ada, 'Share group').click();
-  // It says so for a moment.
+  // Wait for both at once, because the confirmation disappears after a moment.
   await Promise.all([button(ada, 'Copied').waitFor(), button(ada, 'Copy invite link').click()]);
   const link = await ada.page.evaluate(() => navigator.clipboard.readText());
   await ada.page.keyboard.press('Escape');
@@ -65,11 +65,11 @@ test('who opens the copied link without an account is in the group after signing
   await agreeToLink(dan.page);
   await write(dan.page, 'hello from dan');
   await message(cal.page, 'hello from dan').waitFor();
-  // Nobody finds the secret of the link in the address, and no reload asks again.
+  // The invite's secret is no longer in the address, and a reload does not ask again.
   expect(dan.page.url()).toBe(`${app.origin}/`);
 });
 
-test('who is removed while typing keeps the text as a draft, and an owner who leaves hands the group on', async () => {
+test('a member who is removed while typing keeps the text as a draft, and an owner who leaves hands the group over', async () => {
   await cal.page.getByLabel('Message…').fill('I was about to say');
   await button(ada, 'More: cal_m').click();
   await button(ada, 'Remove cal_m').click();

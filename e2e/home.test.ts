@@ -1,4 +1,4 @@
-/** From the first friend to a full list: links, marks, drafts, the lock. */
+/** Tests the list of chats: invite links, marks, drafts, search, and the app lock. */
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { accessFaults, lookForFaults } from './accessFaults';
@@ -9,7 +9,7 @@ import { startAppForFile } from './testApp';
 const app = await startAppForFile();
 
 const didOf = (digit: string) => `did:quor:${digit.repeat(32)}`;
-/** Friends as if they had been there for long. */
+/** Adds friends directly to the list. */
 async function remember(page: Page, names: string[]): Promise<void> {
   const friends = names.map((name, i) => ({ did: didOf(String(i)), name }));
   await (await appIn(page)).evaluate(({ store }, friends) => store.set('contacts', friends), friends);
@@ -19,12 +19,12 @@ const list = (page: Page) => page.getByRole('main').getByRole('listitem').allInn
 const go = (page: Page, tab: 'Chats' | 'Contacts' | 'Me') =>
   page.getByRole('navigation').getByRole('button', { name: tab }).click();
 
-test.concurrent('an invite link makes two people friends, and each finds the other and can let go again', async ({
+test.concurrent('an invite link makes two people friends; the chat can be pinned, muted, archived, searched and deleted', async ({
   expect,
 }) => {
   const ada = await app.newUser('amy_l');
   await ada.context.grantPermissions(['clipboard-read', 'clipboard-write']);
-  // It says so for a moment.
+  // Wait for both at once, because the confirmation disappears after a moment.
   await Promise.all([
     ada.page.getByRole('button', { name: 'Link copied' }).waitFor(),
     ada.page.getByRole('button', { name: 'Share my link' }).click(),
@@ -39,9 +39,9 @@ test.concurrent('an invite link makes two people friends, and each finds the oth
   await write(ada.page, 'so quick');
   await leaveThread(ada.page);
   await expect.poll(() => list(ben.page)).toEqual([expect.stringMatching(/^A?\n?amy_l\nso quick/)]);
-  // It goes by itself, since there is nothing left to answer.
+  // The sheet closes by itself, because no friend request is left to answer.
   await ben.page.waitForFunction(({ store }) => !store.get().openSheets.length, await appIn(ben.page));
-  // Followed once: a reload must not ask again.
+  // The link is removed from the address, so that a reload does not ask again.
   expect(new URL(ben.page.url()).search).toBe('');
 
   for (const { page } of [ada, ben]) {
@@ -72,7 +72,7 @@ test.concurrent('an invite link makes two people friends, and each finds the oth
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await page.getByText('No chats yet').waitFor();
 
-  // Over there the chat is still open to her. What her app says by itself brings nothing back; what she writes does.
+  // The former friend still has the chat. Signals of her app don't bring it back on this side, but a new message does.
   const { frames } = app.gateway;
   const before = frames.length;
   await openThread(ada.page, 'bob_k');
@@ -82,7 +82,7 @@ test.concurrent('an invite link makes two people friends, and each finds the oth
   await expect.poll(() => list(page)).toEqual([expect.stringMatching(/^A?\n?~amy_l\nstill there/)]);
 });
 
-test.concurrent('a link opens the chat with a friend, and the requests for a stranger, however slow the disk', async () => {
+test.concurrent('with a slow disk, too, a link to a friend opens the chat, and a link to a stranger shows the friend requests', async () => {
   const { page, context } = await app.newUser('cal_m');
   await remember(page, ['Old friend']);
   await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
@@ -104,7 +104,7 @@ test.concurrent('a link opens the chat with a friend, and the requests for a str
   expect(contacts.map(({ name }) => name)).toEqual(['Old friend']);
 });
 
-test.concurrent('what was written for one shows in that row alone, whatever is opened next', async ({ expect }) => {
+test.concurrent('a draft and a remark show only in the row of their own chat', async ({ expect }) => {
   const { page } = await app.newUser('dee_o');
   await remember(page, ['Ann', 'Bob', 'Cem']);
   await openThread(page, 'Ann');
@@ -116,7 +116,7 @@ test.concurrent('what was written for one shows in that row alone, whatever is o
   await openThread(page, 'Cem');
   await expect.poll(() => page.getByLabel('Message…').inputValue()).toBe('');
   await leaveThread(page);
-  // Back means what lies on top.
+  // Back closes only the menu on top.
   await openThread(page, 'Ann');
   await page.getByRole('button', { name: 'More' }).click();
   const menu = page.getByRole('dialog', { name: 'Ann' });
@@ -133,7 +133,7 @@ test.concurrent('what was written for one shows in that row alone, whatever is o
   await page.getByRole('main').getByText('Bobby').waitFor();
 });
 
-test.concurrent('after a quarter of an hour away only the lock can be seen and reached, but not after 14 minutes', async ({
+test.concurrent('the app locks after 15 minutes in the background, but not after 14, and then nothing behind the lock can be reached', async ({
   expect,
 }) => {
   const { page } = await app.newDevice('eve_r');
@@ -163,7 +163,7 @@ test.concurrent('after a quarter of an hour away only the lock can be seen and r
   await expect.poll(() => page.getByRole('navigation').evaluate((tabs) => tabs.closest('[inert]') !== null)).toBe(true);
   await expect.poll(() => page.evaluate(() => document.activeElement?.closest('[inert]'))).toBe(null);
 
-  // A link waits behind it, and then asks.
+  // A link that is opened while the app is locked is only shown after unlocking.
   await page.goto(`${app.origin}/?addFriend=${didOf('7')}&name=Your+bank`);
   await page.getByText('App locked').waitFor();
   const question = page.getByRole('dialog', { name: 'Add as a friend?', includeHidden: true });
@@ -176,7 +176,7 @@ test.concurrent('after a quarter of an hour away only the lock can be seen and r
   expect([await question.getByText('Your bank').count(), (await state()).friendReqs]).toEqual([0, []]);
 });
 
-test.concurrent('every tab shows who is there, what was read in another, and that the connection is gone, and can hide the user', async ({
+test.concurrent('all tabs agree on who is online, what is read and whether the app is connected, and hiding works from each of them', async ({
   expect,
 }) => {
   const [gil, hal] = await app.twoUsers();
@@ -224,7 +224,9 @@ test.concurrent('every tab shows who is there, what was read in another, and tha
   expect(await online.count()).toBe(0);
 });
 
-test.concurrent('a new name stays in the directory when another tab connects anew', async ({ expect }) => {
+test.concurrent('a new display name stays in the directory when another tab takes over the connection', async ({
+  expect,
+}) => {
   const { page: connected, context } = await app.newUser('eve_p');
   const page = await context.newPage();
   await page.goto(app.origin);
@@ -237,7 +239,7 @@ test.concurrent('a new name stays in the directory when another tab connects ane
 
   const nameThere = async () => (await appIn(connected)).evaluate(({ store }) => store.get().myIdentity?.nickname);
   await expect.poll(nameThere).toBe('Eve Peters');
-  // The tab that the user looks at takes the lead, and connects anew for it.
+  // When the user returns to the other tab, it takes the lead, and connects again.
   await page.waitForFunction(({ store }) => store.get().isCryptoLeader, await appIn(page));
   const registered = connected.waitForResponse('**/quorid/register');
   await connected.keyboard.press('Shift');
@@ -245,7 +247,7 @@ test.concurrent('a new name stays in the directory when another tab connects ane
   expect(await listed()).toBe('Eve Peters');
 });
 
-test('no screen shuts anybody out, in either theme', async () => {
+test('the main screens are accessible in both themes', async () => {
   const { page } = await app.newUser('fay_w');
   await remember(page, ['Ann', 'Bob', 'Cem']);
   await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());

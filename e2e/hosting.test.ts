@@ -1,4 +1,4 @@
-/** The gateway as a host runs it: the built program in a process of its own, killed without a warning. */
+/** Tests the built gateway in a process of its own, as a host runs it. */
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
@@ -18,10 +18,10 @@ function temporaryFolder() {
   return folder;
 }
 
-/** Resolves when it says where it is, or with its last words. */
+/** Starts the gateway. Resolves when it prints its address, or when it ends. */
 async function run(
   dataDir: string,
-  // Started from anywhere.
+  // The gateway has to start from any working directory.
   [command, args, cwd] = [process.execPath, [join(projectRoot(), 'build/server/main.js')], tmpdir()],
   settings: Record<string, string> = {},
 ): Promise<{ child: ChildProcess; said: string; origin: string }> {
@@ -43,7 +43,7 @@ async function run(
   return { child, said, origin: `http://127.0.0.1:${/localhost:(\d+)/.exec(said)?.[1]}` };
 }
 
-test('mail outlives the sudden death of the process, and one data directory serves one process', async () => {
+test('messages in mailboxes survive a killed gateway, and two gateways cannot use the same data folder', async () => {
   const dataDir = temporaryFolder();
   const first = await run(dataDir);
   expect((await fetch(first.origin)).headers.get('content-type')).toContain('text/html');
@@ -68,7 +68,7 @@ test('mail outlives the sudden death of the process, and one data directory serv
   expect((await run(dataDir)).said).toMatch(/damaged.*\nPut back your last copy/);
 });
 
-test('several processes share one port; one that dies is replaced, and all end together', async ({ skip }) => {
+test('several gateway processes share one port; one that dies is replaced, and all stop together', async ({ skip }) => {
   const postgres = await startPostgres();
   if (!postgres) return skip('PostgreSQL is not installed');
   onTestFinished(postgres.stop);
@@ -81,7 +81,7 @@ test('several processes share one port; one that dies is replaced, and all end t
       .trim()
       .split('\n');
   await expect.poll(() => processes().length).toBe(3);
-  // Connections go to each of them in turn.
+  // Connections are distributed over all processes in turn.
   const people = [];
   for (let i = 0; i < 6; i++) people.push(await connectTestClient(origin));
   for (const [i, one] of people.entries()) one.relay(testEnvelope(one.did, people[(i + 1) % 6]!.did));
@@ -98,7 +98,9 @@ test('several processes share one port; one that dies is replaced, and all end t
   expect(await Promise.all(left.map(({ closed }) => closed))).toEqual(left.map(() => 1001));
 });
 
-test('when the first process is killed, the others take their leave and end without a complaint', async ({ skip }) => {
+test('when the first gateway process is killed, the others close their connections and stop without an error', async ({
+  skip,
+}) => {
   const postgres = await startPostgres();
   if (!postgres) return skip('PostgreSQL is not installed');
   onTestFinished(postgres.stop);
@@ -115,12 +117,12 @@ test('when the first process is killed, the others take their leave and end with
   const people = [await connectTestClient(origin), await connectTestClient(origin)];
   child.kill('SIGKILL');
   expect(await Promise.all(people.map(({ closed }) => closed))).toEqual([1001, 1001]);
-  // All of them write there, so it is open until the last one has ended.
+  // All processes write to this stream, so it closes when the last one has ended.
   await once(child, 'close');
   expect(said).toBe('');
 });
 
-test('whoever ends npm ends the gateway, which takes its leave', async () => {
+test('stopping npm also stops the gateway, which closes its connections first', async () => {
   const { child, origin } = await run(temporaryFolder(), ['npm', ['start'], projectRoot()]);
   const client = await connectTestClient(origin);
   child.kill('SIGTERM');
@@ -128,7 +130,7 @@ test('whoever ends npm ends the gateway, which takes its leave', async () => {
   await expect.poll(() => fetch(origin).then(Boolean, () => false)).toBe(false);
 });
 
-test('an uploaded page is a download and runs no script', async () => {
+test('an uploaded HTML page is only downloaded, and its script never runs', async () => {
   const gateway = await startGateway();
   const context = await (await sharedBrowser()).newContext();
   onTestFinished(async () => {
@@ -144,7 +146,7 @@ test('an uploaded page is a download and runs no script', async () => {
   const opened = page.waitForEvent('download');
   await page.goto(address).catch(() => {});
   expect((await opened).url()).toBe(address);
-  // Nor does it run in a frame of our own page.
+  // The uploaded page's script does not run in an iframe of the app, either.
   await page.goto(`${gateway.origin}/security.html`);
   const framed = page.waitForEvent('download');
   await page.evaluate((src) => {

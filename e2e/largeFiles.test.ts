@@ -1,4 +1,4 @@
-/** Files that go from device to device, between friends in real browsers. The gateway passes them on and keeps none. */
+/** Tests large files, which go directly from device to device. The gateway only forwards pieces and stores none. */
 import { createHash } from 'node:crypto';
 import { createReadStream, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -23,13 +23,13 @@ const hashOf = (size: number) => createHash('sha256').update(patternOf(size)).di
 
 const folder = mkdtempSync(join(tmpdir(), 'halvex-large-'));
 afterAll(() => rmSync(folder, { recursive: true }));
-/** On the disk, since the browser is handed a large one by its path alone. */
+/** Creates a file on the disk, because Playwright can pass large files only by their path. */
 function fileOf(name: string, size: number): string {
   writeFileSync(join(folder, name), patternOf(size));
   return join(folder, name);
 }
 
-/** As the dialog does after the user's yes. No film has to be that long here. */
+/** Offers a file as if the user had confirmed the dialog. Allows small files, too, to save time. */
 const offer = async (page: Page, name: string, size: number) =>
   (await appIn(page)).evaluate(
     async ({ store, services }, { name, size }) => {
@@ -44,7 +44,7 @@ const card = (page: Page, name: string) => page.locator('[data-msg-id]', { hasTe
 const receive = (page: Page, name: string) =>
   card(page, name).getByRole('button', { name: 'Receive and save' }).click();
 
-/** Waits until it is there, and answers its hash. */
+/** Waits until the file is received, opens it, and returns its hash. */
 async function open(page: Page, name: string): Promise<string> {
   const button = card(page, name).getByRole('button', { name: 'Received · tap to open' });
   const [download] = await Promise.all([page.waitForEvent('download'), button.click()]);
@@ -54,7 +54,7 @@ async function open(page: Page, name: string): Promise<string> {
   return hash.digest('hex');
 }
 
-/** Makes a transfer from this page last, however fast the machine is. Returns the undo. */
+/** Slows down a transfer from this page, so that the test can interrupt it. Returns a function that ends this. */
 async function readSlowly(page: Page, chunkMs: number) {
   const undo = await page.evaluateHandle((chunkMs) => {
     const { arrayBuffer } = Blob.prototype;
@@ -85,7 +85,7 @@ const storedChunks = (page: Page) =>
       }),
   );
 
-test('a document that is too large for the gateway is offered instead, and arrives as it is', async () => {
+test("a document that is too large for the gateway goes directly to the friend's device, and arrives unchanged", async () => {
   await attach(ada.page, 'Encrypted File', fileOf('plan.pdf', 25_200_000));
   const dialog = ada.page.getByRole('dialog', { name: 'Send a large file' });
   await dialog.getByText('File size: 24.0 MB').waitFor();
@@ -100,10 +100,10 @@ test('a document that is too large for the gateway is offered instead, and arriv
   await readQuickly();
   expect(await open(ben.page, 'plan.pdf')).toBe(hashOf(25_200_000));
   expect(app.gateway.frames.some(({ action }) => action === 'PutBlob')).toBe(false);
-  // Only those of its 385 pieces came this way that left before the two devices had found each other.
+  // The gateway forwards pieces only until the direct connection is ready.
   expect(app.gateway.frames.filter(({ action }) => action === 'Relay').length).toBeLessThan(385);
 
-  // With its message it leaves the device.
+  // Deleting the message deletes the file from the device.
   const chunks = await storedChunks(ben.page);
   expect(chunks).toBe(385);
   await (await appIn(ben.page)).evaluate(({ store }) => {
@@ -114,7 +114,7 @@ test('a document that is too large for the gateway is offered instead, and arriv
 
 const leads = ({ store }: AppInPage) => store.get().isCryptoLeader;
 
-test('it is sent and received in any tab, and goes on when the leading tabs are closed', async () => {
+test('a large file can be sent and received in any tab, and the transfer continues when the leading tabs are closed', async () => {
   const secondOf = async ({ context }: Person, friend: string) => {
     const page = await context.newPage();
     await page.goto(app.origin);
@@ -123,7 +123,7 @@ test('it is sent and received in any tab, and goes on when the leading tabs are 
     return page;
   };
   const [adas, bens] = await Promise.all([secondOf(ada, ben.name), secondOf(ben, ada.name)]);
-  // New tabs take the lead by themselves. Here the old ones have it back before they are closed.
+  // Return the lead to the first tabs, because new tabs take it.
   for (const page of [adas, bens]) await page.waitForFunction(leads, await appIn(page));
   for (const { page } of [ada, ben]) {
     await (await appIn(page)).evaluate(({ services }) => services.session!.crypto.stealLeadership());
@@ -140,8 +140,8 @@ test('it is sent and received in any tab, and goes on when the leading tabs are 
 });
 
 /**
- * Watches from now on for a transfer with more than so many pieces, and pauses it at once if wanted: a finger may come too late. The
- * result resolves with the number of pieces.
+ * Resolves with the number of received pieces as soon as there are more than `pieces`. Pauses the transfer at that moment if wanted,
+ * because a click would be too late.
  */
 async function watchTransfer(page: Page, pieces: number, { pauses = false } = {}) {
   const watch = await (await appIn(page)).evaluateHandle(
@@ -164,7 +164,7 @@ async function watchTransfer(page: Page, pieces: number, { pauses = false } = {}
   return () => watch.evaluate(({ seen }) => seen);
 }
 
-test('after both apps were opened anew the file has to be offered again, and only the rest is fetched', async () => {
+test('after both apps were reloaded, the file has to be offered again, but only the missing pieces are transferred', async () => {
   const size = 12_000_000;
   await offer(ada.page, 'again.mp4', size);
   await readSlowly(ada.page, 100);

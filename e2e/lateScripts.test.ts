@@ -1,21 +1,21 @@
-/** Scripts that do not arrive: somebody new has typed their name by then, and somebody who is signed in waits for their chats. */
+/** Tests pages whose scripts fail to load, while a new user signs up or a known user waits for the chats. */
 import type { Page } from 'playwright';
 import { test } from 'vitest';
-import { bringDevice, FRIENDS } from './people';
+import { copyDevice, FRIENDS } from './people';
 import { makeAccount, PASSWORD, passOnboarding, passWelcome, unlock } from './steps';
 import { startAppForFile } from './testApp';
 
 const app = await startAppForFile();
 const { switches } = app.gateway;
-/** Every file comes from the gateway. */
+/** Without a service worker, every file is requested from the gateway. */
 const withoutWorker = { serviceWorkers: 'block' } as const;
 const notLoaded = (page: Page) => page.getByText('This could not be loaded. Check your network and try again');
 
-test('whoever signs up while scripts do not arrive keeps what they typed, and goes on once they do', async () => {
+test('if scripts fail to load during sign-up, the user keeps what they typed, and can continue later', async () => {
   const { page } = await app.newDevice('gil_r', '/', withoutWorker);
   await passWelcome(page);
   switches.fileAnswer = (path) => (path.startsWith('/assets/') ? { status: 503 } : undefined);
-  // The next screens are fetched ahead once the name is checked.
+  // The scripts of the next screens are prefetched after the name was checked.
   const missing = page.waitForResponse((response) => response.status() === 503);
   await page.getByLabel('QuorID Username').fill('gil_r');
   await missing;
@@ -26,9 +26,9 @@ test('whoever signs up while scripts do not arrive keeps what they typed, and go
   await passOnboarding(page);
 });
 
-test('after a start without its scripts the password opens the chats, and nothing of the failure is left', async () => {
+test('if scripts fail to load at the start, the user can open the chats by password later', async () => {
   const { page } = await app.newDevice(FRIENDS[0], '/version.json', withoutWorker);
-  await bringDevice(page, FRIENDS[0], app.origin);
+  await copyDevice(page, FRIENDS[0], app.origin);
   switches.fileAnswer = (path) => (path.startsWith('/assets/session') ? { status: 503 } : undefined);
   await page.goto(app.origin);
   await notLoaded(page).waitFor();

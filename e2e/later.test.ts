@@ -1,7 +1,7 @@
-/** Messages that leave later, or not at all, and what is left of those that have disappeared. */
+/** Tests scheduled messages, messages that wait for a connection, and what is left of messages that have disappeared. */
 import { expect, test } from 'vitest';
 import { type AppInPage, appIn } from './appInPage';
-import { placesOf } from './placesOf';
+import { findStoredText } from './findStoredText';
 import { attach, leaveThread, message, openThread, write } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
@@ -21,7 +21,7 @@ const button = ({ page }: Person, name: string) => page.getByRole('button', { na
 const noSheet = ({ page }: Person) => page.getByRole('dialog').waitFor({ state: 'detached' });
 const received = (text: string) => message(ben.page, text).count();
 
-test('a text that fell due without a gateway arrives once, and the lock covers the sheet in which it was timed', async () => {
+test('a scheduled message that was due while offline arrives once, and the app lock covers the scheduling sheet', async () => {
   const { page } = ada;
   await page.getByLabel('Message…').fill('Happy birthday!');
   await button(ada, 'Send').click({ button: 'right' });
@@ -45,7 +45,7 @@ test('a text that fell due without a gateway arrives once, and the lock covers t
 
   goOffline();
   await page.evaluate(() => {
-    // Were it the clock alone, that would have been set wrong.
+    // Advance both clocks. If only the date changed, the app would suspect a wrongly set clock.
     for (const clock of [Date, performance]) {
       const now = clock.now.bind(clock);
       clock.now = () => now() + 1_801_000;
@@ -62,10 +62,10 @@ test('a text that fell due without a gateway arrives once, and the lock covers t
   expect(await received('Happy birthday!')).toBe(1);
 });
 
-test('what waits is counted, listed and cleared; nothing of it leaves unless its writer sends it again', async () => {
+test('waiting messages are counted and listed; after they were cleared, they are only sent if the user taps "Resend"', async () => {
   const { page } = ada;
   const photo = await page.screenshot();
-  // What its reader has may still wait for the gateway's word, and would be counted.
+  // Wait until the gateway has confirmed earlier messages. Otherwise they would be counted as waiting.
   const handle = await appIn(page);
   const isSending = () =>
     handle.evaluate(({ store }) => {
@@ -107,7 +107,7 @@ test('what waits is counted, listed and cleared; nothing of it leaves unless its
   await expect.poll(() => ben.page.getByRole('img', { name: 'beach.jpg' }).count()).toBe(1);
 });
 
-/** The names of all files that are kept: in the private file store, and as records. */
+/** The names of all stored media files, in the browser's file system and in the database. */
 const keptFiles = ({ page }: Person) =>
   page.evaluate(async () => {
     const names: string[] = [];
@@ -122,7 +122,7 @@ const keptFiles = ({ page }: Person) =>
     return [...names, ...keys.result.map(String).filter((key) => /^halvex_media_(cache|outbox)_v1:/.test(key))];
   });
 
-test('nothing is left of a photo that disappeared while the app was closed, was unsent, or went with its conversation', async () => {
+test('the file of a photo is deleted when the photo disappears, is unsent, or its chat is deleted', async () => {
   const sendPhoto = async (name: string) => {
     await attach(ada.page, 'Photos', {
       name: `${name}.png`,
@@ -131,7 +131,7 @@ test('nothing is left of a photo that disappeared while the app was closed, was 
     });
     await ben.page.getByRole('img', { name: `${name}.jpg` }).waitFor();
   };
-  // The one of the test before this.
+  // One photo is left from the test before.
   await expect.poll(async () => (await keptFiles(ben)).length).toBe(1);
 
   await sendPhoto('unsent');
@@ -168,7 +168,7 @@ test('nothing is left of a photo that disappeared while the app was closed, was 
   await expect.poll(() => keptFiles(ben)).toEqual([]);
 });
 
-test('what was unsent, deleted for all or has disappeared is kept nowhere: by neither device, nor in answers that quote it', async () => {
+test('after messages were unsent or have disappeared, neither device has their text, not even in quotes', async () => {
   const word = 'zanzibar';
   const pages = async () => [await appIn(ada.page), await appIn(ben.page)] as const;
   const setTimer = async (seconds: number) =>
@@ -182,7 +182,7 @@ test('what was unsent, deleted for all or has disappeared is kept nowhere: by ne
     await one.page.goto(app.origin);
     await openThread(one.page, friend.name);
   };
-  /** With the words that it quotes. */
+  /** Replies to a message. The reply quotes its text. */
   const answer = async (text: string) => {
     const [a, b] = await pages();
     const find = ({ store }: AppInPage, text: string) => {
@@ -202,13 +202,13 @@ test('what was unsent, deleted for all or has disappeared is kept nowhere: by ne
     await expect.poll(() => a.evaluate(find, `re ${text.length}`)).toBeDefined();
   };
   const areEverywhere = async () => {
-    for (const { page } of [ada, ben]) await expect.poll(() => placesOf(page, word)).not.toEqual([]);
+    for (const { page } of [ada, ben]) await expect.poll(() => findStoredText(page, word)).not.toEqual([]);
   };
   const areNowhere = async () => {
-    for (const { page } of [ada, ben]) await expect.poll(() => placesOf(page, word)).toEqual([]);
+    for (const { page } of [ada, ben]) await expect.poll(() => findStoredText(page, word)).toEqual([]);
   };
 
-  // In which the last test ended.
+  // Ben's page still shows the list of chats.
   await openThread(ben.page, ada.name);
   await setTimer(300);
   await write(ada.page, `${word} for a while`);
@@ -239,7 +239,7 @@ test('what was unsent, deleted for all or has disappeared is kept nowhere: by ne
     word,
   );
   await expect.poll(() => a.evaluate(({ store }) => store.get().moments.posts[0]?.comments.length)).toBe(1);
-  // Of all that, it sees a group's notice alone.
+  // The gateway has seen none of these texts. The next one is a group notice, which it can read.
   expect(app.seenByGateway()).not.toContain(word);
   const group = await a.evaluate(async ({ store, services }, word) => {
     const { groupLogs, groupActions } = services;
@@ -262,13 +262,13 @@ test('what was unsent, deleted for all or has disappeared is kept nowhere: by ne
   }, word);
   await areNowhere();
 
-  // Whoever deletes for themselves does so for nobody else.
+  // Deleting a message on one device only does not delete it on the other.
   await write(ada.page, `${word} for ada`);
   await message(ben.page, `${word} for ada`).waitFor();
   await b.evaluate(({ store, services }) => {
     const { conversations, activeContactDid: did } = store.get();
     services.messageActions.batchDeleteMessages(did, [conversations[did]!.at(-1)!.id]);
   });
-  await expect.poll(() => placesOf(ben.page, word)).toEqual([]);
-  expect(await placesOf(ada.page, word)).not.toEqual([]);
+  await expect.poll(() => findStoredText(ben.page, word)).toEqual([]);
+  expect(await findStoredText(ada.page, word)).not.toEqual([]);
 });

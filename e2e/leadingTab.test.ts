@@ -1,4 +1,4 @@
-/** Somebody with two tabs calls, and is called, in the one that they look at. */
+/** Tests calls of a user with two tabs: they take place in the tab that the user looks at. */
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
@@ -25,7 +25,7 @@ const hangUp = async (page: Page, ...others: Page[]) => {
   for (const one of [page, ...others]) await callOn(one).waitFor({ state: 'detached' });
 };
 
-test('a call rings in the tab that its user has opened last', async () => {
+test('an incoming call rings in the tab that was opened last', async () => {
   await openThread(ben.page, ada.name);
   await expect.poll(() => leads(second)).toBe(true);
   await call(ben.page);
@@ -34,7 +34,7 @@ test('a call rings in the tab that its user has opened last', async () => {
   await hangUp(second, ben.page);
 });
 
-test('a call placed at once in the other tab rings, and that tab keeps the lead while it lasts', async () => {
+test('a call can be made at once in the other tab, which keeps the lead until the call ends', async () => {
   await openThread(first, ben.name);
   await call(first);
   await callOn(ben.page).getByRole('button', { name: 'Accept' }).click();
@@ -45,7 +45,7 @@ test('a call placed at once in the other tab rings, and that tab keeps the lead 
   await hangUp(first, ben.page);
 });
 
-test('a call that begins to ring while the other tab takes the lead can be answered', async () => {
+test('a call can still be answered if the other tab takes the lead while it rings', async () => {
   await call(ben.page);
   const accept = callOn(first).getByRole('button', { name: 'Accept' });
   await accept.waitFor();
@@ -56,7 +56,7 @@ test('a call that begins to ring while the other tab takes the lead can be answe
   await hangUp(first, ben.page);
 });
 
-test('a file transfer keeps the lead where it began, and goes on in the tab that calls', async () => {
+test('a file transfer keeps the lead in its tab, and continues in another tab when a call begins there', async () => {
   const size = 80_000_000;
   await (await appIn(ben.page)).evaluate(async ({ store, services }, size) => {
     const part = new Uint8Array(1_000_000);
@@ -80,12 +80,12 @@ test('a file transfer keeps the lead where it began, and goes on in the tab that
   await hangUp(second, ben.page);
 });
 
-test('a meeting begins in the tab in which its user wants it', async () => {
+test('a meeting takes place in the tab in which the user starts it', async () => {
   for (const page of [first, second, ben.page]) await leaveThread(page);
   await makeGroup(second, 'Weekly', [ben.name]);
   await openThread(ben.page, 'Weekly');
   await openThread(first, 'Weekly');
-  // Other tabs may have taken the lead at any time.
+  // Simulate that another tab has just taken the lead.
   await (await appIn(second)).evaluate(({ services }) => services.session!.crypto.stealLeadership());
   await first.getByRole('button', { name: 'Group video meeting' }).click();
   await ben.page.getByText('1 joined').waitFor();

@@ -1,4 +1,4 @@
-/** What people change about themselves and this device, and how they leave it. */
+/** Tests the Me tab: profile, settings, clearing data, changing the gateway, and signing out. */
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import type { Page } from 'playwright';
@@ -6,12 +6,12 @@ import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { startGateway } from '../server/gateway';
 import { accessFaults, lookForFaults } from './accessFaults';
 import { appIn } from './appInPage';
-import { placesOf } from './placesOf';
+import { findStoredText } from './findStoredText';
 import { attach, leaveThread, message, openSettings, openThread, reload, signOut, unlock, write } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
 let app: TestApp;
-// Several begin with the same people.
+// A new gateway for each test, because several tests start with the same users.
 beforeEach(async () => {
   app = await startTestApp();
 });
@@ -29,7 +29,7 @@ async function secondTab({ context }: Person): Promise<Page> {
   return page;
 }
 
-/** Gives the page a file as a drop on the hero, or as a paste. */
+/** Gives the page a picture, either dropped onto the profile or pasted. */
 const give = (page: Page, how: 'drop' | 'paste', type = 'image/png') =>
   page.evaluate(
     async ([how, type]) => {
@@ -49,7 +49,7 @@ const give = (page: Page, how: 'drop' | 'paste', type = 'image/png') =>
     [how, type],
   );
 
-test('one section at a time is open, and nothing in any shuts anybody out, on both screens, in both languages and themes', async () => {
+test('in the Me tab only one section is open at a time, and all are accessible in both widths, languages and themes', async () => {
   const { page } = await app.newUser('cal_m', { serviceWorkers: 'block' });
   await lookForFaults(page);
   const looks = [
@@ -93,7 +93,7 @@ test('one section at a time is open, and nothing in any shuts anybody out, on bo
     expect(await bodies(page).count()).toBe(0);
   }
 
-  // Everything can be reached by the keyboard alone.
+  // Check that the Tab key reaches every button.
   await page.evaluate(() => (document.activeElement as HTMLElement | null)?.blur());
   const missed = await page.getByRole('region').first().getByRole('button').count();
   const reached = new Set<string>();
@@ -108,7 +108,7 @@ test('one section at a time is open, and nothing in any shuts anybody out, on bo
   expect(reached.size).toBe(missed);
 });
 
-test('a sign-out that is thought better of deletes nothing; a meant one reaches both tabs, and the password undoes it', async () => {
+test('cancelling a sign-out deletes nothing; a real one signs out all tabs, and the password brings the chats back', async () => {
   const ada = await app.newUser('ada_l');
   const { page } = ada;
   await (await appIn(page)).evaluate(async ({ store, services }) => {
@@ -132,7 +132,7 @@ test('a sign-out that is thought better of deletes nothing; a meant one reaches 
   await expect.poll(() => chats(page).count()).toBe(3);
 });
 
-test('whoever erases everything leaves nothing, in any tab, and needs to mean it', async () => {
+test('"Erase everything" needs a typed confirmation, and then deletes all data in every tab', async () => {
   const [ada, ben] = await app.twoUsers();
   const { page } = ada;
   const did = (await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity?.did))!;
@@ -145,10 +145,10 @@ test('whoever erases everything leaves nothing, in any tab, and needs to mean it
   await openThread(ben.page, ada.name);
   await ben.page.getByRole('img', { name: 'lantern.jpg' }).waitFor();
   await leaveThread(page);
-  // As after a meeting that this tab heard of.
+  // Simulate a notice about a meeting, which each tab keeps in its session storage.
   await other.evaluate((did) => sessionStorage.setItem('halvex_meeting_banners_v1', JSON.stringify([did])), did);
-  await expect.poll(() => placesOf(page, 'copper lantern 51')).not.toEqual([]);
-  expect(await placesOf(page, 'files/media-cache')).not.toEqual([]);
+  await expect.poll(() => findStoredText(page, 'copper lantern 51')).not.toEqual([]);
+  expect(await findStoredText(page, 'files/media-cache')).not.toEqual([]);
 
   await openSettings(page, 'Diagnostics');
   const erase = page.getByRole('button', { name: 'Erase everything' });
@@ -163,10 +163,10 @@ test('whoever erases everything leaves nothing, in any tab, and needs to mean it
   await Promise.all([welcome(page), welcome(other)]);
   for (const tab of [page, other])
     for (const trace of ['copper lantern 51', did.slice('did:quor:'.length), ada.name, 'files/'])
-      expect(await placesOf(tab, trace), trace).toEqual([]);
+      expect(await findStoredText(tab, trace), trace).toEqual([]);
 });
 
-test('clearing the media cache leaves an app that opens without a network, and pictures that come back with it', async () => {
+test('after the media cache was cleared, the app still opens offline, and pictures are downloaded again', async () => {
   const [ada, ben] = await app.twoUsers();
   const { page, context } = ada;
   await openThread(ben.page, ada.name);
@@ -195,7 +195,7 @@ test('clearing the media cache leaves an app that opens without a network, and p
   await picture.waitFor();
 });
 
-test('a photo is dropped or pasted where it is meant to be one, and then friends see it', async () => {
+test('a profile photo can be dropped or pasted, but not while a dialog or the app lock is open; friends see it', async () => {
   const [ada, ben] = await app.twoUsers();
   const { page } = ada;
   await page.clock.install();
@@ -229,14 +229,14 @@ test('a photo is dropped or pasted where it is meant to be one, and then friends
     );
   const waits = async () => (await appIn(page)).evaluate(({ store }) => store.get().myWaitingPhoto !== null);
   await expect.poll(waits).toBe(false);
-  // The photo is known by now, and what was told before may still be on its way.
+  // Announce the profile again, because an earlier announcement may still be on its way.
   await (await appIn(page)).evaluate(({ services }) => services.peerSignals.broadcastProfile());
-  // Friends are told at most every ten minutes.
+  // Skip ten minutes, the shortest interval between two announcements to friends.
   await page.clock.fastForward(600_000);
   await expect.poll(async () => (await seen()) === (await mine()) && Boolean(await mine())).toBe(true);
 });
 
-test('whoever moves to another gateway and back finds there what came meanwhile, once', async () => {
+test('a user who moves to another gateway and back receives the messages that arrived meanwhile, once', async () => {
   const [ada, ben] = await app.twoUsers();
   const { page } = ada;
   const second = await startGateway({ host: '127.0.0.1' });
@@ -267,7 +267,7 @@ test('whoever moves to another gateway and back finds there what came meanwhile,
   expect(await message(page, 'are you there').count()).toBe(1);
 });
 
-test('a gateway that never answers changes nothing', async () => {
+test('if a new gateway does not answer, the app says so and keeps the current one', async () => {
   const [ada, ben] = await app.twoUsers();
   const { page } = ada;
   const silent = createServer(() => {}).listen(0, '127.0.0.1');
@@ -287,7 +287,7 @@ test('a gateway that never answers changes nothing', async () => {
   await message(ben.page, 'still here').waitFor();
 });
 
-test('refused notifications say why, a full device says so, and large letters stay', async () => {
+test('refused notifications and a nearly full device are reported, and large text stays after a reload', async () => {
   const ada = await app.newUser('ada_l');
   const { page } = ada;
   await openSettings(page, 'Notifications');

@@ -1,21 +1,21 @@
-/** Three people of one group meet, each in a browser context of their own. */
+/** Tests meetings of three group members, who each have a browser context of their own. */
 import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
 import { befriend, leaveThread, makeGroup, message, openThread, write } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
-const GROUP = 'Weekly';
+const GROUP_NAME = 'Weekly';
 
 const app = await startAppForFile();
 const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
 await befriend(ada, cal);
-await makeGroup(ada.page, GROUP, [ben.name, cal.name]);
-await openThread(cal.page, GROUP);
+await makeGroup(ada.page, GROUP_NAME, [ben.name, cal.name]);
+await openThread(cal.page, GROUP_NAME);
 
 const press = ({ page }: Person, name: string) => page.getByRole('button', { name, exact: true }).click();
 const joinMeeting = (person: Person) => press(person, 'Join');
 
-/** Connected, and heard: their names with how wide their picture is. */
+/** Whether this page is connected to each of the other members, hears them, and sees their video. */
 const others = async ({ page }: Person) =>
   (await appIn(page)).evaluate(({ store }) => {
     const { meetingUi, myIdentity } = store.get();
@@ -32,35 +32,35 @@ const others = async ({ page }: Person) =>
         return `${connectionState} ${isHeard ? 'heard' : 'silent'} ${video && video.videoWidth > 0 && !video.paused ? 'seen' : 'unseen'}`;
       });
   });
-const BOTH = ['connected heard seen', 'connected heard seen'];
+const BOTH_OTHERS_CONNECTED = ['connected heard seen', 'connected heard seen'];
 const areTogether = async (...people: Person[]) => {
-  for (const person of people) await expect.poll(() => others(person)).toEqual(BOTH);
+  for (const person of people) await expect.poll(() => others(person)).toEqual(BOTH_OTHERS_CONNECTED);
 };
 const hangUp = (person: Person) => press(person, 'End');
 
-test('two who join at once see and hear each other and the host, and the gateway learns nothing of it', async () => {
+test('two members who join a meeting at the same time see and hear everybody, and the gateway learns nothing about its content', async () => {
   const before = app.gateway.frames.length;
   await press(ada, 'Group video meeting');
-  // The list of chats says so, and leads there.
+  // The list of chats shows the meeting, and a tap leads there.
   await ben.page.getByRole('main').getByText('[Meeting]').click();
   await ben.page.getByText('1 joined').waitFor();
   await cal.page.getByText('1 joined').waitFor();
   await Promise.all([joinMeeting(ben), joinMeeting(cal)]);
   await areTogether(ada, ben, cal);
 
-  // Nobody is woken by it.
+  // A meeting sends no push notifications.
   expect(JSON.stringify(app.gateway.frames.slice(before))).not.toContain('"notify":true');
   expect(app.seenByGateway()).not.toMatch(/a=fingerprint|candidate:/);
 });
 
-test('whoever reloads finds the way back, as one person', async () => {
+test('a member who reloads the page can join the meeting again, and shows only once', async () => {
   await ben.page.reload();
-  await openThread(ben.page, GROUP);
+  await openThread(ben.page, GROUP_NAME);
   await joinMeeting(ben);
   await areTogether(ada, ben, cal);
 });
 
-test('minimised, the meeting is heard while the user writes and opens other chats', async () => {
+test('a minimised meeting can still be heard while the user writes or opens other chats', async () => {
   const { page } = cal;
   const sound = await page.evaluateHandle(() => document.querySelector('audio[data-meeting-sound]'));
   await page.keyboard.press('Escape');
@@ -70,23 +70,23 @@ test('minimised, the meeting is heard while the user writes and opens other chat
   await openThread(page, ada.name);
   expect(await sound.evaluate((one) => one?.isConnected && !(one as HTMLAudioElement).paused)).toBe(true);
   await leaveThread(page);
-  await openThread(page, GROUP);
-  // Nobody can be in two: that leads back to the one that goes on.
+  await openThread(page, GROUP_NAME);
+  // Starting another meeting returns to the current one instead.
   await press(cal, 'Group voice meeting');
   await areTogether(cal);
 });
 
-test('whoever is removed from the group is out of the meeting', async () => {
+test('a member who is removed from the group also leaves its meeting', async () => {
   await (await appIn(ada.page)).evaluate(({ store, services }) => {
     const { groups, contacts } = store.get();
     const { did, name } = contacts.find(({ name }) => name === 'cal_m')!;
     void services.groupActions.handleKickMember(groups[0]!.id, did, name);
   });
   await ada.page.getByRole('alertdialog').getByRole('button', { name: 'Remove cal_m' }).click();
-  for (const person of [ada, ben]) await expect.poll(() => others(person)).toEqual(BOTH.slice(1));
+  for (const person of [ada, ben]) await expect.poll(() => others(person)).toEqual(BOTH_OTHERS_CONNECTED.slice(1));
   await expect.poll(() => others(cal)).toEqual([]);
   await hangUp(ada);
   await press(ada, 'End Meeting for All');
-  await ben.page.getByRole('dialog', { name: GROUP }).waitFor({ state: 'detached' });
+  await ben.page.getByRole('dialog', { name: GROUP_NAME }).waitFor({ state: 'detached' });
   await ben.page.getByText(/\d joined/).waitFor({ state: 'detached' });
 });

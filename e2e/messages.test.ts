@@ -1,4 +1,4 @@
-/** What people rely on every day: each text once and in order, whatever happens to a page, a tab, a disk or the gateway. */
+/** Tests that each message arrives once and in order, whatever happens to a page, a tab, the disk, the clock or the gateway. */
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { readFields } from '../src/foundation/readers';
@@ -11,7 +11,7 @@ import { type Person, startAppForFile } from './testApp';
 const app = await startAppForFile();
 const [ada, ben] = await app.twoUsers();
 
-/** What stands in the conversation with the first contact, without notices. */
+/** Messages of the first chat, without notices. */
 async function rows(page: Page) {
   const thread = await (await appIn(page)).evaluate(({ store }) => {
     const { conversations, contacts } = store.get();
@@ -23,14 +23,14 @@ const texts = async (page: Page) => (await rows(page)).map(({ text }) => text);
 const lastTexts = (page: Page, count: number) => async () => (await texts(page)).slice(-count);
 const numbered = (name: string, count: number) => Array.from({ length: count }, (_, i) => `${name} ${i}`);
 
-/** What became of each. */
+/** Sends messages, and returns the outcome of each. */
 const send = async (page: Page, ...bodies: string[]) =>
   (await appIn(page)).evaluate(({ store, services }, bodies) => {
     const { did } = store.get().contacts[0]!;
     return Promise.all(bodies.map((body) => services.messageSender.send(did, { body })));
   }, bodies);
 
-/** Resolves once the app shows what it had stored. */
+/** Resolves when the app shows its stored chats. */
 const started = (page: Page) => page.getByRole('heading', { name: /^Chats/ }).waitFor();
 async function reopen(person: Person, clockIsAheadMs = 0): Promise<void> {
   person.page = await person.context.newPage();
@@ -42,7 +42,7 @@ async function reopen(person: Person, clockIsAheadMs = 0): Promise<void> {
   await started(person.page);
 }
 
-test('a text written without a gateway outlives a reload at once, and leaves a single time', async () => {
+test('a message written offline survives a reload, and is sent once', async () => {
   await send(ada.page, 'first');
   await expect.poll(() => texts(ben.page)).toEqual(['first']);
   const { frames, switches } = app.gateway;
@@ -58,13 +58,13 @@ test('a text written without a gateway outlives a reload at once, and leaves a s
   await expect.poll(() => texts(ben.page)).toEqual(['first', 'Hi there']);
   await expect.poll(async () => (await rows(ada.page)).at(-1)?.status).toBe('delivered');
   expect(frames.slice(before).filter(({ action, data }) => action === 'Relay' && data.notify)).toHaveLength(1);
-  // The reader's word may come before the gateway's.
+  // The reader's receipt may arrive before the gateway's confirmation.
   const pending = async () =>
     (await appIn(ada.page)).evaluate(({ services }) => services.messageOutbox.getPendingCount());
   await expect.poll(pending).toBe(0);
 });
 
-test('two tabs write in turn, the one with the connection is closed: nothing is lost, doubled or out of order', async () => {
+test('if two tabs write in turn and the connected one is closed, no message is lost, repeated or out of order', async () => {
   const first = ada.page;
   await reopen(ada);
   const all = numbered('turn', 20);
@@ -81,10 +81,10 @@ test('two tabs write in turn, the one with the connection is closed: nothing is 
   await expect.poll(lastTexts(ada.page, 27)).toEqual(whole);
 });
 
-test('sixty texts wait for ten minutes, the last of them unsent; then a wrong clock changes nothing', async () => {
+test('sixty messages wait for an offline friend, who also receives that one was unsent; a clock that is ten minutes slow does no harm', async () => {
   await ben.page.close();
   await send(ada.page, ...numbered('away', 60));
-  // What has not left yet would be taken back without a word.
+  // Wait until the message was sent. An unsent message that never left would not be announced to the reader.
   await expect.poll(async () => (await rows(ada.page)).at(-1)?.status).toBe('sent');
   const adasApp = await appIn(ada.page);
   await adasApp.evaluate(async ({ store, services }) => {
@@ -94,7 +94,7 @@ test('sixty texts wait for ten minutes, the last of them unsent; then a wrong cl
   });
   const sent = (await rows(ada.page)).slice(-60);
 
-  // From here on Ada's clock is ten minutes slow.
+  // From now on, Ada's clock is ten minutes behind the gateway's.
   const tenMinutes = 600_000;
   app.gateway.advance(tenMinutes);
   await reopen(ben, tenMinutes);
@@ -121,7 +121,7 @@ test('sixty texts wait for ten minutes, the last of them unsent; then a wrong cl
   expect(await lastTexts(ben.page, 4)()).toEqual(talk);
 });
 
-test('a clock that is days ahead, or set in the middle of writing, costs no message its place, its edits or its time', async () => {
+test('if the clock is days ahead, or is corrected while writing, messages keep their order, can be edited, and disappear on time', async () => {
   const [hour, day] = [3_600_000, 86_400_000];
   const setTimer = async (seconds: number) =>
     (await appIn(ada.page)).evaluate(
@@ -163,7 +163,7 @@ test('a clock that is days ahead, or set in the middle of writing, costs no mess
       .toEqual(['this one stays']);
 });
 
-test('a disk that is slow or fails, and a page that dies while messages arrive, lose nothing', async () => {
+test('a slow or failing disk, and a page that crashes while messages arrive, lose no messages', async () => {
   const all = numbered('hard', 6);
   const unread = async () =>
     (await appIn(ben.page)).evaluate(({ store }) => Object.values(store.get().unreadByDid).reduce((a, b) => a + b, 0));
@@ -208,7 +208,7 @@ test('a disk that is slow or fails, and a page that dies while messages arrive, 
   await expect.poll(lastTexts(ben.page, 6)).toEqual(all);
   await expect.poll(unread).toBe(unreadBefore + 6);
 
-  // Nothing can be read: the app must not start empty and keep that.
+  // Simulate a database that cannot be read. The app must not start empty, and then store that empty state.
   await ben.context.addInitScript(() => {
     if (sessionStorage.getItem('healed')) return;
     IDBObjectStore.prototype.getAllKeys = () => {
@@ -220,11 +220,11 @@ test('a disk that is slow or fails, and a page that dies while messages arrive, 
   await ben.page.evaluate(() => sessionStorage.setItem('healed', 'yes'));
   await ben.page.reload();
   await started(ben.page);
-  // What was not stored yet comes once more.
+  // The gateway delivers messages again that were not stored yet.
   await expect.poll(lastTexts(ben.page, 6)).toEqual(all);
 });
 
-test('a full disk delays what arrives, and nobody hears that it was read before it stands there', async () => {
+test('on a full disk messages arrive late, and the sender does not see them as read before they are shown', async () => {
   await openThread(ben.page, ada.name);
   const [worker] = ben.page.workers();
   await worker!.evaluate(() => {
@@ -241,16 +241,16 @@ test('a full disk delays what arrives, and nobody hears that it was read before 
   let read: string[];
   do {
     read = (await rows(ada.page)).slice(-3).flatMap(({ text, status }) => (status === 'read' ? [text] : []));
-    // Looked at later, so whatever is missing was called read too early.
+    // Compare with a later state of the reader's page: a message missing there was reported as read too early.
     expect(await texts(ben.page)).toEqual(expect.arrayContaining(read));
   } while (read.length < all.length);
   expect(await texts(ben.page)).toEqual([...before, ...all]);
   await leaveThread(ben.page);
 });
 
-test('what was read on a dead line, right before the page was closed, is told an hour later', async () => {
+test('if a message is read offline just before the page closes, its writer still receives the read receipt later', async () => {
   const status = async () => (await rows(ben.page)).at(-1)?.status;
-  // The screen has been fetched by then.
+  // Open the chat once, so that its screen is loaded before the connection ends.
   await openThread(ada.page, ben.name);
   await leaveThread(ada.page);
   await send(ben.page, 'read me');
@@ -262,7 +262,7 @@ test('what was read on a dead line, right before the page was closed, is told an
   app.gateway.advance(3_600_000);
   await ada.context.setOffline(false);
   await reopen(ada, 3_600_000);
-  // Somebody else is on the screen all the time.
+  // Keep another chat open, so that only the stored receipt can report the message as read.
   await (await appIn(ada.page)).evaluate(({ store, services }) => {
     const did = `did:quor:${'7'.repeat(32)}`;
     store.set('contacts', (all) => [...all, { did, name: 'Cal' }]);
@@ -275,9 +275,9 @@ test('what was read on a dead line, right before the page was closed, is told an
   });
 });
 
-test('who writes too fast or twice the same is asked to slow down', async () => {
+test('messages that are sent too fast, or twice in a row, are refused with a notice', async () => {
   await openThread(ada.page, ben.name);
-  // No test types that fast on a busy machine.
+  // Call the service directly, because a test types too slowly on a busy machine.
   const type = async (...bodies: string[]) =>
     (await appIn(ada.page)).evaluate(({ services }, bodies) => {
       for (const body of bodies) void services.messageSender.handleSend(body);
@@ -285,7 +285,7 @@ test('who writes too fast or twice the same is asked to slow down', async () => 
   await type(...numbered('fast', 6));
   await ada.page.getByText('Sending too fast, please slow down').first().waitFor();
   await expect.poll(lastTexts(ada.page, 5)).toEqual(numbered('fast', 5));
-  // At first both are still too fast.
+  // Retry, because the limit for fast messages applies at first.
   await expect
     .poll(async () => {
       await type('again', 'again');
@@ -295,7 +295,7 @@ test('who writes too fast or twice the same is asked to slow down', async () => 
   expect(await texts(ada.page)).toContain('again');
 });
 
-test('when the tab with the connection is frozen, the one that somebody looks at takes over', async () => {
+test('if the connected tab freezes, the tab that the user looks at takes over', async () => {
   const frozen = ada.page;
   await reopen(ada);
   const devtools = await ada.context.newCDPSession(frozen);
@@ -317,7 +317,7 @@ test('when the tab with the connection is frozen, the one that somebody looks at
   await frozen.close();
 });
 
-test('a stranger gets a row and a pending request, and learns nothing', async () => {
+test("a stranger's message creates a chat and a friend request, and the stranger learns nothing about the user", async () => {
   const eve = await app.newUser('eve_p');
   const adasApp = await appIn(ada.page);
   const did = await adasApp.evaluate(({ store }) => store.get().myIdentity!.did);
@@ -343,7 +343,7 @@ test('a stranger gets a row and a pending request, and learns nothing', async ()
       };
     }, eveDid);
   await expect.poll(seen).toEqual({ texts: 1, isFriend: false, requests: ['in pending'] });
-  // No more than the word that the message arrived. What friends get meanwhile does not count.
+  // The only answer is a receipt for the message. Other frames go to friends.
   const answered = () =>
     app.gateway.frames.slice(before).flatMap(({ did: from, data }) => {
       const envelope = readFields(data.envelope);

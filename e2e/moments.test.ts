@@ -1,4 +1,4 @@
-/** Friends share photos with exactly the people whom they mean, in real browsers over the real gateway. */
+/** Tests Moments: friends share posts and photos with exactly the people whom they choose. */
 import type { Locator, Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
@@ -23,7 +23,7 @@ async function openFeed(page: Page) {
   await feed(page).waitFor();
 }
 
-/** As large as a phone's, in one colour. */
+/** Creates pictures as large as photos of a phone, each in one colour. */
 const photos = (page: Page, colours: readonly string[]) =>
   page.evaluate(async (colours) => {
     const draw = async (colour: string) => {
@@ -53,7 +53,7 @@ async function addPhotos(page: Page, colours: readonly string[]) {
     .waitFor();
 }
 
-test('a post with photos for one friend reaches them, and what the gateway refused is posted at the second try', async () => {
+test('a post for one friend reaches only that friend; if the gateway refuses a photo, nothing is lost, and the next attempt works', async () => {
   const { page } = ada;
   await openFeed(page);
   await button(feed(page), 'Post Moment').first().click();
@@ -97,7 +97,7 @@ test('a post with photos for one friend reaches them, and what the gateway refus
   await ben.page.getByRole('dialog', { name: 'Moments Interactions' }).getByText('@ Mentioned you').waitFor();
   await ben.page.keyboard.press('Escape');
   const green = button(card(ben.page, 'Lake day'), 'green.jpg');
-  // Until the photo has come, there is nothing to open.
+  // Wait for the photo, because it can only be opened when it has loaded.
   await green.locator('img').waitFor();
   await green.click();
   const gallery = ben.page.getByRole('dialog', { name: 'Photo gallery' });
@@ -107,7 +107,7 @@ test('a post with photos for one friend reaches them, and what the gateway refus
   await ben.page.keyboard.press('Escape');
   await gallery.waitFor({ state: 'detached' });
 
-  // Back leaves the field, then the album, and not yet the feed.
+  // Back first closes the comment field, then the friend's album, and not yet the feed.
   const album = feed(ben.page).getByRole('heading', { name: ada.name });
   const field = ben.page.getByPlaceholder('Write a comment');
   await button(card(ben.page, 'Lake day'), ada.name).click();
@@ -123,7 +123,7 @@ test('a post with photos for one friend reaches them, and what the gateway refus
   expect(app.seenByGateway()).not.toContain('Lake day');
 });
 
-test('a page that closes without a network tells friends at its next start what was deleted and said there', async () => {
+test('a deletion and a comment made offline reach friends after the next start', async () => {
   await (await appIn(ben.page)).evaluate(({ services }) =>
     services.momentsActions.publish({
       ...{ text: 'Dinner?', images: [], visibility: 'all', selectedDids: [], reminderDids: [] },
@@ -133,7 +133,7 @@ test('a page that closes without a network tells friends at its next start what 
   app.gateway.switches.refuseConnections = true;
   app.gateway.cut();
 
-  // Impatient: that is no answer to the question yet.
+  // The second half of a double click must not confirm the deletion.
   await doubleClick(card(ada.page, 'Lake day').getByRole('button', { name: 'Delete' }));
   await card(ada.page, 'Lake day').getByRole('button', { name: 'Confirm' }).click();
   await card(ada.page, 'Lake day').waitFor({ state: 'detached' });
@@ -142,7 +142,7 @@ test('a page that closes without a network tells friends at its next start what 
   await ada.page.getByPlaceholder('Write a comment').fill('See you at 6');
   await ada.page.keyboard.press('Enter');
   await card(ada.page, 'See you at 6').waitFor();
-  // A tap on an own comment asks before it deletes.
+  // Tapping an own comment asks whether to delete it.
   await card(ada.page, 'Dinner?').getByRole('button', { name: 'See you at 6' }).click();
   await card(ada.page, 'Dinner?').getByRole('button', { name: 'Cancel' }).click();
   const waiting = () =>
@@ -157,7 +157,7 @@ test('a page that closes without a network tells friends at its next start what 
   await expect.poll(waiting).toBe(2);
   await ada.page.close();
 
-  // Somebody still looks at a photo of it: that goes with its post.
+  // Ben is looking at a photo of the deleted post. It must close when the deletion arrives.
   const photo = ben.page.getByRole('dialog', { name: 'Photo gallery' });
   await button(card(ben.page, 'Lake day'), 'green.jpg').click();
   await photo.waitFor();
@@ -185,7 +185,7 @@ test('a page that closes without a network tells friends at its next start what 
   await (await appIn(ada.page)).evaluate(({ store }) => store.set('openSheets', []));
 });
 
-test('a channel is the user’s own notebook in every tab, names itself to nobody, and stays away once deleted', async () => {
+test("a channel holds the user's own notes in all tabs, is never sent to the gateway, and does not return after it was deleted", async () => {
   const page = await ada.context.newPage();
   await page.goto(app.origin);
   const first = (at: Page) => at.getByRole('main').getByRole('listitem').first();
@@ -198,7 +198,7 @@ test('a channel is the user’s own notebook in every tab, names itself to nobod
     .getByRole('main')
     .getByText(/Broadcast channel · subscribers: 1/)
     .waitFor();
-  // There is nobody to greet.
+  // A channel shows this hint instead of the greeting of an empty chat.
   await page
     .getByRole('main')
     .getByText(/^For now a channel stays on this device/)

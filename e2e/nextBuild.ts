@@ -1,13 +1,13 @@
-/** Puts the next version of the app into the place of the built one: the same, ten minutes younger, and all its files have other names. */
+/** Replaces the built app by an artificial newer version: the same code, ten minutes younger, with new file names. */
 import { createHash } from 'node:crypto';
 import { cpSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceBuild } from '../scripts/build.mjs';
 
-/** As long as the former one, and never one that was there before. */
+/** Derives a new hash of the same length. */
 const nextName = (name: string) => createHash('sha256').update(name).digest('hex').slice(0, name.length);
 
-/** `appDir` is a copy, which a gateway may serve already. */
+/** `appDir` must be a copy of the build. A gateway may be serving it already. */
 export function nextBuild(appDir: string): void {
   const next = `${appDir}.next`;
   cpSync(appDir, next, { recursive: true, filter: (path) => !path.endsWith('.former') });

@@ -1,6 +1,6 @@
 /**
- * An artificial next release, made from these sources with a few lines changed: one more signal, group change, field of a contact and step
- * of each database. It is built into a folder of its own, and nobody ships it.
+ * Builds an artificial next release from these sources with a few lines changed. It has one more signal, group change, contact field and
+ * database step, to test that both releases work together.
  */
 import { join, relative, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -9,11 +9,11 @@ import { build, type InlineConfig, type Plugin } from 'vite';
 const root = resolve(import.meta.dirname, '..');
 const folder = join(root, 'build', 'nextRelease');
 
-/** By file: a line that is there, and what stands in its place. */
-const CHANGES: Record<string, readonly [former: string, next: string][]> = {
+/** For each file, lines of this release with their replacements. */
+const SOURCE_CHANGES: Record<string, readonly [former: string, next: string][]> = {
   'src/protocol/protocolVersion.ts': [['PROTOCOL_VERSION = 1', 'PROTOCOL_VERSION = 2']],
 
-  // A friend can be waved at. Their app counts that.
+  // Adds the signal "wave", which the friend's app counts.
   'src/protocol/controlMessage.ts': [
     ['  typing: parseTyping,', "  typing: parseTyping, wave: () => ({ kind: 'wave' }),"],
   ],
@@ -32,7 +32,7 @@ const CHANGES: Record<string, readonly [former: string, next: string][]> = {
     ['  did: {', "  waves: { kept: 'account', tidy: asIs, meet: greater },\n  did: {"],
   ],
 
-  // A group has a topic.
+  // Adds a group change that sets a topic.
   'src/protocol/groups/groupChange.ts': [['  dissolve: 1,', '  dissolve: 1, topic: 2,']],
   'src/protocol/groups/readGroupChange.ts': [
     ['  dissolve: () =>', "  topic: ({ text }) => ({ kind: 'topic', text: readText(text, 100) }),\n  dissolve: () =>"],
@@ -59,7 +59,7 @@ const nextRelease = (): Plugin => ({
   enforce: 'pre',
   transform(code, id) {
     let next = code;
-    for (const [former, changed] of CHANGES[relative(root, id)] ?? []) {
+    for (const [former, changed] of SOURCE_CHANGES[relative(root, id)] ?? []) {
       if (!next.includes(former)) throw new Error(`${id} has no "${former}" any more`);
       next = next.replace(former, () => changed);
     }
@@ -67,10 +67,10 @@ const nextRelease = (): Plugin => ({
   },
 });
 
-/** The page lies in `appDir`. `startGateway` is that of the next release. */
+/** Returns the folder with the page, and the gateway of the next release. */
 export async function buildNextRelease() {
   const before = process.env.NODE_ENV;
-  // React would come in its slow development form.
+  // Otherwise React would be built in its slow development form.
   process.env.NODE_ENV = 'production';
   const common: InlineConfig = { root, logLevel: 'warn', plugins: [nextRelease()] };
   const appDir = join(folder, 'app');

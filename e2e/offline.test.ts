@@ -1,4 +1,4 @@
-/** The app starts from the device: without a gateway, with a slow one, and after an update that never arrived. */
+/** Tests starting the app without a gateway, with a slow one, and after an update that failed to download. */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -14,11 +14,11 @@ let app: TestApp;
 let ada: Person;
 let ben: Person;
 
-/** Everything that a start needs is on the device. */
+/** The build that the service worker has stored completely. */
 const keptBuild = (page: Page) =>
   page.evaluate(async () => (await (await caches.match('/kept-build'))?.json())?.id as string | undefined);
 
-/** How long the app takes to show the chats in a page of its own. */
+/** Opens the app in a new page, and measures the milliseconds until the chats show. */
 async function start(context: BrowserContext, path = '/'): Promise<{ page: Page; ms: number }> {
   const page = await context.newPage();
   const startedAt = Date.now();
@@ -44,7 +44,7 @@ afterAll(async () => {
   rmSync(appDir, { recursive: true, force: true });
 });
 
-test('without a gateway the app opens a chat, and what is written leaves once, when there is one again', async () => {
+test('without a gateway the app opens a chat, and a message written there is sent once when the gateway is back', async () => {
   setAway(true);
   const { page } = await start(ben.context, '/?source=pwa');
   await openThread(page, ada.name);
@@ -59,22 +59,22 @@ test('without a gateway the app opens a chat, and what is written leaves once, w
   await page.close();
 });
 
-test('a gateway that takes for ever for a page holds nobody up', async () => {
+test('a gateway that never sends the page does not delay the start', async () => {
   let answerAll = () => {};
   const after = new Promise<void>((answer) => {
     answerAll = answer;
   });
   app.gateway.switches.fileAnswer = (path) => (path.startsWith('/assets/') ? undefined : { after });
   const { page, ms } = await start(ben.context);
-  // Three seconds on an idle machine.
+  // This takes three seconds on an idle machine.
   expect(ms).toBeLessThan(55_000);
   app.gateway.switches.fileAnswer = () => undefined;
-  // Otherwise the browser would ask for no newer service worker until then.
+  // Answer the open requests. Until then, the browser would not look for a new service worker.
   answerAll();
   await page.close();
 });
 
-/** As "Update Now" does it. */
+/** Downloads the new build as the button "Update Now" does. */
 const fetchNewBuild = (page: Page) =>
   page.evaluate(async () => {
     const registration = await navigator.serviceWorker.ready;
@@ -88,7 +88,7 @@ const fetchNewBuild = (page: Page) =>
     });
   });
 
-test('an update whose scripts do not arrive leaves the previous build, and one that arrives takes its place', async () => {
+test('if the scripts of an update fail to load, the previous build stays; the next attempt installs the update', async () => {
   const page = await ben.context.newPage();
   await page.goto(app.origin);
   const former = await keptBuild(page);
@@ -106,7 +106,7 @@ test('an update whose scripts do not arrive leaves the previous build, and one t
   expect(await fetchNewBuild(again.page)).toBe(true);
   expect(await keptBuild(again.page)).not.toBe(former);
   setAway(true);
-  // Its screens are those of the previous build, also the ones that it has not loaded yet.
+  // This page still runs the previous build, and can open screens of it that were not loaded before.
   await again.page.getByRole('button', { name: 'Me', exact: true }).click();
   await again.page.getByRole('button', { name: 'Sign out' }).waitFor();
   await again.page.close();

@@ -1,4 +1,4 @@
-/** The built app calls nothing that the oldest browser lacks for which it is made, unless it can do without. */
+/** Checks that the built app uses no function that one of the oldest supported browsers lacks, unless it also works without. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
@@ -7,8 +7,8 @@ import { expect, test } from 'vitest';
 import { defaultSettings } from '../server/settings';
 import { NEW_ENOUGH, oldestBrowsers } from '../src/foundation/browsers';
 
-/** Missing somewhere, and no harm done. */
-const DONE_WITHOUT: Record<string, string> = {
+/** Functions that some browsers lack, with the reason why this does no harm. */
+const OPTIONAL_FUNCTIONS: Record<string, string> = {
   'AbortSignal.timeout': 'older than it seems: at first its error had another name',
   'CSS.registerProperty': 'asked for first; sheets are dragged more smoothly with it',
   Notification: 'asked for in `isSupported` first',
@@ -22,10 +22,10 @@ const DONE_WITHOUT: Record<string, string> = {
   '.startViewTransition': 'React has it for transitions that we do not use',
   '.skipTransition': 'the same',
 };
-/** What only some can read in a pattern. The build replaces all other syntax. */
-const IN_PATTERNS = { lookbehind_assertion: /\(\?<[=!]/, modifier: /\(\?[ims-]+:/ };
+/** Features of regular expressions that some browsers lack. The build translates all other syntax, but not these. */
+const REGEX_FEATURES = { lookbehind_assertion: /\(\?<[=!]/, modifier: /\(\?[ims-]+:/ };
 
-/** The first version of each browser that has it. */
+/** For each browser, the first version that has the feature. */
 type Support = Partial<Record<string, string>>;
 type Feature = { status?: { by_compat_key?: Record<string, { support: Support }> } };
 
@@ -38,7 +38,10 @@ const since = (support: Support | undefined, browser: string) =>
 const isEverywhere = (support: Support | undefined) =>
   browsers.every(([browser, version]) => since(support, browser) <= version);
 
-/** As "Intl.Segmenter", or ".checkVisibility" for whatever has one. True for what some object has in every browser. */
+/**
+ * For each function, whether all supported browsers have it. Members of any object are listed as ".checkVisibility", and count as supported
+ * if some object has them in every browser.
+ */
 const known = new Map<string, boolean>();
 for (const [key, { support }] of table) {
   const [, owner, member] = /^(?:api|javascript\.builtins)\.(\w+)(?:\.(\w+))?$/.exec(key) ?? [];
@@ -48,12 +51,12 @@ for (const [key, { support }] of table) {
   known.set(name, known.get(name) || isEverywhere(support));
 }
 
-for (const name of Object.keys(IN_PATTERNS))
+for (const name of Object.keys(REGEX_FEATURES))
   known.set(name, isEverywhere(supportOf(`javascript.regular_expressions.${name}`)));
 
 type Use = { name: string; path: string; at: number };
 
-/** What a script relies on: calls it or reaches into it. What it also asks for, it can do without. `own` gets the names that it gives. */
+/** Lists the functions that a script calls without checking that they exist. Collects the names of its own methods in `own`. */
 function usesIn(code: string, own: Set<string>): Use[] {
   const [relied, named, asked] = [new Set<object>(), new Set<object>(), new Set<string>()];
   const uses: Use[] = [];
@@ -65,7 +68,7 @@ function usesIn(code: string, own: Set<string>): Use[] {
     named.add(key);
     if (key.type === 'Identifier') own.add(key.name);
   };
-  // Whoever holds something comes before what it holds.
+  // Visit outer expressions before the inner ones.
   new Visitor({
     CallExpression: ({ callee, optional }) => void (optional || relied.add(callee)),
     NewExpression: ({ callee }) => void relied.add(callee),
@@ -77,12 +80,12 @@ function usesIn(code: string, own: Set<string>): Use[] {
       const whole = object.type === 'Identifier' ? `${object.name}.${property.name}` : '';
       note(node, property.name, known.has(whole) ? whole : `.${property.name}`);
     },
-    // Shorter names are the bundler's.
+    // Skip short names, which the bundler has invented.
     Identifier: (node) => void (named.has(node) || node.name.length < 4 || note(node, node.name, node.name)),
     Literal(node) {
       if (typeof node.value === 'string') asked.add(node.value);
       if (!('regex' in node)) return;
-      for (const [name, pattern] of Object.entries(IN_PATTERNS))
+      for (const [name, pattern] of Object.entries(REGEX_FEATURES))
         if (pattern.test(node.regex.pattern)) uses.push({ name, path: name, at: node.start });
     },
     AssignmentExpression: ({ left }) =>
@@ -94,7 +97,7 @@ function usesIn(code: string, own: Set<string>): Use[] {
   return uses.filter(({ name }) => !asked.has(name));
 }
 
-test('the built app calls nothing that the oldest browser lacks', () => {
+test('the built app uses only functions that all supported browsers have', () => {
   const { appDir } = defaultSettings();
   const own = new Set<string>();
   const uses = readdirSync(appDir, { recursive: true, encoding: 'utf8' })
@@ -104,12 +107,13 @@ test('the built app calls nothing that the oldest browser lacks', () => {
       return usesIn(code, own).map((use) => ({ ...use, place: `${file}: ${code.slice(use.at, use.at + 80)}` }));
     });
   const missing = uses.filter(
-    ({ name, path }) => known.get(path) === false && !(path === `.${name}` && own.has(name)) && !(path in DONE_WITHOUT),
+    ({ name, path }) =>
+      known.get(path) === false && !(path === `.${name}` && own.has(name)) && !(path in OPTIONAL_FUNCTIONS),
   );
   expect(missing.map(({ path, place }) => `${path} in ${place}`)).toEqual([]);
 });
 
-test('who reads that their browser is too old has one that is older than these', () => {
+test('only browsers older than the supported ones show the notice that they are too old', () => {
   const asked = ['css.properties.animation-composition', 'css.types.color.color-mix'].map(supportOf);
   expect(NEW_ENOUGH).toMatch(/animation-composition.*color-mix/);
   for (const [browser, version] of browsers)

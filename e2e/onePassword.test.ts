@@ -1,4 +1,4 @@
-/** An account has one password on all devices, however they joined. */
+/** Tests that an account has the same password on all its devices, however they were added. */
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { fetchCloudCopy } from '../src/vault/cloudCopy';
@@ -19,11 +19,11 @@ import {
 import { startAppForFile } from './testApp';
 import { arrives, openFile, readFile, typeAnswer, writeFile } from './transferFile';
 
-const THROWAWAY = 'asdfgh';
+const TEMPORARY_PASSWORD = 'asdfgh';
 const app = await startAppForFile();
 const chats = (page: Page) => page.getByRole('heading', { name: /^Chats/ });
 
-test("a phone's own password opens every device that joins it, and brings the account back when they are gone", async () => {
+test("a device that joins an account opens with the account's password, and the account can be restored when all devices are gone", async () => {
   const [ada, ben] = await app.twoUsers();
   const opensCopy = async (password: string) =>
     typeof (await fetchCloudCopy({ httpBase: app.origin }, ada.name, password)) !== 'string';
@@ -61,26 +61,26 @@ test("a phone's own password opens every device that joins it, and brings the ac
   );
   expect(await opensCopy(PASSWORD)).toBe(true);
 
-  // An account made for a minute, whose password its user gives for the one that arrives.
+  // The user confuses the passwords: they type that of the temporary account on this device instead of that of the account in the file.
   const laptop = await app.newDevice('tmp_laptop');
-  await signUp(laptop.page, 'tmp_laptop', THROWAWAY);
+  await signUp(laptop.page, 'tmp_laptop', TEMPORARY_PASSWORD);
   await openSettings(laptop.page, 'Transfer & restore');
   await arrives(laptop.page, async () => {
     await readFile(laptop.page, file);
-    await typeAnswer(laptop.page, /^Password of the account that moves here/, THROWAWAY);
+    await typeAnswer(laptop.page, /^Password of the account that moves here/, TEMPORARY_PASSWORD);
   });
   const question = `What is the password of @${ada.name}?`;
   await laptop.page.getByRole('alertdialog', { name: question }).waitFor();
-  expect([await opensCopy(THROWAWAY), await opensCopy(PASSWORD)]).toEqual([false, true]);
+  expect([await opensCopy(TEMPORARY_PASSWORD), await opensCopy(PASSWORD)]).toEqual([false, true]);
   await laptop.page.reload();
   await typeAnswer(laptop.page, question, PASSWORD);
   await laptop.page.getByText('This device now uses the new password').waitFor();
   await signOut(laptop.page);
   await unlock(laptop.page);
 
-  // Side by side, from the phone, which has heard of no other password.
+  // Now move the account directly from the phone, which still has the right password.
   const tablet = await app.newDevice('tmp_tablet');
-  await signUp(tablet.page, 'tmp_tablet', THROWAWAY);
+  await signUp(tablet.page, 'tmp_tablet', TEMPORARY_PASSWORD);
   await scanTransferCode(tablet.page, await showTransferCode(ada.page));
   await answerCode(ada.page, 'Yes, send everything');
   await tablet.page.getByRole('button', { name: `Open @${ada.name}` }).click();

@@ -1,45 +1,42 @@
-/**
- * People whom no test has to sign up. They did so once, for real, before all tests: each test gets a copy of their devices and of
- * the gateway that knows them. `signUpPeople` makes them.
- */
+/** Users who sign up only once, before all tests. Each test gets a copy of their devices, and of the gateway that knows them. */
 import { existsSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { Page } from 'playwright';
 
-/** The two know each other, and nobody else. */
+/** These two users are friends, and have no other contacts. */
 export const FRIENDS: [string, string] = ['ada_l', 'ben_k'];
 export const STRANGERS = ['cal_m', 'dee_o', 'eve_p', 'fay_w'];
 
-export const peoplesFolder = resolve(import.meta.dirname, '../build/people');
-/** Stands for the address of whichever gateway a copy belongs to. */
-export const PEOPLES_ORIGIN = 'http://people.invalid';
+export const peopleFolder = resolve(import.meta.dirname, '../build/people');
+/** Placeholder in the stored devices for the address of each test's gateway. */
+export const ORIGIN_PLACEHOLDER = 'http://people.invalid';
 
-export const peoplesGateway = join(peoplesFolder, 'gateway');
+export const peopleGatewayFolder = join(peopleFolder, 'gateway');
 
-/** How signing up ended, and for which build. */
-export type PeoplesEnd = { build?: string; at: number; problem?: string };
-export const PEOPLES_END = 'made.json';
-/** Undefined while they sign up. */
-export function howPeopleCame(): PeoplesEnd | undefined {
-  const file = join(peoplesFolder, PEOPLES_END);
+/** Whether signing up has succeeded, and for which build. */
+export type SignUpResult = { build?: string; at: number; problem?: string };
+export const SIGN_UP_RESULT_FILE = 'made.json';
+/** Reads how signing up the test users has ended. Undefined while it still runs. */
+export function readSignUpResult(): SignUpResult | undefined {
+  const file = join(peopleFolder, SIGN_UP_RESULT_FILE);
   return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : undefined;
 }
 
-const deviceOf = (name: string) => join(peoplesFolder, `${name}.json`);
+const deviceOf = (name: string) => join(peopleFolder, `${name}.json`);
 export const hasDevice = (name: string): boolean => existsSync(deviceOf(name));
 
 /**
- * Makes this page's device theirs, before the app is opened on it. Playwright would start another page to put back what was
- * stored, and that is a fifth of what a device costs.
+ * Copies a user's stored data into this page, before the app is opened. Playwright's own function would open another page for this, which
+ * takes longer.
  */
-export async function bringDevice(page: Page, name: string, origin: string): Promise<void> {
-  const { origins } = JSON.parse(readFileSync(deviceOf(name), 'utf8').replaceAll(PEOPLES_ORIGIN, origin));
-  // This has the same address, and does not start the app.
+export async function copyDevice(page: Page, name: string, origin: string): Promise<void> {
+  const { origins } = JSON.parse(readFileSync(deviceOf(name), 'utf8').replaceAll(ORIGIN_PLACEHOLDER, origin));
+  // A page with the app's address that does not start the app.
   await page.goto(`${origin}/version.json`);
-  await page.evaluate(putBack, origins[0] as Kept);
+  await page.evaluate(restoreStoredData, origins[0] as Kept);
 }
 
-/** As Playwright writes it down, but for the bytes: where they stood, there is no `value`. */
+/** Stored data in Playwright's format. Bytes are left out, so such records have no `value`. */
 type Kept = {
   localStorage: { name: string; value: string }[];
   indexedDB: { name: string; version: number; stores: KeptStore[] }[];
@@ -52,8 +49,8 @@ type KeptStore = {
   records: { key?: string; value?: unknown }[];
 };
 
-/** Runs in the page. */
-async function putBack({ localStorage: texts, indexedDB: databases }: Kept): Promise<void> {
+/** Runs in the browser page, not in Node. */
+async function restoreStoredData({ localStorage: texts, indexedDB: databases }: Kept): Promise<void> {
   for (const { name, value } of texts) localStorage.setItem(name, value);
   const putBackDatabase = ({ name, version, stores }: Kept['indexedDB'][number]) =>
     new Promise<void>((resolve, reject) => {

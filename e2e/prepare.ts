@@ -1,14 +1,14 @@
-/** What all tests share: the built app, and people who have an account already. */
+/** Runs before all tests: builds the app, and signs up the test users. */
 import { buildAll } from '../scripts/build.mjs';
-import { giveUpOnPeople, signUpPeople } from './signUpPeople';
+import { reportSignUpFailure, signUpPeople } from './signUpPeople';
 
-/** People sign up while the tests run that need none of them; `needPeople` waits. A failure there must not end the others. */
+/** The users sign up while the first tests run. Tests that need them wait, and a failure here must not stop the others. */
 export default async function prepare() {
   try {
     await buildAll();
   } catch (error) {
-    return giveUpOnPeople(error);
+    return reportSignUpFailure(error);
   }
-  const signingUp = import('../scripts/needSqlite').then(signUpPeople).catch(giveUpOnPeople);
+  const signingUp = import('../scripts/needSqlite').then(signUpPeople).catch(reportSignUpFailure);
   return () => signingUp;
 }

@@ -1,4 +1,4 @@
-/** People hear of messages while the app is closed: from the gateway's push to the tap on the notification. */
+/** Tests push notifications while the app is closed: from the gateway to the tap on the notification. */
 import { type Browser, type BrowserContext, chromium, type Locator, type Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { launchOptions } from '../scripts/chromium.mjs';
@@ -11,7 +11,7 @@ import { type Person, startTestApp, type TestApp } from './testApp';
 let browser: Browser;
 let app: TestApp;
 let service: Awaited<ReturnType<typeof runPushService>>;
-/** The browser behind each endpoint. */
+/** For each endpoint, a function that delivers a push to its browser. */
 const deliver = new Map<string, (text: string) => Promise<unknown>>();
 
 beforeAll(async () => {
@@ -24,7 +24,7 @@ beforeAll(async () => {
         .catch(() => undefined),
   );
 });
-// Whoever has a page open elsewhere needs no push.
+// Close all pages, because a user with an open page gets no push.
 afterEach(() => app.closeDevices());
 afterAll(async () => {
   await app?.stop();
@@ -32,13 +32,10 @@ afterAll(async () => {
   await browser?.close();
 });
 
-/** Is never notified, so a browser without windows will do. */
+/** Returns a user who only sends messages, so their browser need not support notifications. */
 const sender = async (name: string) => app.newUser(name, { browser: await sharedBrowser() });
 
-/**
- * Browsers of tests have no line to any push service. This one answers in its place, and hands what comes for `endpoint` to the
- * browser's worker.
- */
+/** Replaces the push service, which test browsers cannot reach. Pushes for `endpoint` go to the browser's service worker. */
 async function connectToService({ context, page }: Person, endpoint: string): Promise<void> {
   await context.addInitScript((subscription) => {
     const KEY = 'subscribed-with';
@@ -63,7 +60,7 @@ async function connectToService({ context, page }: Person, endpoint: string): Pr
   }, service.subscription(endpoint));
   await page.reload();
 
-  // Stays in front when the app is closed: a page of tests counts as seen.
+  // Leave this empty page open, because the browser has to keep running when the app is closed.
   const blank = await context.newPage();
   const devTools = await context.newCDPSession(blank);
   let registrationId = '';
@@ -77,7 +74,7 @@ async function connectToService({ context, page }: Person, endpoint: string): Pr
   await page.bringToFront();
 }
 
-/** What takes longer than some seconds the app gives up, and says so: on a busy machine it is asked again. */
+/** Clicks until notifications are on. The app gives up after a few seconds, which may be too short on a busy machine. */
 const turnOn = (page: Page, button: Locator) =>
   expect
     .poll(async () => {
@@ -88,10 +85,10 @@ const turnOn = (page: Page, button: Locator) =>
     .toBe(true);
 
 /**
- * Chromium forgets a notification when somebody asks for all of them in the moment in which it is shown. These tests ask again and
- * again, so both wait for each other. Runs in the worker of a browser.
+ * Runs in the service worker, and makes showing and listing notifications wait for each other. Chromium loses a notification if both happen
+ * at the same time.
  */
-function askInTurn(): void {
+function serializeNotificationCalls(): void {
   let last: Promise<unknown> = Promise.resolve();
   const { prototype } = ServiceWorkerRegistration;
   for (const name of ['showNotification', 'getNotifications'] as const) {
@@ -105,15 +102,15 @@ function askInTurn(): void {
   }
 }
 
-/** The gateway notices at once: otherwise it waits for some seconds whether the page still reads what came while it closed. */
+/** Closes the page and its connection. Otherwise the gateway would wait some seconds before it sends a push. */
 async function closeApp({ context, page }: Person): Promise<void> {
-  await worker(context).evaluate(askInTurn);
+  await worker(context).evaluate(serializeNotificationCalls);
   const did = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity?.did);
   await page.close();
   app.gateway.cut(did);
 }
 
-/** Runs in the worker of a browser, which lives on without a page. */
+/** The browser's service worker, which also runs without a page. */
 const worker = (context: BrowserContext) => context.serviceWorkers()[0]!;
 const shown = (context: BrowserContext) =>
   worker(context).evaluate(async () => {
@@ -121,7 +118,7 @@ const shown = (context: BrowserContext) =>
     return (await registration.getNotifications()).map(({ title, body, data }) => ({ title, body, data }));
   });
 
-/** As the system does it. Only a real finger may open a window, so the answer is the address. */
+/** Simulates a tap on the notification. Returns the address to open, because only a real tap may open a window. */
 const tapNotification = (context: BrowserContext) =>
   worker(context).evaluate(async () => {
     const scope = globalThis as unknown as {
@@ -139,7 +136,7 @@ const tapNotification = (context: BrowserContext) =>
     });
   });
 
-test('a message rings at a friend who closed the app, tells nothing to anybody else, and a tap opens it', async () => {
+test('a friend whose app is closed gets a notification without any content, and tapping it opens the message', async () => {
   const [ada, ben] = await Promise.all([sender('ada_l'), app.newUser('ben_k')]);
   await connectToService(ben, 'ben');
   await ben.page.evaluate(() => localStorage.removeItem('halvex_push_prompt_done'));
@@ -165,10 +162,10 @@ test('a message rings at a friend who closed the app, tells nothing to anybody e
   await expect.poll(() => shown(ben.context)).toEqual([]);
 });
 
-/** Alerts wait for this long here, so that a busy machine has time to say that somebody reads. */
-const PAUSE_MS = 10_000;
+/** Delays the page's alerts, so that other tabs have time to report that the message is being read, even on a busy machine. */
+const ALERT_DELAY_MS = 10_000;
 
-/** Counts what the page raises. `isHidden` as for a tab behind another one. */
+/** Counts the notifications and sounds of a page. `isHidden` simulates a background tab. */
 async function watchAlerts(page: Page, isHidden: boolean) {
   await page.evaluate(
     ([hidden, pauseMs]) => {
@@ -186,12 +183,12 @@ async function watchAlerts(page: Page, isHidden: boolean) {
       Object.defineProperty(document, 'hidden', { get: () => hidden });
       document.dispatchEvent(new Event('visibilitychange'));
     },
-    [isHidden, PAUSE_MS] as const,
+    [isHidden, ALERT_DELAY_MS] as const,
   );
   return () => page.evaluate(() => (globalThis as unknown as { counts: object }).counts);
 }
 
-test('with several tabs only what nobody reads in any of them alerts, and once', async () => {
+test('with several tabs open, a message raises one alert, and none if it is being read in one of the tabs', async () => {
   const [ada, ben, cal] = await Promise.all([sender('ada_l'), app.newUser('ben_k'), sender('cal_m')]);
   await befriend(cal, ben);
   await ben.context.grantPermissions(['notifications']);
@@ -210,8 +207,8 @@ test('with several tabs only what nobody reads in any of them alerts, and once',
   await write(ada.page, 'are you reading this?');
   await message(reading, 'are you reading this?').waitFor();
   await ada.page.getByRole('img', { name: 'Read' }).first().waitFor();
-  // Later than an alert would come.
-  await reading.waitForTimeout(PAUSE_MS + 500);
+  // Wait longer than the delay of alerts.
+  await reading.waitForTimeout(ALERT_DELAY_MS + 500);
   expect(await total()).toEqual([0, 0]);
 
   await openThread(cal.page, ben.name);
@@ -221,7 +218,7 @@ test('with several tabs only what nobody reads in any of them alerts, and once',
   expect(await total()).toEqual([1, 1]);
 });
 
-test('one browser is switched off, the other still rings; whoever signs in there next hears nothing', async () => {
+test("notifications can be turned off in one browser and stay on in another; the next user there gets none of the former user's", async () => {
   const [ada, one, two] = await Promise.all([sender('ada_l'), app.newUser('ben_k'), app.newUser('ben_k')]);
   const browsers = { one, two };
   for (const [name, person] of Object.entries(browsers)) {

@@ -1,4 +1,4 @@
-/** What the app notes about itself and the account, for somebody who looks for a fault and asks others for help. */
+/** Tests diagnostics and security logs, which help users to find faults without revealing private data. */
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import type { Locator, Page } from 'playwright';
@@ -19,14 +19,14 @@ async function openDiagnostics(page: Page): Promise<Locator> {
   return page.getByRole('dialog', { name: 'Diagnostics' });
 }
 
-/** As the screens of features open them. */
+/** Opens a sheet as features do. */
 async function openSheet(page: Page, name: SheetName): Promise<Locator> {
   await (await appIn(page)).evaluate(({ store }, name) => store.set('openSheets', [{ id: 1, name, about: {} }]), name);
   return page.getByRole('dialog');
 }
 
-test('a report finds the fault, quotes nobody, and leaves the page by the clipboard alone', async () => {
-  // Somebody without friends, for whom the page fetches nothing meanwhile.
+test('a diagnostics report names the error but no people or texts, and only leaves the page by the clipboard', async () => {
+  // A user without friends, so that the page sends no other requests.
   const { page, context } = await app.newUser('cal_m');
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   const [did, name] = [`did:quor:${'1a2b'.repeat(8)}`, 'ben_k'] as const;
@@ -35,17 +35,17 @@ test('a report finds the fault, quotes nobody, and leaves the page by the clipbo
   page.on('console', (line) => lines.push(line.text()));
   await page.reload();
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
-  // Whatever it fetches for later has come.
+  // Wait until the app has prefetched everything.
   await expect.poll(() => page.evaluate(async () => Boolean(await caches.match('/kept-build')))).toBe(true);
   const sheet = await openDiagnostics(page);
   await sheet.getByText('QuorTelemetry engine initialized').waitFor();
   const requests: string[] = [];
-  // Now and then it fetches its own screens ahead, and looks for a newer build and for what other devices have changed.
+  // Ignore requests for the app's own files, for updates, and for changes by other devices.
   page.on('request', (request) => {
     if (!/\/(assets\/|version\.json|quorid\/vault\/people\?rev=\d+$)/.test(request.url())) requests.push(request.url());
   });
   const copyReport = async () => {
-    // It says so for a moment.
+    // Wait for both at once, because the confirmation disappears after a moment.
     await Promise.all([
       sheet.getByRole('img', { name: 'copied' }).waitFor(),
       sheet.getByRole('button', { name: 'Copy diagnostics report' }).click(),
@@ -83,7 +83,7 @@ test('a report finds the fault, quotes nobody, and leaves the page by the clipbo
   expect(boot).toBeDefined();
   expect(boot).not.toMatch(/host|href|pathname/);
 
-  // While everything fails, the page still answers as it did before.
+  // Measure that the page stays responsive while it reports many errors.
   const answerMs = await page.evaluate(async () => {
     const field = document.body.appendChild(document.createElement('input'));
     const waits: number[] = [];
@@ -117,7 +117,7 @@ test('a report finds the fault, quotes nobody, and leaves the page by the clipbo
 const stored = (page: Page) =>
   page.evaluate(() => JSON.parse(localStorage.getItem('halvex_audit_events_v1') ?? 'null') as { type: string }[]);
 
-test('the log of security events is one for both tabs, stays when its user signs out, and is handed to nobody else', async () => {
+test('both tabs show the same security log; it survives signing out, but another account on this device cannot see it', async () => {
   const { page, context } = await app.newUser('ada_l');
   await page.evaluate(() => {
     const event = (i: number) => ({
@@ -133,7 +133,7 @@ test('the log of security events is one for both tabs, stays when its user signs
   for (const sheet of [log, otherLog]) await sheet.getByText('99 messages', { exact: true }).waitFor();
   expect(await log.getByRole('listitem').count()).toBe(100);
   expect(await log.innerText()).not.toMatch(/\p{Script=Han}/u);
-  // The keyboard reaches the rest, too.
+  // The list can also be scrolled with the keyboard.
   const rows = log.getByRole('list');
   await rows.press('ArrowDown');
   await expect.poll(() => rows.evaluate((list) => list.parentElement!.scrollTop)).toBeGreaterThan(0);
@@ -168,7 +168,7 @@ test('the log of security events is one for both tabs, stays when its user signs
   await restore.getByLabel('Enter decryption password').fill('open sesame');
   await restore.getByRole('button', { name: 'Decrypt & Restore' }).click();
   await restore.waitFor({ state: 'detached' });
-  // The other tab has written it.
+  // The other tab has added the newest entry of the security log.
   await expect
     .poll(async () => (await stored(page)).map(({ type }) => type))
     .toEqual(['backup_restored', 'backup_created']);
@@ -196,7 +196,7 @@ const healthy = {
   ...{ batteryWhitelisted: true, exactAlarmAllowed: true, manufacturer: 'Xiaomi', brand: 'Redmi' },
 };
 
-test('a phone that refuses its service is asked again at the next start; one that ended it says how to keep it', async () => {
+test('if the phone refuses to start the background service, the app tries again later; if the phone stopped it, the app explains how to prevent that', async () => {
   const { page } = await app.newUser('dee_o');
   await putIntoPhone(page, { health: healthy, refused: ['start'] });
   await page.reload();
@@ -237,7 +237,7 @@ test('a phone that refuses its service is asked again at the next start; one tha
   expect(await wizard.getAttribute('aria-expanded')).toBe('true');
 });
 
-/** From the list of chats. */
+/** Opens the network radar from the list of chats. */
 async function openRadar(page: Page): Promise<Locator> {
   await page.getByRole('button', { name: 'Me', exact: true }).click();
   await page.getByRole('button', { name: /GeekLab/ }).click();
@@ -248,7 +248,7 @@ async function openRadar(page: Page): Promise<Locator> {
   return page.getByRole('dialog', { name: 'Network radar' });
 }
 
-/** From now on. The timers are those that look at the network every three seconds. */
+/** Counts animation frames and three-second timers from now on, to find out whether the radar still runs. */
 async function countRunning(page: Page): Promise<() => Promise<{ frames: number; timers: number }>> {
   await page.evaluate(() => {
     const running = { frames: 0, timers: new Set<number>() };
@@ -277,7 +277,7 @@ async function countRunning(page: Page): Promise<() => Promise<{ frames: number;
     });
 }
 
-test('developers add a gateway that works, and no other; their radar leaves nothing running behind', async () => {
+test('developers can add only gateways that work, and closing the network radar stops its timers and animations', async () => {
   const { page } = await app.newUser('eve_p', { reducedMotion: 'no-preference' });
   const second = await startGateway({ host: '127.0.0.1' });
   const silent = createServer(() => {}).listen(0, '127.0.0.1');
@@ -310,7 +310,7 @@ test('developers add a gateway that works, and no other; their radar leaves noth
   await radar.getByText(/^The address must begin/).waitFor();
   expect(outside()).toEqual([]);
 
-  // Six seconds pass at once, for the next one alone.
+  // Shorten the next timeout of six seconds to a moment.
   await page.evaluate(() => {
     const { timeout } = AbortSignal;
     AbortSignal.timeout = (ms) => {
@@ -337,7 +337,7 @@ test('developers add a gateway that works, and no other; their radar leaves noth
   const { frames } = await running();
   await expect.poll(async () => (await running()).frames).toBeGreaterThan(frames + 5);
   expect((await running()).timers).toBe(1);
-  // What was tried is no gateway of this account: the app would move there when its own one fails.
+  // A gateway that was only tried is not kept after a reload. Otherwise the app might move there when its own one fails.
   await radar.getByRole('tab', { name: 'Gateways (1)' }).click();
   await radar.getByText(new URL(before).host, { exact: true }).waitFor();
   expect(await radar.getByText(origin, { exact: true }).count()).toBe(0);

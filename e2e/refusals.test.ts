@@ -1,33 +1,33 @@
-/** Whatever people do every day, on a device and with a gateway that refuse some of it. */
+/** Tests everyday tasks while the device or the gateway refuses something that they need. */
 import type { Page } from 'playwright';
 import { expect, test, vi } from 'vitest';
 import { appIn } from './appInPage';
-import { meetEverything } from './everyScreen';
-import { PATIENCE_MS } from './patience';
+import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
+import { signInWithExamples } from './everyScreen';
 import { everydayTasks } from './refusals/everydayTasks';
 import { cancel, chooseUnreadable, fileChoices, firstFileChoices } from './refusals/fileChoices';
-import { standAtTheGate } from './refusals/gate';
-import { untrueRows } from './refusals/untrueRows';
+import { findWrongStatuses } from './refusals/findWrongStatuses';
+import { installRefusals } from './refusals/installRefusals';
 import { startAppForFile } from './testApp';
 
 /**
- * Each task without the one thing that it needs. With `REFUSE_EACH=1` also without each other thing that it asks for, one after the other,
- * which takes some minutes.
+ * Refuses only what each task needs. With `REFUSE_EACH=1` it also refuses everything else that the tasks use, one thing at a time, which
+ * takes minutes.
  */
 const isLong = Boolean(process.env.REFUSE_EACH);
 
 const app = await startAppForFile();
-let { page, friend } = await meetEverything(app, {
+let { page, friend } = await signInWithExamples(app, {
   permissions: ['geolocation', 'notifications', 'microphone', 'camera'],
 });
 const context = page.context();
-await context.addInitScript(standAtTheGate);
+await context.addInitScript(installRefusals);
 if (isLong) context.setDefaultTimeout(15_000);
 const about = { friend, group: 'Weekend hikes' };
 
-const UNREADABLE = 'This file cannot be read. Please choose it again';
+const UNREADABLE_FILE_TEXT = 'This file cannot be read. Please choose it again';
 
-/** A tab that is closed asks nobody whether what was begun there may go. */
+/** Opens the app in a new page. The old one is closed, which does not ask about unfinished work. */
 async function open(): Promise<Page> {
   await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
   await page.close();
@@ -38,7 +38,7 @@ async function open(): Promise<Page> {
   return page;
 }
 
-/** Nothing has come of what was refused, so the page can go on. */
+/** Returns to the list of chats, and refuses nothing any more. */
 const goHome = async () =>
   (await appIn(page)).evaluate(({ store }) => {
     window.gate.refused = [];
@@ -51,15 +51,15 @@ const goHome = async () =>
   });
 
 await open();
-// Else the photo of a moment ago would wait for whatever is refused first.
-if (isLong) await vi.waitUntil(async () => (await untrueRows(page, friend.page)).length === 0, 60_000);
+// Wait until the photo of the preparation is sent. Otherwise it would suffer from the first refusal.
+if (isLong) await vi.waitUntil(async () => (await findWrongStatuses(page, friend.page)).length === 0, 60_000);
 
 test.each(Object.entries(everydayTasks))(
-  'what was refused is not said to be done, and leaves no button busy: %s',
+  'if a request, frame or file is refused, the app does not claim success, and no button stays busy: %s',
   async (_room, tasks) => {
     const faults: string[] = [];
     for (const [name, { prepare, act, end, done, without, refusal, isDone }] of Object.entries(tasks)) {
-      /** Answers what it asked for. */
+      /** Does the task while something is refused. Returns everything for which it asked. */
       async function actWithout(refused: string, word?: string): Promise<string[]> {
         await (isLong ? open() : goHome());
         await prepare?.(page, about);
@@ -70,11 +70,11 @@ test.each(Object.entries(everydayTasks))(
         await act(page, about);
         const message = `${name}, without ${refused}`;
         async function mustAgree() {
-          const look = () => untrueRows(page, friend.page);
+          const look = () => findWrongStatuses(page, friend.page);
           const untrue = await vi.waitUntil(async () => (await look()).length === 0, 60_000).catch(look);
           if (untrue !== true) faults.push(`${message}: ${untrue}`);
         }
-        // It may pass within seconds: the gate has heard it then.
+        // The message may disappear within seconds, so look also at those that were recorded.
         const isTold = async (word: string) =>
           (await page.evaluate((word) => window.gate.said.some((text) => text.includes(word)), word)) ||
           page.getByText(word).first().isVisible();
@@ -91,9 +91,9 @@ test.each(Object.entries(everydayTasks))(
       }
       const asked = new Set(await actWithout(without, refusal));
       if (!isLong) continue;
-      // Some of it may be needed to get to the last press.
+      // Name what was refused in the error, because without it the task may not even get to the last click.
       const note = (one: string) => (error: Error) => void faults.push(`${name}, without ${one}: ${error.message}`);
-      // Where it comes further, it asks for more.
+      // The list grows meanwhile, because a task that gets further may use more requests, frames or files.
       for (const one of asked) for (const more of (await actWithout(one).catch(note(one))) ?? []) asked.add(more);
     }
     expect(faults).toEqual([]);
@@ -101,10 +101,7 @@ test.each(Object.entries(everydayTasks))(
   isLong ? 1_800_000 : undefined,
 );
 
-/**
- * Resolves once the page says these words, however soon it says something else. It waits longer than a press does, so that the test names a
- * press that fails.
- */
+/** Resolves when the page shows these words, even for a moment. Waits longer than a click, so that a failed click is reported as such. */
 const whenSaid = (page: Page, words: string, what: string) =>
   page.evaluate(
     ([words, what, patienceMs]) =>
@@ -119,7 +116,7 @@ const whenSaid = (page: Page, words: string, what: string) =>
         observer.observe(document.body, { subtree: true, childList: true, characterData: true });
         look();
       }),
-    [words, what, 2 * PATIENCE_MS] as const,
+    [words, what, 2 * ELEMENT_TIMEOUT_MS] as const,
   );
 
 async function chooseAllAmiss(choices: typeof fileChoices, begin: () => Promise<Page>): Promise<void> {
@@ -127,15 +124,15 @@ async function chooseAllAmiss(choices: typeof fileChoices, begin: () => Promise<
     const page = await begin();
     await choice.open(page, about);
     await cancel(choice, page);
-    await Promise.all([whenSaid(page, UNREADABLE, what), chooseUnreadable(choice, page)]);
+    await Promise.all([whenSaid(page, UNREADABLE_FILE_TEXT, what), chooseUnreadable(choice, page)]);
     await expect.poll(() => page.locator('[aria-busy=true]').count()).toBe(0);
   }
 }
 
-test('a file that nobody can read is called so, wherever it was chosen, and leaves no button busy', async () => {
+test('an unreadable file is reported wherever files can be chosen, and no button stays busy', async () => {
   await chooseAllAmiss(fileChoices, async () => {
     await goHome();
-    await page.getByText(UNREADABLE).waitFor({ state: 'detached' });
+    await page.getByText(UNREADABLE_FILE_TEXT).waitFor({ state: 'detached' });
     return page;
   });
   await chooseAllAmiss(firstFileChoices, async () => (await app.newDevice('new_face')).page);

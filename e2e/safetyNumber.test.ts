@@ -1,4 +1,4 @@
-/** Two people make sure that nobody stands between them, and hear when they have to do it again. */
+/** Tests safety numbers, by which two people check that nobody intercepts their messages. */
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { acceptFriend, askToBeFriend, leaveThread, openSafetyNumber, openThread, reload, rowsOf, write } from './steps';
@@ -9,7 +9,7 @@ const app = await startAppForFile();
 const sheet = (page: Page) => page.getByRole('dialog', { name: 'Safety number' });
 const mark = (page: Page) => page.getByRole('img', { name: 'Safety number verified' });
 
-test('both see the same number; comparing it marks the chat, also when the encryption is set up anew', async () => {
+test('both friends see the same safety number; the chat stays verified when their encrypted session is rebuilt', async () => {
   const [[ada, ben], other] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
   await openThread(ada.page, ben.name);
   await openThread(ben.page, ada.name);
@@ -32,7 +32,7 @@ test('both see the same number; comparing it marks the chat, also when the encry
   await openThread(ada.page, ben.name);
   await mark(ada.page).waitFor();
 
-  // Somebody who begins again without the old account is a new person, whatever the name.
+  // A new account under the same display name has another safety number, and is not verified.
   await leaveThread(ada.page);
   await askToBeFriend(other.page, ada.name);
   await acceptFriend(ada.page, other.name);
@@ -53,7 +53,7 @@ test('both see the same number; comparing it marks the chat, also when the encry
     .waitFor();
   await write(ada.page, 'still us');
   await expect.poll(() => rowsOf(ben.page)).toContain('still us');
-  // The number is the same, so it need not be compared again.
+  // The safety number has not changed, so the chat is still verified.
   await mark(ada.page).waitFor();
   expect(await ada.page.getByRole('alert').filter({ hasText: 'Safety number changed' }).count()).toBe(0);
 });

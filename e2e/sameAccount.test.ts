@@ -1,4 +1,4 @@
-/** Somebody uses a phone and a laptop with the same account for a week, and no friend notices. */
+/** Tests one account on a phone and a laptop, which are used in turn for a week. */
 import { expect, test } from 'vitest';
 import { type CloudCopy, fetchCloudCopy } from '../src/vault/cloudCopy';
 import { appIn } from './appInPage';
@@ -21,7 +21,7 @@ import { type Person, startAppForFile } from './testApp';
 
 const app = await startAppForFile();
 
-/** Whom the device shows, and how. */
+/** The friends and blocked people that this device shows. */
 const peopleOn = async ({ page }: Pick<Person, 'page'>) =>
   (await appIn(page)).evaluate(({ store }) => {
     const { contacts, blockedPeers } = store.get();
@@ -43,12 +43,12 @@ const textsIn = async ({ page }: Pick<Person, 'page'>, isSelf: boolean) =>
     isSelf,
   );
 
-test('a phone and a laptop show the same people and lose no text, whichever of them is in hand', async () => {
+test('a phone and a laptop with the same account show the same friends, and lose no message when they are used in turn', async () => {
   const [[laptop, ben], cal, dee] = await Promise.all([app.twoUsers(), app.newUser('cal_m'), app.newUser('dee_o')]);
   const phone = { ...(await app.newDevice('phone')), name: laptop.name };
   const said: string[] = [];
   const heard: string[] = [];
-  /** From this device, and the answer comes to it. */
+  /** Sends a message from this device. The friend's answer must arrive on the same one. */
   async function talk(device: Person, day: string) {
     await openThread(device.page, ben.name);
     await write(device.page, `${day}: hello`);
@@ -80,7 +80,7 @@ test('a phone and a laptop show the same people and lose no text, whichever of t
   await talk(laptop, 'wednesday');
   await talk(phone, 'thursday');
 
-  // Its chats come to the laptop, where the account is already.
+  // Now move the phone's chats to the laptop, which already has the account.
   await (await appIn(phone.page)).evaluate(({ store, services }, name) => {
     const { did } = store.get().contacts.find((contact) => contact.name === name)!;
     return services.scheduledMessages.schedule(did, 'friday: later', Date.now() + 5_000);
@@ -103,7 +103,7 @@ test('a phone and a laptop show the same people and lose no text, whichever of t
   expect(await peopleOn(phone)).toEqual(people);
 });
 
-test('a handle, a password and a name that were chosen on one device hold on the other, and the former ones open nothing', async () => {
+test('a handle, password or name that was changed on one device is valid on all, and the former handle and password no longer work', async () => {
   const [laptop, cal] = await Promise.all([app.newUser('eve_p'), app.newUser('fay_w')]);
   const [former, handle, password] = [laptop.name, 'eve_new', 'paper boat'];
   const copyOf = (quorId: string, typed: string) => fetchCloudCopy({ httpBase: app.origin }, quorId, typed);
@@ -112,7 +112,7 @@ test('a handle, a password and a name that were chosen on one device hold on the
   const phone = await app.newDevice('phone');
   await openRestore(phone.page);
   await restoreByWords(phone.page, mnemonic, password, handle);
-  // Her name comes with the people whom she knows.
+  // The display name is restored together with the list of friends.
   await eventually(async () => expect(await namesOn(phone)).toEqual([handle, former]));
   await befriend({ ...phone, name: former }, cal);
   await eventually(async () => expect(await copyOf(handle, password)).toHaveProperty('mnemonic'));
@@ -121,7 +121,7 @@ test('a handle, a password and a name that were chosen on one device hold on the
   );
 
   const shown = [handle, former, cal.name];
-  // Its user takes it in hand.
+  // A key press makes the laptop the device in use.
   await laptop.page.keyboard.press('Shift');
   await eventually(async () => expect([...(await namesOn(laptop)), ...(await peopleOn(laptop))]).toEqual(shown));
   await signOut(laptop.page);

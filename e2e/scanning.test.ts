@@ -1,4 +1,4 @@
-/** What one device shows is read by the camera of the other. */
+/** Tests scanning QR codes with a fake camera, which films a picture from a file. */
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -14,19 +14,21 @@ import { startTestApp, type TestApp } from './testApp';
 
 const folder = mkdtempSync(join(tmpdir(), 'camera-'));
 const film = join(folder, 'seen.y4m');
-const [WIDTH, HEIGHT] = [640, 480];
+const [CAMERA_WIDTH, CAMERA_HEIGHT] = [640, 480];
 
-/** A grey picture, twenty times: brightness for each point, and no colour. */
+/** Writes a film that shows this QR code. It has only brightness, and no colours. */
 function holdUp(text: string, { whiteOnBlack = false } = {}): void {
   const rows = encodeQR(text, 'raw', { ecc: 'medium', border: 4 });
-  const size = Math.floor(HEIGHT / rows.length);
+  const size = Math.floor(CAMERA_HEIGHT / rows.length);
   const isDark = (x: number, y: number) => rows[Math.floor(y / size)]?.[Math.floor((x - 80) / size)] ?? false;
   const [dark, light] = whiteOnBlack ? [235, 16] : [16, 235];
   const luma = Buffer.from(
-    Array.from({ length: WIDTH * HEIGHT }, (_, i) => (isDark(i % WIDTH, i / WIDTH) ? dark : light)),
+    Array.from({ length: CAMERA_WIDTH * CAMERA_HEIGHT }, (_, i) =>
+      isDark(i % CAMERA_WIDTH, i / CAMERA_WIDTH) ? dark : light,
+    ),
   );
-  const frame = Buffer.concat([Buffer.from('FRAME\n'), luma, Buffer.alloc((WIDTH * HEIGHT) / 2, 128)]);
-  const head = Buffer.from(`YUV4MPEG2 W${WIDTH} H${HEIGHT} F20:1 Ip A1:1 C420jpeg\n`);
+  const frame = Buffer.concat([Buffer.from('FRAME\n'), luma, Buffer.alloc((CAMERA_WIDTH * CAMERA_HEIGHT) / 2, 128)]);
+  const head = Buffer.from(`YUV4MPEG2 W${CAMERA_WIDTH} H${CAMERA_HEIGHT} F20:1 Ip A1:1 C420jpeg\n`);
   writeFileSync(film, Buffer.concat([head, ...Array.from({ length: 20 }, () => frame)]));
 }
 
@@ -46,7 +48,7 @@ afterAll(async () => {
 
 const didOf = async (page: Page) => (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
 
-test('a scanned code makes friends, confirms a safety number and brings an account to this device', async () => {
+test('scanning a QR code can add a friend, verify a safety number, and sign in on this device', async () => {
   const [cal, dee] = await Promise.all([app.newUser('cal_m'), app.newUser('dee_o')]);
   holdUp(buildInviteUrl(app.origin, await didOf(dee.page), 'Dee', dee.name), { whiteOnBlack: true });
   await cal.page.getByRole('button', { name: 'Scan QR Code' }).click();

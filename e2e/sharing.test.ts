@@ -1,4 +1,4 @@
-/** Places and people, sent with one tap. */
+/** Tests sending the user's location, and contact cards. */
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { readFields } from '../src/foundation/readers';
@@ -6,14 +6,14 @@ import { appIn } from './appInPage';
 import { befriend, leaveThread, openThread, rowsOf, share, write } from './steps';
 import { startAppForFile } from './testApp';
 
-/** Ben knows the other two, who don't know each other. */
+/** Ben is a friend of both others, who don't know each other. */
 const app = await startAppForFile();
 const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
 await befriend(ben, cal);
 
 const bubbles = (page: Page) => page.locator('[data-bubble]').allInnerTexts();
 
-test('a place goes to the chat in which it was asked for, however late it is found', async () => {
+test('a location is sent to the chat in which the user shared it, even if another chat is open when it is found', async () => {
   const { context, page } = ben;
   await context.grantPermissions(['geolocation'], { origin: app.origin });
   await context.setGeolocation({ latitude: 31.2304, longitude: 121.4737, accuracy: 12.6 });
@@ -46,7 +46,7 @@ test('a place goes to the chat in which it was asked for, however late it is fou
   await maps.waitFor({ state: 'detached' });
 });
 
-test('whoever is introduced hears of it once somebody asks them', async () => {
+test('a person whose contact card was shared learns nothing, until somebody sends them a friend request', async () => {
   await leaveThread(ben.page);
   await openThread(ben.page, ada.name);
   await share(ada.page, 'Contact Card');

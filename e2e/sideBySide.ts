@@ -1,4 +1,4 @@
-/** The old device beside the new one, as people hold them while the account moves. */
+/** Steps on the old and the new device while an account moves between them. */
 import type { Page } from 'playwright';
 import { appIn } from './appInPage';
 import { openSettings, PASSWORD } from './steps';
@@ -9,7 +9,7 @@ const openTransfer = async (page: Page, side: RegExp) => {
   await page.getByRole('button', { name: side }).click();
 };
 
-/** Gives the password, which each code asks for, and answers its picture. */
+/** Enters the password, which each new code requires. Returns a picture of the code. */
 export async function confirmTransfer(page: Page): Promise<Buffer> {
   await page.getByRole('alertdialog').getByRole('textbox').fill(PASSWORD);
   await page.keyboard.press('Enter');
@@ -23,7 +23,7 @@ export async function showTransferCode(page: Page): Promise<Buffer> {
   return confirmTransfer(page);
 }
 
-/** Again, where an attempt has failed. */
+/** Scans the code on the new device. Can be repeated after a failed attempt. */
 export async function scanTransferCode(page: Page, picture: Buffer, password = PASSWORD): Promise<void> {
   const field = page.getByLabel('Enter your password of the old device');
   if (!(await field.isVisible())) await openTransfer(page, /^This is the new device/);
@@ -32,7 +32,7 @@ export async function scanTransferCode(page: Page, picture: Buffer, password = P
   await chooseCode(page, picture);
 }
 
-/** In the gate of a device where no account is open. */
+/** Scans the code on the sign-in screen of a device without an account. */
 export async function scanAtGate(page: Page, picture: Buffer, password = PASSWORD): Promise<void> {
   await page.getByRole('button', { name: 'Scan Device Migration QR' }).click();
   await chooseCode(page, picture);
@@ -46,7 +46,7 @@ async function chooseCode(page: Page, picture: Buffer) {
   await (await chooser).setFiles({ name: 'code.png', mimeType: 'image/png', buffer: picture });
 }
 
-/** Both show the same six. */
+/** The six digits that both devices show for comparison. */
 export async function digitsOn(page: Page): Promise<string> {
   const text = await page
     .getByRole('dialog')
@@ -58,7 +58,7 @@ export async function digitsOn(page: Page): Promise<string> {
 export const answerCode = (page: Page, name: 'No' | 'Yes, send everything'): Promise<void> =>
   page.getByRole('button', { name, exact: true }).click();
 
-/** So many messages of 5 kB, in conversations of a thousand at most. */
+/** Adds this number of messages of 5 kB, in chats of at most 1,000 messages. */
 export const fillWithHistory = async (page: Page, count: number, word = 'hello'): Promise<void> =>
   (await appIn(page)).evaluate(
     async ({ store, services }, { count, word }) => {

@@ -4,24 +4,27 @@ import { appIn } from './appInPage';
 import { closeBrowser } from './browser';
 import {
   FRIENDS,
-  howPeopleCame,
-  PEOPLES_END,
-  PEOPLES_ORIGIN,
-  type PeoplesEnd,
-  peoplesFolder,
+  ORIGIN_PLACEHOLDER,
+  peopleFolder,
+  readSignUpResult,
+  SIGN_UP_RESULT_FILE,
+  type SignUpResult,
   STRANGERS,
 } from './people';
 import { type Person, startTestApp } from './testApp';
 
 const DAY_MS = 86_400_000;
-const unfinished = `${peoplesFolder}.unfinished`;
+const unfinished = `${peopleFolder}.unfinished`;
 
-/** Anew for each build, and every day. Those who are too old are gone before this first waits. */
+/**
+ * Signs up the test users once for each build, and again after a day. Deletes outdated ones before it does anything else, so that no test
+ * uses them.
+ */
 export async function signUpPeople(): Promise<void> {
-  const build = readFileSync(resolve(peoplesFolder, '../.built'), 'utf8');
-  const last = howPeopleCame();
+  const build = readFileSync(resolve(peopleFolder, '../.built'), 'utf8');
+  const last = readSignUpResult();
   if (last?.build === build && Date.now() - last.at < DAY_MS) return;
-  rmSync(peoplesFolder, { recursive: true, force: true });
+  rmSync(peopleFolder, { recursive: true, force: true });
   console.log('Signing up the people of the tests …');
   for (let triesLeft = 2; ; triesLeft--) {
     try {
@@ -32,30 +35,30 @@ export async function signUpPeople(): Promise<void> {
       console.warn('Once more, since it failed:', error);
     }
   }
-  endWith({ build, at: Date.now() });
+  writeSignUpResult({ build, at: Date.now() });
 }
 
-/** Tells the tests that wait for them. */
-export function giveUpOnPeople(error: unknown): void {
+/** Tells the tests that wait for the test users that signing up has failed. */
+export function reportSignUpFailure(error: unknown): void {
   console.error(error);
-  endWith({ at: Date.now(), problem: String(error) });
+  writeSignUpResult({ at: Date.now(), problem: String(error) });
 }
 
-function endWith(end: PeoplesEnd): void {
+function writeSignUpResult(end: SignUpResult): void {
   mkdirSync(unfinished, { recursive: true });
-  writeFileSync(join(unfinished, PEOPLES_END), JSON.stringify(end));
-  rmSync(peoplesFolder, { recursive: true, force: true });
-  renameSync(unfinished, peoplesFolder);
+  writeFileSync(join(unfinished, SIGN_UP_RESULT_FILE), JSON.stringify(end));
+  rmSync(peopleFolder, { recursive: true, force: true });
+  renameSync(unfinished, peopleFolder);
 }
 
-/** Two at a time: all at once, they would keep a busy machine from answering anybody. */
+/** Signs up two users at a time. More would be too slow on a busy machine. */
 async function signUpAnew(): Promise<void> {
   rmSync(unfinished, { recursive: true, force: true });
   mkdirSync(unfinished, { recursive: true });
   const app = await startTestApp({ dataDir: join(unfinished, 'gateway') });
   const keep = async (person: Person) => {
     const device = JSON.stringify(await keepDevice(person, app.origin), withoutBytes);
-    writeFileSync(join(unfinished, `${person.name}.json`), device.replaceAll(app.origin, PEOPLES_ORIGIN));
+    writeFileSync(join(unfinished, `${person.name}.json`), device.replaceAll(app.origin, ORIGIN_PLACEHOLDER));
     await person.context.close();
   };
   try {
@@ -65,7 +68,7 @@ async function signUpAnew(): Promise<void> {
       for (let name = waiting.shift(); name; name = waiting.shift()) await keep(await app.newUser(name));
     };
     await Promise.all([signUpNext(), signUpNext()]);
-    // To a test that begins a quarter of an hour later the gateway's clock would have jumped.
+    // Delete the gateway's stored time. Otherwise a gateway that starts from this copy much later would suspect a jump of its clock.
     await app.gateway.store.query("DELETE FROM secrets WHERE name = 'time'");
   } finally {
     await app.stop();
@@ -73,22 +76,25 @@ async function signUpAnew(): Promise<void> {
   }
 }
 
-/** There is only the ballast, a hundred times as large as all else. The app makes it anew. */
+/**
+ * Leave out binary values: only the app's reserve for a full disk has them. It is a hundred times larger than the rest, and the app creates
+ * it again.
+ */
 const withoutBytes = (name: string, value: unknown) => (name === 'valueEncoded' ? undefined : value);
 
 async function keepDevice({ page, context }: Person, origin: string) {
   await (await appIn(page)).evaluate(({ services }) => services.sessionRunner.stop());
-  // A page without the app.
+  // A page with the same address that does not start the app.
   await page.goto(`${origin}/security.html`);
-  await page.evaluate(layOpen);
+  await page.evaluate(storeKeysUnencrypted);
   return context.storageState({ indexedDB: true });
 }
 
 /**
- * Runs in the page. The keys of the account are stored under one that never leaves the browser. The app also reads plain records, and
- * encrypts them at its next start.
+ * Runs in the browser page, not in Node. Replaces encrypted records by plain ones, because their key cannot leave this browser. The app reads plain records,
+ * too, and encrypts them at its next start.
  */
-async function layOpen(): Promise<void> {
+async function storeKeysUnencrypted(): Promise<void> {
   const done = <T>(request: IDBRequest<T>) =>
     new Promise<T>((resolve, reject) => {
       request.onsuccess = () => resolve(request.result);

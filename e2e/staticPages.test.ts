@@ -1,4 +1,4 @@
-/** The pages that are served as they are: the splash before the app, the security notes, the manifest and its icons. */
+/** Tests pages that work without the app's scripts: the splash screen, the security notes, and the manifest with its icons. */
 import type { BrowserContext, Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
 import { type Gateway, startGateway } from '../server/gateway';
@@ -30,20 +30,25 @@ describe('the splash', () => {
     ['zh', '正在加载…'],
     ['en', 'Loading…'],
   ];
-  test.each(cases)('with "%s" stored says %s, whatever the browser speaks', async (stored, title) => {
-    const { page, refused, go } = await open('/', { stored });
-    // The app never arrives, as on a slow network.
-    await page.route('**/assets/*.js', (route) => route.abort());
-    await go();
-    expect(await page.locator('#hv-boot-title').textContent()).toBe(title);
-    expect(await page.locator('#hv-boot-hint').textContent()).toContain(stored === 'en' ? 'First launch' : '首次打开');
-    expect(refused).toEqual([]);
-  });
+  test.each(cases)(
+    'with the stored language "%s" it says %s, whatever language the browser has',
+    async (stored, title) => {
+      const { page, refused, go } = await open('/', { stored });
+      // Block the app's scripts, so that the splash screen stays.
+      await page.route('**/assets/*.js', (route) => route.abort());
+      await go();
+      expect(await page.locator('#hv-boot-title').textContent()).toBe(title);
+      expect(await page.locator('#hv-boot-hint').textContent()).toContain(
+        stored === 'en' ? 'First launch' : '首次打开',
+      );
+      expect(refused).toEqual([]);
+    },
+  );
 
-  test('says in both languages when the browser is too old for the app', async () => {
+  test('the splash screen says in both languages that the browser is too old for the app', async () => {
     const { page, go } = await open('/', { stored: 'en' });
     await page.route('**/assets/*.js', (route) => route.abort());
-    // None has this.
+    // Let the page require a CSS feature that no browser has.
     await page.route(`${gateway.origin}/`, async (route) => {
       const response = await route.fetch();
       await route.fulfill({
@@ -56,7 +61,7 @@ describe('the splash', () => {
     expect(text).toMatch(/^这个浏览器太旧了。.* Safari 16\.2 .*\n+This browser is too old\. .* Firefox 115, .*$/);
   });
 
-  test('waits for no style sheet, and stays until the app has its own', async () => {
+  test('the splash screen shows without waiting for style sheets, and stays until the app has its own', async () => {
     const { page, go } = await open('/');
     let release = () => {};
     const held = new Promise<void>((done) => {
@@ -78,7 +83,7 @@ describe('the splash', () => {
     expect(ground).toBe('fixed');
   });
 
-  test('gives way to the app, which the content policy lets run', async () => {
+  test('the splash screen disappears when the app has started, and the content security policy blocks nothing', async () => {
     const { page, refused, go } = await open('/');
     await go();
     await page.locator('#hv-boot-splash').waitFor({ state: 'detached' });
@@ -95,15 +100,18 @@ describe('the security notes', () => {
     ['/security.html', undefined, 'zh-TW', 'Halvex 安全说明'],
     ['/security.html', undefined, 'fr-FR', 'Halvex security notes'],
   ];
-  test.each(cases)('%s with "%s" stored, in a browser that speaks %s', async (path, stored, locale, expected) => {
-    const { page, refused, go } = await open(path, { stored, locale });
-    await go();
-    expect(await title(page)).toBe(expected);
-    expect(await page.title()).toBe(expected);
-    expect(refused).toEqual([]);
-  });
+  test.each(cases)(
+    '%s with the stored language "%s", in a browser that speaks %s, has the right title',
+    async (path, stored, locale, expected) => {
+      const { page, refused, go } = await open(path, { stored, locale });
+      await go();
+      expect(await title(page)).toBe(expected);
+      expect(await page.title()).toBe(expected);
+      expect(refused).toEqual([]);
+    },
+  );
 
-  test('change their language, and with it the app’s', async () => {
+  test("changing the language of the security notes also changes the app's", async () => {
     const { page, go } = await open('/security.html');
     await go();
     await page.getByRole('button', { name: '中文' }).click();
@@ -114,7 +122,7 @@ describe('the security notes', () => {
   });
 });
 
-test('over plain http from another machine the app says at once why it cannot work there', async () => {
+test('when opened over http from another machine, the app explains that it needs https', async () => {
   const { page } = await open('/');
   await page.route('http://chat.example/**', async (route) => {
     const url = route.request().url().replace('http://chat.example', gateway.origin);
@@ -125,12 +133,12 @@ test('over plain http from another machine the app says at once why it cannot wo
   expect(await page.getByRole('textbox').count()).toBe(0);
 });
 
-test('every icon that the manifest names has the size it says', async () => {
+test('each icon in the manifest has the size that is stated there', async () => {
   const manifest = await (await fetch(`${gateway.origin}/manifest.json`)).json();
   expect(manifest.icons.length).toBeGreaterThan(1);
   for (const { src, sizes } of manifest.icons) {
     const picture = Buffer.from(await (await fetch(gateway.origin + src)).arrayBuffer());
-    // A PNG's width and height stand in its first chunk.
+    // The first chunk of a PNG file contains its width and height.
     expect(`${picture.readUInt32BE(16)}x${picture.readUInt32BE(20)}`).toBe(sizes);
   }
 });

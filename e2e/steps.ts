@@ -1,18 +1,18 @@
-/** What people do in the app, as tests say it. Whoever changes a screen changes its steps here. */
+/** Common steps of users in the app, for all tests. If a screen changes, change its steps here. */
 import type { CDPSession, Locator, Page } from 'playwright';
 import { type AppInPage, appIn } from './appInPage';
 
 export const PASSWORD = 'correct horse';
 
-/** As if they had been asked before: offers and reminders would lie over the app. */
+/** Marks offers and reminders as answered, because they would cover the app. */
 const settleOffers = (page: Page) =>
   page.evaluate(() => {
     localStorage.setItem('halvex_push_prompt_done', 'true');
-    // Also for tests that set the clock ahead.
+    // Dismiss the reminder for a month, because some tests set the clock ahead.
     localStorage.setItem('halvex_backup_nudge_dismissed_at', String(Date.now() + 30 * 86_400_000));
   });
 
-/** The welcome goes on by itself, on a busy machine before the test does. */
+/** Continues from the welcome screen. On a slow machine, the app may have done so by itself. */
 export async function passWelcome(page: Page): Promise<void> {
   await settleOffers(page);
   const enter = page.getByRole('button', { name: 'Create your identity' });
@@ -22,7 +22,10 @@ export async function passWelcome(page: Page): Promise<void> {
   await field.waitFor();
 }
 
-/** Right after something closed. It takes a step back in the page's history, which would break off a reload of the same moment. */
+/**
+ * Reloads after the app has removed closed layers from the browser's history. That is a step back, and would cancel a reload at the same
+ * moment.
+ */
 export async function reload(page: Page): Promise<void> {
   const hasSettled = ({ store, services }: AppInPage) => {
     const { inThread, showArchived, callUi, meetingUi } = store.get();
@@ -34,7 +37,7 @@ export async function reload(page: Page): Promise<void> {
   await page.reload();
 }
 
-/** What greets somebody new. The gate has asked for the name already. */
+/** Goes through the introduction for new users. */
 export async function passOnboarding(page: Page): Promise<void> {
   const card = (title: string) => page.getByRole('dialog', { name: title });
   await card('End-to-end encrypted chat').getByRole('button', { name: 'Next' }).click();
@@ -43,7 +46,7 @@ export async function passOnboarding(page: Page): Promise<void> {
   await card('You are ready to chat').getByRole('button', { name: 'Enter chat' }).click();
 }
 
-/** Where the device had another account, a question comes next. */
+/** Creates an account. If the device already has one, a question follows. */
 export async function makeAccount(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await page.getByLabel('QuorID Username').fill(quorId);
   await page.getByRole('button', { name: 'Next: name and password' }).click();
@@ -52,14 +55,14 @@ export async function makeAccount(page: Page, quorId: string, password = PASSWOR
   await page.getByRole('button', { name: 'Complete Registration' }).click();
 }
 
-/** What whoever came by an invite link is asked next, once. */
+/** Accepts the invite link by which this user has come. */
 export const agreeToLink = (page: Page): Promise<void> =>
   page
     .getByRole('dialog', { name: /^(Add as a friend|Join their group)/ })
     .getByRole('button', { name: /^(Send request|Join Group)/ })
     .click();
 
-/** Ends at the chats, where a link asks its question. */
+/** Signs up, up to the list of chats. After an invite link, its question is open there. */
 export async function register(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await passWelcome(page);
   await makeAccount(page, quorId, password);
@@ -68,13 +71,13 @@ export async function register(page: Page, quorId: string, password = PASSWORD):
 
 export async function signUp(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await register(page, quorId, password);
-  // When somebody came by an invite link, a sheet lies above it.
+  // A sheet may cover the list of chats, if the user came by an invite link.
   await page.locator('h1', { hasText: /^Chats/ }).waitFor();
-  // A new account begins with none of the answers that were kept for the last one.
+  // Repeat this, because a new account starts without the answers of the former one.
   await settleOffers(page);
 }
 
-/** Whoever was away for a minute is told of what is new. */
+/** Simulates a return to the page after a minute, when the app looks for updates. */
 export const comeBackLater = (page: Page): Promise<void> =>
   page.evaluate(() => {
     const now = performance.now.bind(performance);
@@ -82,14 +85,14 @@ export const comeBackLater = (page: Page): Promise<void> =>
     dispatchEvent(new Event('focus'));
   });
 
-/** A section of the Me tab, by how its row begins. Whatever was open there closes. */
+/** Opens a section of the Me tab, whose row begins with this text. Any other section closes. */
 export async function openSettings(page: Page, section: string): Promise<void> {
   await page.getByRole('button', { name: 'Me', exact: true }).click();
   await page.getByRole('button', { name: new RegExp(`^${section}`) }).click();
   await page.locator('[data-settings-section]').waitFor();
 }
 
-/** From the open account section of the Me tab. They stand in a sheet of their own, which stays open. */
+/** Shows the recovery phrase, and returns it. The account section of the Me tab has to be open. The sheet with the phrase stays open. */
 export async function revealWords(page: Page, password = PASSWORD): Promise<string> {
   await page.getByRole('button', { name: 'Show my 12 recovery words' }).click();
   const sheet = page.getByRole('dialog', { name: 'Your 12 recovery words' });
@@ -100,7 +103,7 @@ export async function revealWords(page: Page, password = PASSWORD): Promise<stri
   return sheet.getByRole('code').innerText();
 }
 
-/** Everything of the account leaves this device but the locked vault. */
+/** Signs out. Only the locked vault stays on this device. */
 export async function signOut(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Me', exact: true }).click();
   await page.getByRole('button', { name: 'Sign out' }).click();
@@ -114,7 +117,7 @@ export async function unlock(page: Page, password = PASSWORD): Promise<void> {
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
 }
 
-/** The gate of a device that nobody has used yet, where accounts come back. */
+/** Opens the form for restoring an account, on a device that was never used. */
 export async function openRestore(page: Page): Promise<void> {
   await passWelcome(page);
   await page.getByRole('button', { name: /Already have an account/ }).click();
@@ -126,7 +129,7 @@ export async function restoreByHandle(page: Page, quorId: string, password = PAS
   await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
 }
 
-/** Under the handle that the account has, unless another one is given. */
+/** Restores an account by its recovery phrase, under its own handle or a new one. */
 export async function restoreByWords(
   page: Page,
   words: string,
@@ -146,7 +149,7 @@ export async function restoreByWords(
   await page.getByRole('button', { name: 'Confirm & Enter' }).click();
 }
 
-/** Both see their list of chats afterwards. */
+/** Makes two people friends. Both see their list of chats afterwards. */
 export async function befriend(one: { page: Page; name: string }, other: { page: Page; name: string }): Promise<void> {
   await askToBeFriend(one.page, other.name);
   await acceptFriend(other.page, one.name);
@@ -163,13 +166,13 @@ export async function askToBeFriend(page: Page, quorId: string): Promise<void> {
   await page.getByRole('button', { name: 'Close' }).click();
 }
 
-/** The request opens the sheet by itself. */
+/** Accepts a friend request. Its sheet opens by itself. */
 export async function acceptFriend(page: Page, name: string): Promise<void> {
   await page.getByRole('dialog', { name: 'New friends' }).getByText(name, { exact: true }).waitFor();
   await page.getByRole('button', { name: 'Accept' }).click();
 }
 
-/** Makes a group of friends, from the list of chats. Ends in its thread. */
+/** Creates a group of friends, starting from the list of chats. The group's chat is open afterwards. */
 export async function makeGroup(page: Page, name: string, members: readonly string[]): Promise<void> {
   await page.getByRole('button', { name: 'New group', exact: true }).click();
   const sheet = page.getByRole('dialog', { name: 'New group' });
@@ -179,7 +182,7 @@ export async function makeGroup(page: Page, name: string, members: readonly stri
   await page.getByLabel('Message…').waitFor();
 }
 
-/** From the list of chats. */
+/** Opens a chat from the list of chats. */
 export async function openThread(page: Page, name: string): Promise<void> {
   await page.getByRole('main').getByText(name, { exact: true }).first().click();
 }
@@ -193,11 +196,11 @@ export async function write(page: Page, text: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-/** In the open thread, and not where it is quoted. */
+/** Finds a message in the open chat, but not where it is quoted. */
 export const message = (page: Page, text: string): Locator =>
   page.getByRole('log').getByText(text, { exact: true }).and(page.locator('[dir=auto]'));
 
-/** From what the right mouse button offers for a message. */
+/** Chooses an entry of a message's menu. */
 export async function inMessageMenu(page: Page, text: string, entry: string): Promise<void> {
   await message(page, text).click({ button: 'right' });
   const menu = page.getByRole('dialog', { name: 'Message actions' });
@@ -205,10 +208,10 @@ export async function inMessageMenu(page: Page, text: string, entry: string): Pr
   await menu.waitFor({ state: 'detached' });
 }
 
-/** The texts that the open thread shows, in order. */
+/** The texts in the open chat, in order. */
 export const rowsOf = (page: Page): Promise<string[]> => page.locator('[data-msg-id] span[dir=auto]').allInnerTexts();
 
-/** From the menu of the open thread; resolves with the number that the sheet shows. */
+/** Opens the safety number from the menu of the open chat, and returns it. */
 export async function openSafetyNumber(page: Page): Promise<string> {
   await page.getByRole('button', { name: 'More', exact: true }).click();
   await page.getByRole('button', { name: /^(Verify safety number|Safety number verified)$/ }).click();
@@ -218,7 +221,7 @@ export async function openSafetyNumber(page: Page): Promise<string> {
     .innerText();
 }
 
-/** From what a long press, or the right mouse button, offers for a chat. */
+/** Chooses an entry of a chat's menu in the list of chats. */
 export async function inMenuOf(page: Page, name: string, entry: string): Promise<void> {
   await page.getByRole('main').getByText(name, { exact: true }).first().click({ button: 'right' });
   const menu = page.getByRole('dialog', { name });
@@ -228,7 +231,7 @@ export async function inMenuOf(page: Page, name: string, entry: string): Promise
 
 type GivenFile = { name: string; mimeType: string; buffer: Buffer };
 
-/** From the sheet behind the plus button of the open thread. A large file by its path. */
+/** Sends files from the attachment sheet of the open chat. Large files have to be given by their path. */
 export async function attach(
   page: Page,
   tile: 'Photos' | 'Encrypted File',
@@ -240,15 +243,15 @@ export async function attach(
   await (await chooser).setFiles(file);
 }
 
-/** From the same sheet, at once. */
+/** Shares a location or contact card from the attachment sheet. */
 export async function share(page: Page, tile: 'Share Location' | 'Contact Card'): Promise<void> {
   await page.getByRole('button', { name: 'Add attachment' }).click();
   await page.getByRole('button', { name: tile }).click();
 }
 
 /**
- * The browser takes our word for when it was: no machine is too slow for a double click. `between` waits for what the first half
- * does.
+ * Clicks several times with fixed times between the clicks, so that even a slow machine produces a double click. `between` runs after the
+ * first click.
  */
 export async function clickAt(
   devTools: CDPSession,
@@ -271,7 +274,7 @@ export async function clickAt(
 }
 
 export async function doubleClick(control: Locator): Promise<void> {
-  // It is there, lies still, and nothing lies above it.
+  // Wait until the control is visible, still and not covered.
   await control.hover();
   const { x, y, width, height } = (await control.boundingBox())!;
   const devTools = await control.page().context().newCDPSession(control.page());

@@ -1,6 +1,6 @@
 /**
- * The built app on a gateway of its own, and people who use it, each in a browser context of their own. Most tests need no more
- * than `const [ada, ben] = await app.twoUsers()`, and `app.newUser('cal_m')` for somebody whom they don't know.
+ * The built app with its own gateway and users. Most tests only need `const [ada, ben] = await app.twoUsers()`, and `app.newUser('cal_m')`
+ * for a user who is not their friend.
  */
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -9,20 +9,20 @@ import { afterAll } from 'vitest';
 import { type GatewayOptions, startGateway } from '../server/gateway';
 import { appIn } from './appInPage';
 import { sharedBrowser } from './browser';
-import { PATIENCE_MS } from './patience';
-import { bringDevice, FRIENDS, hasDevice, peoplesGateway } from './people';
+import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
+import { copyDevice, FRIENDS, hasDevice, peopleGatewayFolder } from './people';
 import { befriend, signUp } from './steps';
 
 export type Person = { name: string; context: BrowserContext; page: Page };
 export type TestApp = Awaited<ReturnType<typeof startTestApp>>;
 
-/** `address` where the way to the gateway is another one. */
+/** `address` replaces the gateway's usual address. */
 type DeviceOptions = BrowserContextOptions & { address?: string; browser?: Browser };
 
-/** `browser` for tests that need one of their own. */
+/** `given` is a browser to use instead of the shared one. */
 export async function startTestApp(options: GatewayOptions = {}, given?: Browser) {
-  // A secure context there, as on a real host.
-  const gateway = await startGateway({ host: '::1', recordFrames: true, copyOf: peoplesGateway, ...options });
+  // Browsers treat this address as secure, like a real host with https.
+  const gateway = await startGateway({ host: '::1', recordFrames: true, copyOf: peopleGatewayFolder, ...options });
   const browser = given ?? (await sharedBrowser());
   const contexts: BrowserContext[] = [];
   const origin = `http://[::1]:${gateway.port}`;
@@ -32,23 +32,24 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
     const context = await own.newContext({
       locale: 'en-US',
       viewport: { width: 420, height: 800 },
-      // Without a graphics card each step of an animation costs as much as a screen. Tests of what moves ask for it; benches always do.
+      // Switch animations off, because they are slow without a graphics card. Tests of animations switch them on, and benchmarks always
+      // have them.
       reducedMotion: process.env.VITEST ? 'reduce' : null,
       ...given,
     });
     contexts.push(context);
-    context.setDefaultTimeout(PATIENCE_MS);
+    context.setDefaultTimeout(ELEMENT_TIMEOUT_MS);
     return { name, context, page: await context.newPage() };
   }
 
-  /** A device that nobody has used yet. What is about signing up begins here, under a name that `people.ts` does not have. */
+  /** Opens an empty device. Tests of signing up use it, with a name that is not in `people.ts`. */
   async function newDevice(name: string, path = '/', given?: DeviceOptions): Promise<Person> {
     const device = await openDevice(name, given);
     await device.page.goto(new URL(path, origin).href);
     return device;
   }
 
-  /** Somebody with an account and no friends. The strangers of `people.ts` have theirs already; others sign up first. */
+  /** A user with an account but no friends. Users of `people.ts` already have their account, others sign up now. */
   async function newUser(name: string, { address = origin, ...device }: DeviceOptions = {}): Promise<Person> {
     if (isKnown(name)) return comeBack(name, address, device);
     const person = await newDevice(name, address, device);
@@ -58,21 +59,21 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
 
   async function comeBack(name: string, address: string, device: DeviceOptions): Promise<Person> {
     const person = await openDevice(name, device);
-    await bringDevice(person.page, name, address);
+    await copyDevice(person.page, name, address);
     await person.page.goto(address);
     await person.page.getByRole('heading', { name: /^Chats/ }).waitFor();
     await person.page.waitForFunction(({ store }) => store.get().gatewayStatus === 'ok', await appIn(person.page));
     return person;
   }
 
-  /** Two friends who found each other by handle. Both see their list of chats. Under other names they sign up first. */
+  /** Two friends, who both see their list of chats. Under other names than the usual ones, they sign up first. */
   async function twoUsers(names = FRIENDS): Promise<[Person, Person]> {
     const [ada, ben] = await Promise.all([newUser(names[0]), newUser(names[1])]);
     if (!isKnown(ada.name)) await befriend(ada, ben);
     return [ada, ben];
   }
 
-  /** All that the gateway was sent, and all that it keeps. */
+  /** Everything that the gateway has received or stored, as text. */
   function seenByGateway(): string {
     const kept = readdirSync(gateway.settings.dataDir, { recursive: true, withFileTypes: true })
       .filter((entry) => entry.isFile())
@@ -97,7 +98,7 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
   };
 }
 
-/** All tests of a file share this app. It goes with the last of them. */
+/** Starts one app for all tests of a file, and stops it after the last one. */
 export async function startAppForFile(...options: Parameters<typeof startTestApp>) {
   const app = await startTestApp(...options);
   afterAll(() => app.stop());

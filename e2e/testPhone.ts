@@ -1,14 +1,14 @@
-/** The phone's shell around the page: a `KeepAlive` plugin that answers what a test lets it answer, and no other. */
+/** Simulates the phone app around the page, with a `KeepAlive` plugin whose answers the test decides. */
 import type { Page } from 'playwright';
 
 export type TestPhone = {
   health: Record<string, unknown>;
-  /** Operations that it refuses. */
+  /** Names of the operations that fail. */
   refused: string[];
-  /** What it was asked to do, in this page. */
+  /** Operations that the page has called. */
   calls: string[];
 };
-const OPERATIONS = [
+const PHONE_OPERATIONS = [
   'isRunning',
   'isIgnoringBatteryOptimizations',
   'canScheduleExactAlarms',
@@ -26,7 +26,7 @@ const OPERATIONS = [
   'saveAndShareFile',
 ];
 
-/** From the next page on. Each begins with the same phone; `phoneOf` changes that of an open one. */
+/** Takes effect at the next load of the page. Each load starts with the same phone; `changePhone` changes that of an open page. */
 export const putIntoPhone = (page: Page, phone: Partial<TestPhone>): Promise<unknown> =>
   page.addInitScript(
     ([given, operations]) => {
@@ -51,7 +51,7 @@ export const putIntoPhone = (page: Page, phone: Partial<TestPhone>): Promise<unk
         },
       });
     },
-    [phone, OPERATIONS] as const,
+    [phone, PHONE_OPERATIONS] as const,
   );
 
 export const changePhone = (page: Page, change: Partial<TestPhone['health']>): Promise<unknown> =>

@@ -1,4 +1,4 @@
-/** An old phone and a new one: the account moves as a file or by a code, with everybody and everything that hangs on it. */
+/** Tests moving an account to a new phone by file or by code, with its friends, groups and messages. */
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import type { Did } from '../src/foundation/records';
@@ -59,7 +59,7 @@ const write = async ({ page }: Person, did: Did, ...bodies: string[]) =>
     { did, bodies },
   );
 
-test('somebody new is shown around until the end, once, and has to have a name', async () => {
+test('a new user sees the introduction once, must finish it after a reload, and must choose a display name', async () => {
   const { page } = await app.newDevice('new_a');
   await passWelcome(page);
   await page.getByLabel('QuorID Username').fill('new_a');
@@ -78,11 +78,11 @@ test('somebody new is shown around until the end, once, and has to have a name',
   await passOnboarding(page);
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await reload(page);
-  // Nothing lies over it.
+  // This click succeeds only if nothing covers the page.
   await page.getByRole('button', { name: 'Me', exact: true }).click();
 });
 
-test('a file brings the whole account to a new phone, or changes nothing there', async () => {
+test('a transfer file brings the whole account to a new phone; with a wrong password it changes nothing there', async () => {
   const [ada, ben] = await app.twoUsers();
   const [me, friend] = [await stateOf(ada.page), await stateOf(ben.page)];
   const group = await (await appIn(ada.page)).evaluate(async ({ store, services }, friend) => {
@@ -99,7 +99,7 @@ test('a file brings the whole account to a new phone, or changes nothing there',
   await expect.poll(async () => (await stateOf(ada.page)).photo).toBeTruthy();
   await openSettings(ada.page, 'Transfer & restore');
 
-  // Her own file on her own device, without a history.
+  // Importing a file without history on the same device must not delete the history.
   const small = await writeFile(ada.page);
   await arrives(ada.page, () => readFile(ada.page, small));
   await expect.poll(() => textsOf(ada.page, friend.did)).toEqual(lines);
@@ -108,7 +108,7 @@ test('a file brings the whole account to a new phone, or changes nothing there',
   const before = await stateOf(ada.page);
   await ada.context.close();
 
-  // Nobody has used this phone yet: its door takes the file, with all that it holds.
+  // On a phone that was never used, the first screen accepts the file.
   const empty = await app.newDevice('empty');
   await openRestore(empty.page);
   const chooser = empty.page.waitForEvent('filechooser');
@@ -139,7 +139,7 @@ test('a file brings the whole account to a new phone, or changes nothing there',
     await typeAnswer(page, /^Password of the account that moves here/, PASSWORD);
   });
   await chats(page).waitFor();
-  // The link of the group shows once its log was read.
+  // The group's invite link appears after its log was read, so retry.
   await expect.poll(() => stateOf(page)).toEqual(before);
   expect(await textsOf(page, friend.did)).toEqual(lines);
   await write(ben, me.did, 'is that you?');
@@ -157,7 +157,7 @@ test('a file brings the whole account to a new phone, or changes nothing there',
   expect(await deriveDid(await revealWords(page))).toBe(me.did);
 });
 
-test('a card from the album opens the account; whom it has no room for comes from the gateway', async () => {
+test('a QR card from the photo album opens the account, and friends who did not fit onto it come from the gateway', async () => {
   const cal = await app.newUser('cal_m');
   const { page } = cal;
   const isCopied = await (await appIn(page)).evaluate(({ store, services }) => {
@@ -206,7 +206,7 @@ test('a card from the album opens the account; whom it has no room for comes fro
   expect((await stateOf(phone.page)).friends).not.toContain('stranger');
 });
 
-test('a file asks for the password even while the vault is open, and says so where the phone has not saved it', async () => {
+test('a transfer file needs the password even if the vault is open, and the app says so if the phone did not save the file', async () => {
   const { page, context } = await app.newUser('dee_o');
   await putIntoPhone(page, {});
   await page.reload();
@@ -218,7 +218,7 @@ test('a file asks for the password even while the vault is open, and says so whe
   await context.close();
 });
 
-test('every friend hears of the new phone, though it is closed after the first', async () => {
+test('all friends are informed of the new phone, even if the page closes after the first one', async () => {
   const names = ['ada_l', 'ben_k', 'cal_m', 'dee_o', 'eve_p', 'new_a'];
   const friends = await Promise.all(
     names.map(async (name) => {
@@ -241,7 +241,7 @@ test('every friend hears of the new phone, though it is closed after the first',
       return envelope?.type === 'SESSION_RESET' ? envelope.recipient_did : [];
     });
   const before = told().length;
-  // On a fast machine the new page tells all of them before a test has looked at it, and a busy one closes no page at once.
+  // React immediately, because a fast machine informs all friends within a moment, and a slow one closes pages late.
   async function cutAfterTheFirst() {
     await expect.poll(() => told().length, { interval: 5 }).toBeGreaterThan(before);
     app.gateway.switches.refuseConnections = true;
@@ -258,7 +258,7 @@ test('every friend hears of the new phone, though it is closed after the first',
   expect(told().length - before).toBeLessThan(friends.length);
   const next = await context.newPage();
   await next.goto(app.origin);
-  // The one who was being told may hear it again.
+  // Only the friend who was being informed may hear it twice.
   await expect.poll(() => new Set(told().slice(before))).toEqual(new Set(friends.map(({ did }) => did)));
   expect(told().length - before).toBeLessThanOrEqual(friends.length + 1);
 });

@@ -1,4 +1,4 @@
-/** The file with which an account moves to another device, as people write and read it. */
+/** Steps for moving an account by a transfer file. */
 import type { Download, Page } from 'playwright';
 import { expect } from 'vitest';
 import { PASSWORD } from './steps';
@@ -9,14 +9,14 @@ export const answer = (page: Page, name: string): Promise<void> =>
   page.getByRole('alertdialog').getByRole('button', { name }).click();
 export const filePassword = (page: Page) => page.getByLabel('Password (min 8 characters)');
 
-/** What the app asks for in a question of its own. */
+/** Types an answer into a question of the app. */
 export async function typeAnswer(page: Page, question: string | RegExp, text: string): Promise<void> {
   const asked = page.getByRole('alertdialog', { name: question });
   await asked.getByRole('textbox').fill(text);
   await asked.getByRole('button', { name: 'OK' }).click();
 }
 
-/** In the open account section of the Me tab. */
+/** Exports a file. The account section of the Me tab has to be open. */
 export async function exportFile(page: Page, { history = false } = {}): Promise<void> {
   await filePassword(page).fill(FILE_PASSWORD);
   await page.getByRole('checkbox', { name: /Also migrate chat history/ }).setChecked(history);
@@ -44,7 +44,7 @@ export async function contentOf(file: Download): Promise<Buffer> {
   return Buffer.concat(chunks);
 }
 
-/** Into an app that has an account already. */
+/** Imports a file on a device that already has an account. */
 export async function readFile(page: Page, buffer: Buffer, password = FILE_PASSWORD): Promise<void> {
   await filePassword(page).fill(password);
   const chooser = page.waitForEvent('filechooser');
@@ -53,7 +53,7 @@ export async function readFile(page: Page, buffer: Buffer, password = FILE_PASSW
   await answer(page, 'OK');
 }
 
-/** At the door of a device that nobody has used yet. */
+/** Imports a file on the first screen of a device that was never used. */
 export async function openFile(page: Page, buffer: Buffer, password = PASSWORD): Promise<void> {
   const chooser = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: /^Open a transfer file/ }).click();
@@ -63,7 +63,7 @@ export async function openFile(page: Page, buffer: Buffer, password = PASSWORD):
   await page.keyboard.press('Enter');
 }
 
-/** The page begins anew once the account is there. */
+/** Does something that loads an account, and waits for the reload that follows. */
 export async function arrives(page: Page, act: () => Promise<void>): Promise<void> {
   const reloaded = page.waitForEvent('domcontentloaded');
   await act();

@@ -1,19 +1,19 @@
-/** Two gateways serve the same people, and the one that everybody came to ends. */
+/** Tests two gateways that serve the same users, when the first one stops. */
 import { expect, onTestFinished, test } from 'vitest';
 import { startGateway } from '../server/gateway';
 import { startPostgres } from '../server/testing/postgres';
 import { appIn } from './appInPage';
-import { bringPeopleInto } from './peopleInPostgres';
+import { copyPeopleInto } from './peopleInPostgres';
 import { attach, message, openThread, write } from './steps';
 import { startTestApp } from './testApp';
 
-test('people go on at the other gateway, in all tabs and after a reload', async ({ skip }) => {
+test('when the gateway stops, users continue at the other one, in all tabs and after a reload', async ({ skip }) => {
   const postgres = await startPostgres();
   if (!postgres && process.env.CI) throw new Error('PostgreSQL is missing');
   if (!postgres) return skip('PostgreSQL is not installed');
   onTestFinished(postgres.stop);
   const shared = { databaseUrl: postgres.url };
-  await bringPeopleInto(postgres.url);
+  await copyPeopleInto(postgres.url);
   const second = await startGateway(shared);
   onTestFinished(second.stop);
   const app = await startTestApp({ ...shared, peers: [second.origin] });
@@ -24,7 +24,7 @@ test('people go on at the other gateway, in all tabs and after a reload', async 
   const other = await ada.context.newPage();
   await other.goto(app.origin);
   await openThread(other, ben.name);
-  // The page itself has to be on the device by then.
+  // Wait until the service worker has stored the page, which the stopped gateway cannot send.
   const isKept = () => ada.page.evaluate(async () => (await caches.match('/kept-build')) !== undefined);
   await expect.poll(isKept).toBe(true);
 
@@ -39,6 +39,6 @@ test('people go on at the other gateway, in all tabs and after a reload', async 
   await openThread(ada.page, ben.name);
   const photo = { name: 'beach.png', mimeType: 'image/png', buffer: await ben.page.screenshot() };
   await attach(ada.page, 'Photos', photo);
-  // It went by the connection, and comes over https.
+  // The photo was uploaded over the WebSocket, and is downloaded over https.
   await ben.page.getByRole('img', { name: 'beach.jpg' }).waitFor();
 });

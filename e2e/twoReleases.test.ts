@@ -1,4 +1,4 @@
-/** People with this release and the next one, whose gateway is updated after the page. Nothing is lost, in either direction. */
+/** Tests this release together with an artificial next one, while page and gateway are updated at different times. */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -10,15 +10,15 @@ import { defaultSettings } from '../server/settings';
 import { freePort } from '../server/testing/postgres';
 import { appIn } from './appInPage';
 import { sharedBrowser } from './browser';
+import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
 import { buildNextRelease } from './nextRelease';
-import { PATIENCE_MS } from './patience';
-import { bringDevice, FRIENDS, peoplesGateway } from './people';
+import { copyDevice, FRIENDS, peopleGatewayFolder } from './people';
 import { comeBackLater, leaveThread, makeGroup, message, openThread, write } from './steps';
 
 const buildOf = (page: Page) =>
   page.evaluate(() => document.querySelector<HTMLMetaElement>('meta[name=halvex-build]')?.content);
 
-/** What the next release knows of a group and of a friend, wherever this page has it from. */
+/** What this page knows of the new fields of the next release: the group's topic, and how often the friend has waved. */
 const newsIn = async (page: Page) =>
   (await appIn(page)).evaluate(({ store }) => {
     const group = store.get().groups.find(({ name }) => name === 'Lab');
@@ -26,14 +26,14 @@ const newsIn = async (page: Page) =>
     return { ...(group as { topic?: string }), ...(friend as { waves?: number }) };
   });
 
-/** By what the next release has, though no screen offers it. */
+/** Changes the group's topic, which only the next release can do. */
 const changeTopic = async (page: Page, text: string) =>
   (await appIn(page)).evaluate(
     ({ store, services }, text) =>
       services.groupLogs.change(store.get().groups[0]!.id, { kind: 'topic', text } as never),
     text,
   );
-/** Adds the only friend to a group only after it was changed in the new way. */
+/** Creates a group, changes its topic, and only then adds the friend. */
 const makeChangedGroup = async (page: Page, name: string) =>
   (await appIn(page)).evaluate(async ({ store, services }, name) => {
     await services.groupActions.handleCreateGroup(name, []);
@@ -47,12 +47,12 @@ const wave = async (page: Page) =>
     await services.sendControl(friend.did, '__hv:ctrl:v1:{"k":"wave"}');
   });
 
-test('both releases go on together while page and gateway are updated, and back', async () => {
+test('both releases work together while the page and the gateway are updated, and after the page is downgraded', async () => {
   const next = await buildNextRelease();
   const folder = mkdtempSync(join(tmpdir(), 'halvex-releases-'));
   const [appDir, dataDir] = [join(folder, 'app'), join(folder, 'data')];
   cpSync(defaultSettings().appDir, appDir, { recursive: true });
-  cpSync(peoplesGateway, dataDir, { recursive: true });
+  cpSync(peopleGatewayFolder, dataDir, { recursive: true });
   const port = await freePort();
   let gateway = await startGateway({ host: '::1', dataDir, appDir, port });
   onTestFinished(async () => {
@@ -69,14 +69,14 @@ test('both releases go on together while page and gateway are updated, and back'
   async function open(name: string, options: BrowserContextOptions = {}): Promise<Page> {
     const context = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 }, ...options });
     onTestFinished(() => context.close());
-    context.setDefaultTimeout(PATIENCE_MS);
+    context.setDefaultTimeout(ELEMENT_TIMEOUT_MS);
     const page = await context.newPage();
-    await bringDevice(page, name, origin);
+    await copyDevice(page, name, origin);
     await page.goto(origin);
     return page;
   }
   const [adaName, benName] = FRIENDS;
-  // Ben gets whichever build the gateway has: no service worker keeps one for him.
+  // Ben has no service worker, so he always gets the build that the gateway serves.
   const [ada, ben] = await Promise.all([open(adaName), open(benName, { serviceWorkers: 'block' })]);
   const other = await ada.context().newPage();
   await other.goto(origin);
@@ -85,7 +85,7 @@ test('both releases go on together while page and gateway are updated, and back'
   await openThread(ben, 'Lab');
   await message(ben, 'founded').waitFor();
 
-  // The page comes first. Ada loads it in one tab, and the other one follows.
+  // Update the page first. Ada loads it in one tab, and the other tab follows.
   const former = await buildOf(ada);
   publish(next.appDir);
   await comeBackLater(ada);
@@ -94,7 +94,7 @@ test('both releases go on together while page and gateway are updated, and back'
   await openThread(ada, 'Lab');
   await write(ada, 'by the next release');
   await message(ben, 'by the next release').waitFor();
-  // This gateway cannot read it: it waits, and stops nobody.
+  // This gateway does not understand the new group change. It must wait without blocking other messages.
   await changeTopic(ada, 'Tea');
   await wave(ada);
   await write(ben, 'by this release');
@@ -113,7 +113,7 @@ test('both releases go on together while page and gateway are updated, and back'
   await openThread(ada, benName);
   await message(ada, 'What is that?').waitFor();
 
-  // He cannot tell yet whether he belongs to this one.
+  // In this group, Ben's release cannot even read whether he is a member.
   await leaveThread(ada);
   await makeChangedGroup(ada, 'Den');
   await write(ada, 'Welcome');
@@ -123,7 +123,7 @@ test('both releases go on together while page and gateway are updated, and back'
   await leaveThread(ada);
   await openThread(ada, benName);
 
-  // Ben follows.
+  // Reload Ben's page, which updates it to the next release.
   await ben.reload();
   await expect.poll(() => newsIn(ben)).toMatchObject({ topic: 'Tea' });
   await wave(ada);
@@ -134,7 +134,7 @@ test('both releases go on together while page and gateway are updated, and back'
   await openThread(ben, 'Lab');
   await write(ben, 'I see');
 
-  // The host goes back to the page of this release, which keeps the fields that it does not know.
+  // Downgrade the page. It must keep the new fields, although it does not know them.
   publish(defaultSettings().appDir);
   await ben.reload();
   await openThread(ben, 'Lab');

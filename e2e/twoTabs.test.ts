@@ -1,4 +1,4 @@
-/** One person with two tabs, as on a desk: what is done in one shows in the other, which may be in the middle of it. */
+/** Tests one user with two tabs: each change in one shows in the other. */
 import type { Locator, Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
@@ -38,15 +38,19 @@ async function schedule(page: Page, text: string) {
 
 type Case = [what: string, isDone: (page: Page) => Promise<unknown>, shows: (page: Page) => Promise<unknown>];
 
-/** While the other tab has the list of chats. */
+/** Cases in which the other tab shows the list of chats. */
 const besideTheList: Case[] = [
-  ['a remark', (page) => setRemark(page, 'ben_k', 'Benny'), (page) => row(page).getByText('Benny').waitFor()],
-  ['its end', (page) => setRemark(page, 'Benny', ''), (page) => row(page).getByText('ben_k').waitFor()],
-  ['a pin', (page) => inMenuOf(page, 'ben_k', 'Pin'), (page) => mark(page, 'Pinned').waitFor()],
-  ['silence', (page) => inMenuOf(page, 'ben_k', 'Mute'), (page) => mark(page, 'Muted').waitFor()],
-  ['a place in the archive', (page) => inMenuOf(page, 'ben_k', 'Archive'), (page) => gone(row(page))],
   [
-    'the way back from there',
+    'a remark about a friend',
+    (page) => setRemark(page, 'ben_k', 'Benny'),
+    (page) => row(page).getByText('Benny').waitFor(),
+  ],
+  ['a removed remark', (page) => setRemark(page, 'Benny', ''), (page) => row(page).getByText('ben_k').waitFor()],
+  ['a pinned chat', (page) => inMenuOf(page, 'ben_k', 'Pin'), (page) => mark(page, 'Pinned').waitFor()],
+  ['a muted chat', (page) => inMenuOf(page, 'ben_k', 'Mute'), (page) => mark(page, 'Muted').waitFor()],
+  ['an archived chat', (page) => inMenuOf(page, 'ben_k', 'Archive'), (page) => gone(row(page))],
+  [
+    'a chat that leaves the archive',
     async (page) => {
       await button(page, /^Archived/).click();
       await inMenuOf(page, 'ben_k', 'Unarchive');
@@ -55,11 +59,11 @@ const besideTheList: Case[] = [
     (page) => row(page).waitFor(),
   ],
   [
-    'a chat that is to be read later',
+    'a chat marked as unread',
     (page) => inMenuOf(page, 'ben_k', 'Mark as unread'),
     (page) => mark(page, /^1 unread/).waitFor(),
   ],
-  ['one that was read', (page) => inMenuOf(page, 'ben_k', 'Mark as read'), (page) => gone(mark(page, /unread/))],
+  ['a chat marked as read', (page) => inMenuOf(page, 'ben_k', 'Mark as read'), (page) => gone(mark(page, /unread/))],
   [
     'a draft',
     async (page) => {
@@ -71,10 +75,10 @@ const besideTheList: Case[] = [
   ],
 ];
 
-/** While both have the same chat. */
+/** Cases in which both tabs show the same chat. */
 const inTheChat: Case[] = [
   [
-    'a draft that goes on in the other tab',
+    'a draft that is continued in the other tab',
     (page) => openThread(page, 'ben_k'),
     async (page) => {
       await openThread(page, 'ben_k');
@@ -90,7 +94,7 @@ const inTheChat: Case[] = [
     },
   ],
   [
-    'a changed text',
+    'an edited message',
     async (page) => {
       await inMessageMenu(page, 'half a thought', 'Edit');
       await write(page, 'a whole one');
@@ -98,12 +102,12 @@ const inTheChat: Case[] = [
     (page) => message(page, 'a whole one').waitFor(),
   ],
   [
-    'a text for later',
+    'a scheduled message',
     (page) => schedule(page, 'good night'),
     (page) => button(page, /^Scheduled messages: 1/).waitFor(),
   ],
   [
-    'one that is cancelled',
+    'a cancelled scheduled message',
     async (page) => {
       await button(page, /^Scheduled messages: 1/).click();
       const sheet = page.getByRole('dialog');
@@ -119,12 +123,12 @@ const inTheChat: Case[] = [
     (page) => page.getByRole('article', { name: 'Private AI Assistant: 📅 日程卡片' }).waitFor(),
   ],
   [
-    'a pinned text',
+    'a pinned message',
     (page) => inMessageMenu(page, 'a whole one', 'Pin'),
     (page) => page.getByRole('button', { name: /Pinned/ }).waitFor(),
   ],
   [
-    'larger letters',
+    'a larger text size',
     async (page) => {
       await leaveThread(page);
       await openSettings(page, 'Chat text size');
@@ -136,7 +140,7 @@ const inTheChat: Case[] = [
       expect.poll(() => message(page, 'a whole one').evaluate((text) => getComputedStyle(text).fontSize)).toBe('18px'),
   ],
   [
-    'a text that is deleted on this device',
+    'a message that is deleted on this device',
     (page) => inMessageMenu(page, 'a whole one', 'Delete (this device)'),
     (page) => gone(message(page, 'a whole one')),
   ],
@@ -157,12 +161,15 @@ const inTheChat: Case[] = [
   ],
 ];
 
-test.each([...besideTheList, ...inTheChat])('%s', async (_what, isDone, shows) => {
-  await isDone(ada.page);
-  await shows(other);
-});
+test.each([...besideTheList, ...inTheChat])(
+  'a change in one tab shows in the other one: %s',
+  async (_what, isDone, shows) => {
+    await isDone(ada.page);
+    await shows(other);
+  },
+);
 
-test('what both post in the same moment stands in both', async () => {
+test('posts that two tabs publish at the same time show in both', async () => {
   const publish = async (page: Page, text: string) =>
     (await appIn(page)).evaluate(
       ({ services }, text) =>

@@ -1,4 +1,4 @@
-/** Two gateways behind one address are updated one after the other, while people use the app. */
+/** Tests updating two gateways behind one address, one after the other, while people use the app. */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -9,21 +9,23 @@ import { defaultSettings } from '../server/settings';
 import { freePort, startPostgres } from '../server/testing/postgres';
 import { startBalancer } from './balancer';
 import { sharedBrowser } from './browser';
+import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
 import { nextBuild } from './nextBuild';
-import { PATIENCE_MS } from './patience';
-import { bringDevice, FRIENDS } from './people';
-import { bringPeopleInto } from './peopleInPostgres';
+import { copyDevice, FRIENDS } from './people';
+import { copyPeopleInto } from './peopleInPostgres';
 import { comeBackLater, message, openThread, write } from './steps';
 
 const buildOf = (page: Page) =>
   page.evaluate(() => document.querySelector<HTMLMetaElement>('meta[name=halvex-build]')!.content);
 
-test('people open, reload and write, and get the new build when both gateways have it', async ({ skip }) => {
+test('while two gateways are updated, people can load the page and write; they get the new build when both have it', async ({
+  skip,
+}) => {
   const postgres = await startPostgres();
   if (!postgres && process.env.CI) throw new Error('PostgreSQL is missing');
   if (!postgres) return skip('PostgreSQL is not installed');
   onTestFinished(postgres.stop);
-  await bringPeopleInto(postgres.url);
+  await copyPeopleInto(postgres.url);
   const folder = mkdtempSync(join(tmpdir(), 'halvex-app-'));
   const appDirs = ['one', 'two'].map((name) => join(folder, name));
   const gateways: Gateway[] = [];
@@ -48,14 +50,14 @@ test('people open, reload and write, and get the new build when both gateways ha
   const browser = await sharedBrowser();
   async function open(options: BrowserContextOptions = {}, owner?: string): Promise<Page> {
     const context = await browser.newContext({ locale: 'en-US', viewport: { width: 420, height: 800 }, ...options });
-    context.setDefaultTimeout(PATIENCE_MS);
+    context.setDefaultTimeout(ELEMENT_TIMEOUT_MS);
     const page = await context.newPage();
-    if (owner) await bringDevice(page, owner, balancer.origin);
-    // Also while a gateway ends.
+    if (owner) await copyDevice(page, owner, balancer.origin);
+    // Don't wait for the whole page, because a gateway may be stopping.
     await page.goto(balancer.origin, { waitUntil: 'commit' });
     return page;
   }
-  /** Somebody new, whose browser has kept nothing and need not. */
+  /** Opens the app in a new browser without a service worker, and returns its build. */
   async function visit(): Promise<string> {
     const page = await open({ serviceWorkers: 'block' });
     await page.getByRole('button', { name: 'Create your identity' }).or(page.getByLabel('QuorID Username')).waitFor();

@@ -1,21 +1,21 @@
-/** Three people draw on one board while they meet. */
+/** Tests a whiteboard on which three members of a meeting draw. */
 import { expect, test } from 'vitest';
 import { appIn } from './appInPage';
 import { befriend, leaveThread, makeGroup, openThread } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
-const GROUP = 'Lab 组';
+const GROUP_NAME = 'Lab 组';
 
 const app = await startAppForFile();
 const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
 await befriend(ada, cal);
-await makeGroup(ada.page, GROUP, [ben.name, cal.name]);
+await makeGroup(ada.page, GROUP_NAME, [ben.name, cal.name]);
 
 const button = ({ page }: Person, name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const board = ({ page }: Person) => page.getByRole('dialog', { name: `${GROUP} — live encrypted whiteboard` });
-const paper = (person: Person) => board(person).getByRole('img', { name: GROUP });
+const board = ({ page }: Person) => page.getByRole('dialog', { name: `${GROUP_NAME} — live encrypted whiteboard` });
+const paper = (person: Person) => board(person).getByRole('img', { name: GROUP_NAME });
 
-/** How many of the others this one is connected with. */
+/** Number of other members with whom this one is connected. */
 const connected = async ({ page }: Person) =>
   (await appIn(page)).evaluate(
     ({ store }) =>
@@ -25,10 +25,10 @@ const connected = async ({ page }: Person) =>
         .filter(({ connectionState }) => connectionState === 'connected').length,
   );
 
-/** What stands on the board, as a picture. */
+/** The whiteboard as a picture. */
 const drawn = (person: Person): Promise<string> =>
   paper(person).evaluate((canvas) => (canvas as HTMLCanvasElement).toDataURL());
-/** How strongly the board is covered there. */
+/** Opacity of the drawing at this point, from 0 to 255. */
 const inkAt = (person: Person, x: number, y: number): Promise<number> =>
   paper(person).evaluate(
     (canvas, [x, y]) => (canvas as HTMLCanvasElement).getContext('2d')!.getImageData(x!, y!, 1, 1).data[3]!,
@@ -47,13 +47,13 @@ async function draw(person: Person, tool: string, way: (readonly [x: number, y: 
   await mouse.up();
 }
 
-test('all see what one of them draws, and the gateway sees nothing', async () => {
+test('all members of a meeting see what one of them draws, and the gateway does not', async () => {
   await button(ada, 'Group voice meeting').click();
   for (const person of [ben, cal]) {
-    await openThread(person.page, GROUP);
+    await openThread(person.page, GROUP_NAME);
     await button(person, 'Join').click();
   }
-  // Another chat below the board is none of its business.
+  // Opening another chat below the whiteboard must not change it.
   await button(ben, 'Minimize').click();
   await leaveThread(ben.page);
   await openThread(ben.page, ada.name);
@@ -63,10 +63,10 @@ test('all see what one of them draws, and the gateway sees nothing', async () =>
     await button(person, 'Whiteboard').click();
     await paper(person).waitFor();
   }
-  // To close the board would cost the drawing.
+  // The meeting's buttons can be used while the whiteboard is open.
   await button(cal, 'Mute').click();
   expect(await (await appIn(cal.page)).evaluate(({ store }) => store.get().meetingUi?.muted)).toBe(true);
-  // Screens of different shapes.
+  // The drawing must look the same on screens of different shapes.
   await ben.page.setViewportSize({ width: 1280, height: 720 });
   await cal.page.setViewportSize({ width: 320, height: 640 });
   const empty = await drawn(ben);
@@ -82,7 +82,7 @@ test('all see what one of them draws, and the gateway sees nothing', async () =>
     [500, 300],
     [900, 500],
   ]);
-  // Ten thousand points, faster than a test moves its mouse.
+  // Create ten thousand points by script, because a test moves its mouse too slowly.
   await board(ada).getByRole('radio', { name: 'Pen' }).click();
   const { x, y, width } = (await paper(ada).boundingBox())!;
   await ada.page.mouse.move(x + width / 2, y + 10);
@@ -103,7 +103,7 @@ test('all see what one of them draws, and the gateway sees nothing', async () =>
   expect(all).not.toBe(empty);
   for (const person of [ben, cal]) {
     await expect.poll(() => drawn(person)).toBe(all);
-    // On the edges of the rectangle, and not within it.
+    // The rectangle has ink on its edges, but not inside.
     expect(await Promise.all([inkAt(person, 200, 300), inkAt(person, 900, 300), inkAt(person, 500, 300)])).toEqual([
       255, 255, 0,
     ]);
@@ -111,7 +111,7 @@ test('all see what one of them draws, and the gateway sees nothing', async () =>
   expect(relayed()).toBe(before);
 });
 
-test('somebody who opens the board or joins the meeting later sees what was drawn before', async () => {
+test('a member who opens the whiteboard or joins the meeting later sees what was drawn before', async () => {
   const before = await drawn(ada);
   await board(ben).getByRole('button', { name: 'Close' }).click();
   await ben.page.getByText('The drawing stays until the meeting ends').waitFor();
@@ -119,14 +119,14 @@ test('somebody who opens the board or joins the meeting later sees what was draw
   await expect.poll(() => drawn(ben)).toBe(before);
 
   await cal.page.reload();
-  await openThread(cal.page, GROUP);
+  await openThread(cal.page, GROUP_NAME);
   await button(cal, 'Join').click();
   await button(cal, 'Whiteboard').click();
   await expect.poll(() => drawn(cal)).toBe(before);
   await expect.poll(() => connected(ben)).toBe(2);
 });
 
-test('nobody draws in the name of another', async () => {
+test("a member cannot draw in another member's name", async () => {
   const before = await drawn(ben);
   await (await appIn(cal.page)).evaluate(({ store, services }) => {
     const { groups, contacts } = store.get();
@@ -136,7 +136,7 @@ test('nobody draws in the name of another', async () => {
     const stroke = { id: 'forged', authorDid: contacts[0]!.did, authorName: 'ada_l', points, ...look };
     services.whiteboardHub.broadcastLocal({ chatId, action: 'stroke_add', stroke });
   });
-  // It says so for a moment.
+  // Wait for both at once, because the notice disappears after a moment.
   await Promise.all([
     ben.page.getByText('~cal_m is drawing…').waitFor(),
     draw(cal, 'Circle', [
@@ -149,7 +149,7 @@ test('nobody draws in the name of another', async () => {
   expect(await inkAt(ben, 600, 20)).toBe(0);
 });
 
-test('the drawing outlives the meeting, and its picture goes to the group that drew it', async () => {
+test('the drawing stays after the meeting has ended, and a picture of it can be sent to the group', async () => {
   const before = await drawn(ben);
   await board(ada).getByRole('button', { name: 'Close' }).click();
   await button(ada, 'End').click();

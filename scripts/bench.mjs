@@ -1,5 +1,5 @@
-// `npm run bench`: every file in bench/ measures something and reports it. `npm run bench -- crypto` runs one.
-// The figures are there to be watched; a missed target fails nothing, since machines differ.
+// `npm run bench` runs every measurement in bench/ and prints its figures. `npm run bench -- crypto` runs a single one. Missed targets are
+// only shown and never fail, because machines differ.
 import { readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -16,7 +16,7 @@ await build({
   root,
   publicDir: false,
   logLevel: 'warn',
-  // Where a file finds the project from: what they import lies as deep as they do.
+  // The built files lie somewhere else. These values tell them where the project is.
   define: {
     'import.meta.dirname': JSON.stringify(join(root, 'bench')),
     'import.meta.url': JSON.stringify(pathToFileURL(join(root, 'bench', 'index.ts')).href),
@@ -32,7 +32,7 @@ await build({
 });
 
 const numbers = new Intl.NumberFormat('en', { maximumSignificantDigits: 3 });
-/** Several values are those of several sizes. */
+/** Prints one figure. An array has one value for each measured size. */
 const report = (name, value, unit, target = '') => {
   const values = [value].flat().map((one) => numbers.format(one).padStart(9));
   console.log(`  ${name.padEnd(56)}${values.join('')} ${unit}${target && `   (target ${target})`}`);
@@ -41,10 +41,10 @@ const report = (name, value, unit, target = '') => {
 for (const name of files.map((file) => basename(file, '.ts'))) {
   if (wanted.length && !wanted.includes(name)) continue;
   const { default: bench } = await import(pathToFileURL(join(outDir, `${name}.js`)).href);
-  // Files that others share have none.
+  // Skip files that contain only shared functions.
   if (!bench) continue;
   console.log(`\n${name}`);
   await bench(report);
 }
-// Some share a browser, which would keep the process alive.
+// End the process explicitly: a shared browser may still be running, and would keep it alive.
 process.exit();

@@ -1,4 +1,4 @@
-// Builds page and gateway into build/, unless the sources are the ones that were built last.
+// Builds page and gateway into build/, unless the sources have not changed since the last build.
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
@@ -32,16 +32,19 @@ function fingerprint() {
           .map((entry) => join(entry.parentPath, entry.name))
           .sort()
       : [path];
-    // Files count by their names in here, so that a built copy in another place is as good.
+    // Hash relative paths, so that a built copy in another folder counts as up to date, too.
     for (const file of files) hash.update(relative(root, file)).update(readFileSync(file));
   }
   return hash.digest('hex');
 }
 
-/** How many builds are kept beside the newest one, each in a hidden folder of its successor. */
-const FORMERS = 3;
+/** How many earlier builds are kept, each in the hidden folder `.former` of the next one. */
+const MAX_EARLIER_BUILDS = 3;
 
-/** A gateway serves former builds to pages that are still open, and to everybody until the other gateways are updated. */
+/**
+ * Puts a new build in place, and keeps the earlier ones. The gateway serves them to pages that are still open, and to everybody until all
+ * gateways are updated.
+ */
 export function replaceBuild(appDir, next) {
   const nameOf = (folder) => {
     try {
@@ -49,12 +52,12 @@ export function replaceBuild(appDir, next) {
     } catch {}
   };
   const name = nameOf(next);
-  // The same page again: only the gateway has changed, or the service worker.
+  // If the page has not changed, the new build replaces the old one, and only the earlier builds are kept.
   const former = name && name === nameOf(appDir) ? join(appDir, '.former') : appDir;
   if (existsSync(former)) renameSync(former, join(next, '.former'));
   rmSync(appDir, { recursive: true, force: true });
   renameSync(next, appDir);
-  rmSync(join(appDir, ...Array(FORMERS + 1).fill('.former')), { recursive: true, force: true });
+  rmSync(join(appDir, ...Array(MAX_EARLIER_BUILDS + 1).fill('.former')), { recursive: true, force: true });
 }
 
 export async function buildAll() {
@@ -63,7 +66,7 @@ export async function buildAll() {
     if (readFileSync(stamp, 'utf8') === wanted) return;
   } catch {}
   console.log('Building …');
-  // The tests build too, under NODE_ENV "test": React would then come in its slow development form.
+  // Tests also build, with NODE_ENV "test". React would then use its slow development build.
   const before = process.env.NODE_ENV;
   process.env.NODE_ENV = 'production';
   const { build } = await import('vite');

@@ -1,8 +1,8 @@
-// Where the tests find their browsers: a setting, or of those on the PATH the one that costs least.
+// Finds the browsers for the tests: by environment setting, or on the PATH. Prefers the Chromium that uses the least CPU.
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
-/** Draws no browser window around the page, which halves the work. */
+/** This Chromium draws no window around the page, which halves the CPU time. */
 const windowless = 'chromium-headless-shell';
 const whole = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
@@ -25,8 +25,8 @@ export const chromiumPath = () => process.env.CHROMIUM_PATH || find([windowless,
 export const firefoxPath = () => process.env.FIREFOX_PATH || find(['firefox-esr', 'firefox']);
 
 /**
- * Every browser of the tests starts with these: a fake camera and microphone, and nothing that looks for the outside
- * world. `whole`: with notifications, which the windowless one lacks.
+ * Options for every browser of the tests: a fake camera and microphone, and no requests to servers of the browser's maker. `whole` asks for
+ * the complete browser, because the one without windows cannot show notifications.
  */
 export const launchOptions = ({ whole: isWhole = false } = {}) => ({
   executablePath: (isWhole && !process.env.CHROMIUM_PATH && find(whole)) || chromiumPath(),
@@ -35,10 +35,10 @@ export const launchOptions = ({ whole: isWhole = false } = {}) => ({
     '--use-fake-device-for-media-stream',
     '--use-fake-ui-for-media-stream',
     '--disable-background-networking',
-    // Devices find each other also where there is no network.
+    // Lets two devices connect on a machine without a network.
     '--allow-loopback-in-peer-connection',
-    // Each script is compiled where it runs: helpers on other cores cost a fifth more, and start no page sooner while all cores are
-    // busy. Benches and storms keep them, as users do.
+    // Compile scripts on the main thread: helper threads cost a fifth more CPU time, and don't help while all cores are busy. Benchmarks
+    // and storms keep the defaults, as users do.
     ...(process.env.VITEST ? ['--js-flags=--single-threaded,--no-script-streaming'] : []),
   ],
 });

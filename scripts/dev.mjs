@@ -1,4 +1,4 @@
-// `npm run dev`: page and gateway on one address, each change seen at once, and two friends to sign in as.
+// `npm run dev` serves page and gateway on one address, applies each change at once, and creates two friends to sign in as.
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { install, root } from './install.mjs';
@@ -10,7 +10,7 @@ const port = Number(process.env.PORT || 5173);
 const server = createServer((request, response) =>
   gateway ? gateway.middleware(request, response, () => vite.middlewares(request, response)) : response.end(),
 );
-/** What a build or a test writes there changes nothing here, and would load the page anew. */
+/** Ignore the output of builds and tests. Otherwise the page would reload whenever they write a file. */
 const watch = { ignored: ['build', 'data'].map((folder) => join(root, folder, '**')) };
 const vite = await createVite({ root, server: { middlewareMode: true, hmr: { server }, watch }, appType: 'spa' });
 await new Promise((listening) => server.listen(port, process.env.HOST || 'localhost', listening));

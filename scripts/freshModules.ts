@@ -1,7 +1,4 @@
-/**
- * Test files share processes, since starting one costs more than most of them take. Each still begins with modules of its own, with
- * the real clock and the real globals.
- */
+/** Test files share processes to save time. This gives each file fresh modules, the real clock and the real globals. */
 import { threadId } from 'node:worker_threads';
 import { vi } from 'vitest';
 
@@ -9,7 +6,7 @@ vi.resetModules();
 vi.useRealTimers();
 vi.unstubAllGlobals();
 
-// Those in other threads would hear what the tabs of this one tell each other.
+// Name the channels by thread. Otherwise tests in other threads would receive the messages between the tabs of this one.
 const { BroadcastChannel } = globalThis;
 if (BroadcastChannel.name === 'BroadcastChannel')
   globalThis.BroadcastChannel = class ChannelOfThread extends BroadcastChannel {

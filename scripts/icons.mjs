@@ -1,4 +1,4 @@
-// Draws the icons from public/favicon.svg. Run `node scripts/icons.mjs` after changing it, and commit the pictures.
+// Draws the app's icons from public/favicon.svg. Run `node scripts/icons.mjs` after changing that file, and commit the icons.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { chromium } from 'playwright';
@@ -6,11 +6,11 @@ import { chromiumPath } from './chromium.mjs';
 import { root } from './install.mjs';
 
 const icons = [
-  // Phones cut their own corners out of a full square; the mark lies inside the circle that every shape keeps.
+  // Phones cut the corners off themselves, so these icons are full squares. The logo lies within the circle that every phone shows.
   { file: 'apple-touch-icon.png', size: 180, change: 'tile.setAttribute("rx", 0)' },
   { file: 'icon-192.png', size: 192, change: '' },
   { file: 'icon-512.png', size: 512, change: 'tile.setAttribute("rx", 0)' },
-  // The mark alone, for the splash: drawn 76 px wide, sharp on screens with three pixels to each.
+  // The logo alone, for the splash screen. It is 76 px wide there, and this is three times as large for sharp screens.
   { file: 'logo-mark.png', size: 228, change: 'tile.remove(); svg.setAttribute("viewBox", "10 10 44 44")' },
 ];
 

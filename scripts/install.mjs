@@ -1,4 +1,5 @@
-// Installs the packages when they are missing or belong to another lockfile or Node. Only Node's own modules here.
+// Installs the packages if they are missing, or belong to another lockfile or Node version. Imports only Node's own modules, because there
+// may be no packages yet.
 import { execFileSync, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
@@ -6,17 +7,17 @@ import nodeModule from 'node:module';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-/** In a way that older versions of Node know as well: they are told below what is wrong. */
+/** Works without `import.meta.dirname`, which older versions of Node lack. They have to get as far as the message about their version. */
 export const root = resolve(fileURLToPath(import.meta.url), '../..');
 export const marker = join(root, 'node_modules', '.installed');
 
-/** There npm starts only through the shell. */
+/** On Windows, npm can only be started through a shell. */
 const isWindows = process.platform === 'win32';
 
-/** From 22.13 on Node has SQLite inside: the package for it, the only one that has to be compiled, stays as it came. */
+/** Node 22.13 and newer include SQLite, so the SQLite package need not be compiled. */
 const hasSqlite = () => nodeModule.isBuiltin('node:sqlite');
 
-/** Also of those that only build: npm leaves them out where it was told that this is production. */
+/** Checks the development packages, too: npm omits them if NODE_ENV is "production", but the build needs them. */
 function hasPackages() {
   const { dependencies, devDependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
   return Object.keys({ ...dependencies, ...devDependencies }).every((name) =>
@@ -40,7 +41,7 @@ function giveUp(advice) {
   process.exit(1);
 }
 
-/** The compiler's last complaint says more than the stack of whoever called it. */
+/** Finds the compiler's last error message, which helps more than npm's stack trace. */
 function whyIn(said) {
   const lines = said.split('\n').map((line) => line.replace(/^npm (error|ERR!) ?/, ''));
   const line = lines.findLast((one) => /\berror: /.test(one)) ?? lines.findLast((one) => one.includes('Error: '));
@@ -48,8 +49,8 @@ function whyIn(said) {
 }
 
 /**
- * The only package that has to be compiled. With -O1 a gateway is as quick as with the usual -O3, and the compiler more than twice.
- * Resolves to the last thing that was said about an error, if there was any.
+ * Compiles the only package that needs it. -O1 halves the time of the usual -O3, and the gateway runs as fast. Resolves to the last error
+ * message, if there was one.
  */
 const compileSqlite = () =>
   new Promise((done) => {
@@ -66,7 +67,10 @@ const compileSqlite = () =>
     child.on('close', () => done(whyIn(said)));
   });
 
-/** When this returns, all but SQLite can be used, and that as well once it resolves: until then there is time for other things. */
+/**
+ * Installs all packages before it returns. The returned promise resolves when SQLite is compiled, too, so that other work can run
+ * meanwhile.
+ */
 export function install() {
   const [major, minor] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19))
@@ -88,7 +92,7 @@ export function install() {
   return finish(wanted);
 }
 
-/** Whoever is interrupted before the end begins anew. */
+/** Writes the marker last, so that an interrupted installation starts again. */
 async function finish(wanted) {
   const why = hasSqlite() ? '' : await compileSqlite();
   if (!sqliteWorks())

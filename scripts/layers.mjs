@@ -1,4 +1,4 @@
-// Who may import whom. Run by `npm run lint`.
+// Checks which folder imports which, as a part of `npm run lint`.
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
 import { parseSync } from 'vite';
@@ -6,8 +6,8 @@ import { parseSync } from 'vite';
 const root = resolve(import.meta.dirname, '..');
 
 /**
- * A folder and what it may import besides itself: other folders with all that they hold, or single files. Of a folder within a
- * folder the line of the innermost one counts; it names the outer folder to import the files that lie directly there.
+ * For each folder, the folders and single files that it may import besides its own. For nested folders, the innermost entry counts. Naming
+ * an outer folder there allows the files directly in it.
  */
 const basics = ['src/foundation', 'src/device', 'src/protocol'];
 const beneath = [...basics, 'src/crypto', 'src/gateway'];
@@ -28,7 +28,7 @@ const allowed = {
   [messaging('stored')]: [...beneath, 'src/messaging', messaging('wording')],
   [messaging('contacts')]: [...beneath, 'src/vault', 'src/messaging', messaging('wording'), messaging('stored')],
   [messaging('sending')]: [...beneath, 'src/messaging', ...['wording', 'stored', 'contacts', 'media'].map(messaging)],
-  // A file is a message like any other: both go the same way, hand in hand.
+  // Files and messages are sent in the same way, so these two folders import each other.
   [messaging('media')]: [...beneath, 'src/messaging', ...['stored', 'sending', 'receiving'].map(messaging)],
   [messaging('receiving')]: [
     ...beneath,
@@ -63,7 +63,7 @@ const allowed = {
   e2e: ['server', 'src', 'scripts'],
   bench: ['server', 'src', 'e2e', 'scripts'],
 };
-/** The shell may import everything. Every other folder is a feature of its own. */
+/** The shell may import everything. Folders without an entry are features, and may import the common folders. */
 const inSource = readdirSync(join(root, 'src')).map((name) => `src/${name}`);
 allowed['src/shell'] = inSource;
 for (const folder of inSource) allowed[folder] ??= common;
@@ -77,7 +77,7 @@ const mayImport = (folder, path) =>
   folderOf(path) === folder ||
   allowed[folder].some((ok) => within(path, ok) && (!within(folder, ok) || folderOf(path) === ok));
 
-/** Texts that come with their feature, in its `texts.ts`. */
+/** Texts that are loaded together with their feature, from its `texts.ts`. */
 const ownTexts = readdirSync(join(root, 'src')).flatMap((name) => {
   const home = `src/${name}`;
   if (!existsSync(join(root, home, 'texts.ts'))) return [];
@@ -88,7 +88,7 @@ const ownTexts = readdirSync(join(root, 'src')).flatMap((name) => {
   }));
 });
 
-/** Shared by rooms that nobody enters before an account is open, and fetched with these. */
+/** Texts that several features share, and that are loaded when an account is opened. */
 const textsFolder = join(root, 'src/foundation/texts');
 const sessionTexts = [...readFileSync(join(textsFolder, 'sessionTexts.ts'), 'utf8').matchAll(/^import { (\w+) }/gm)];
 const sessionKeys = sessionTexts.flatMap(([, namespace]) => {
@@ -98,14 +98,14 @@ const sessionKeys = sessionTexts.flatMap(([, namespace]) => {
 });
 
 const problems = [];
-/** What would be missing from the screen without a word: texts, each with its file, as long as nobody asks for them. */
+/** Exported texts with their file, to report those that no file uses. They would be missing on the screen without an error. */
 const unasked = new Map();
-/** Whatever calls itself a feature, with its file. */
+/** All features with their file. */
 const features = new Map();
 const asked = new Set();
-/** What each file imports, types included. */
+/** The files that each file imports, including imports of types. */
 const imports = new Map();
-/** What each file needs when it runs: at once, or not before it asks for it. */
+/** The files that each file loads when it runs: immediately, or later by a dynamic import. */
 const needs = new Map();
 for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
   let files;
@@ -133,7 +133,7 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
       for (const [name] of source.replace(/^import type .*?;$|typeof \w+/gms, '').matchAll(/\w+Texts\b/g))
         asked.add(name);
     if (source.includes('satisfies Feature;')) features.set(file.replace(/(\/index)?\.tsx?$/, ''), file);
-    // What it falls back to hides from the compiler that another number was read.
+    // Report times that are read as ordinary numbers. The compiler misses them when the fallback is the current time.
     if (/\bread(Number|Whole)\([^;]*?\) \?\? [\w.]*\b(now|sharedNow)\b/.test(source))
       problems.push(`${file}: a time from elsewhere is read by readTime`);
     const { module } = parseSync(file, source);
@@ -161,25 +161,25 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
 }
 
 for (const [name, file] of unasked) if (!asked.has(name)) problems.push(`${file}: nobody asks for ${name}`);
-/** Whoever merely imports a feature brings nothing of it into the app. */
+/** Every feature has to be in the app's list. Importing it elsewhere does not add it to the app. */
 const listed = imports.get('src/shell/features');
 for (const [name, file] of features)
   if (!listed.has(name)) problems.push(`${file}: shell/features.ts does not list it`);
 
-/** Everything that the page's beginning leads to, each with whoever leads there. */
+/** All files that the page's entry loads, each with the chain of imports that leads to it. */
 function leadsTo(next) {
   const found = new Map([['src/shell/main', []]]);
   for (const [file, way] of found)
     for (const path of next(file)) if (needs.has(path) && !found.has(path)) found.set(path, [...way, file]);
   return found;
 }
-/** The first screen waits for all that its files import. Of these rooms it gets the doors. */
+/** The first screen must not wait for these parts of messaging, which are only needed with an open account. */
 const roomsOfSession = ['sending', 'media', 'receiving', 'search', 'files', 'createMessaging'].map(messaging);
 for (const [file, way] of leadsTo((file) => needs.get(file).atOnce))
   if (roomsOfSession.some((room) => within(file, room)) && !features.has(file))
     problems.push(`the first screen waits for ${file}, by ${way.join(', ')}`);
 
-/** Here an account is open, or its services have been fetched. */
+/** From these files on, an account is open or its services have been loaded. */
 const session = [
   ...['features', 'home', 'effects/startEffects', 'session/startSession'].map((name) => `src/shell/${name}`),
   'src/accounts/backup/applyRestoredHistory',
@@ -192,7 +192,7 @@ for (const file of leadsTo(nextBefore).keys()) {
   if (text) problems.push(`${file}: the text ${text} is there only once an account is open`);
 }
 
-/** Whoever imports nothing that is left, or is imported by nothing, stands in no circle. */
+/** Files without imports, or without importers, cannot be part of a circle. */
 const isOutside = (file, paths) =>
   ![...paths].some((path) => imports.has(path)) || ![...imports.values()].some((others) => others.has(file));
 for (let before = 0; before !== imports.size; ) {

@@ -1,4 +1,4 @@
-/** Before Node 22.13 SQLite is compiled once, after the packages are there. Meanwhile `npm test` begins with what needs none. */
+/** Versions of Node before 22.13 have to compile SQLite after the installation. Tests that need it wait here until it is ready. */
 import { existsSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
 

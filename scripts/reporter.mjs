@@ -1,4 +1,4 @@
-// Closes a run with one plain line that other programs can read.
+// Ends a test run with one line that other programs can read.
 export default class Summary {
   onTestRunEnd(modules, errors) {
     let passed = 0;

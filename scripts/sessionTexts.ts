@@ -1,4 +1,4 @@
-/** Tests draw and say what is there once an account is open. */
+/** Adds the texts that the app loads with an open account, because most tests need them. */
 import { addTexts } from '../src/foundation/texts/catalogs';
 import { sessionTexts } from '../src/foundation/texts/sessionTexts';
 

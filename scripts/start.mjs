@@ -1,8 +1,8 @@
-// `npm start`: installs what is missing, builds, and serves page and gateway on one address.
+// `npm start` installs missing packages, builds the app, and serves page and gateway on one address.
 import { buildAll } from './build.mjs';
 import { install } from './install.mjs';
 
-// Between npm and this process stands a shell that dies of npm's signal without passing it on.
+// npm starts this process through a shell, which ends at npm's signal without passing it on. So watch whether the shell is still there.
 const shell = process.ppid;
 if (process.env.npm_lifecycle_event === 'start') {
   const watch = setInterval(() => {

@@ -1,14 +1,14 @@
-// `npm test`: installs what is missing, then runs every check, as CI does.
-// Words after `--` go to Vitest: `npm test -- --project node contacts`.
+// `npm test` installs missing packages, then runs every check that CI runs. Arguments after `--` go to Vitest: `npm test -- --project node
+// contacts`.
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { buildAll } from './build.mjs';
 import { chromiumPath, firefoxPath, hasWindowless } from './chromium.mjs';
 import { install, marker, root } from './install.mjs';
 
-// Whoever serves the app from this shell may have said "production", where React has nothing for tests.
+// The shell may have set NODE_ENV to "production", but React offers its test functions only in other modes.
 process.env.NODE_ENV = 'test';
-// Until then SQLite may still be compiled, and the tests that need it wait.
+// This file appears when SQLite is compiled. Tests that need SQLite wait for it.
 process.env.WHEN_INSTALLED = marker;
 
 const step = (command, args, options = { stdio: 'inherit' }) =>
@@ -29,12 +29,12 @@ async function installPrograms() {
   if (process.platform !== 'linux' || process.getuid?.() !== 0 || !names.length) return;
   console.log(`Installing ${names.join(', ')} from the system’s packages …`);
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-  // One by one: not every system has all of them.
+  // Install one package at a time, because not every system offers all of them.
   const words = names.map((name) => `apt-get install -qq -y ${missing[name]}`);
   await step('sh', ['-c', ['apt-get update -qq', ...words].join('; ')], { stdio: 'ignore', env });
 }
 
-// Beside everything that needs none of them.
+// These programs are installed while checks that don't need them run.
 const programs = installPrograms();
 const installed = install();
 
@@ -44,15 +44,15 @@ const checks = only.length
   ? []
   : await Promise.all([
       step(bin('tsc'), ['--noEmit']),
-      // The service worker is no page: nothing of a window is there.
+      // The service worker has its own settings, because it has no `window` and no page.
       step(bin('tsc'), ['--noEmit', '-p', 'src/sw']),
       step(bin('biome'), ['check', '.']),
       step(process.execPath, ['scripts/layers.mjs']),
-      // Meanwhile. The tests that need it try again, and say what is wrong.
+      // Build at the same time and ignore errors here: the tests that need the build try again, and report them.
       buildAll().catch(() => {}),
     ]);
 async function giveUp(reason) {
-  // The next time needs what is being installed.
+  // Let the installation finish first, so that the next run need not repeat it.
   await installed;
   console.log(reason);
   process.exit(1);
@@ -66,7 +66,7 @@ if (!firefoxPath()) {
     'Firefox is missing, so nothing is tried in it. Install it (Debian: apt-get install firefox-esr) or set FIREFOX_PATH.',
   );
 }
-// As by Ctrl+C, where SQLite cannot be compiled.
+// If SQLite cannot be compiled, this process ends. Stop Vitest then, as Ctrl+C would.
 const failed = new AbortController();
 process.on('exit', () => failed.abort());
 const options = { stdio: 'inherit', signal: failed.signal, killSignal: 'SIGINT' };

@@ -1,6 +1,6 @@
 /**
- * The service worker is a classic script under a name that never changes, and knows the files of its build. So it is built apart,
- * once everything else is there.
+ * Builds the service worker as a classic script with a fixed file name. It contains the list of all built files, so it is built after
+ * everything else.
  */
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
@@ -9,12 +9,12 @@ import { build, type Plugin, type Rolldown } from 'vite';
 import { buildTarget } from '../src/foundation/browsers.ts';
 
 const source = resolve(import.meta.dirname, '../src/sw');
-const SCRIPTS = { 'sw-notify-copy.js': 'notifyCopy.script.ts', 'sw-v56.js': 'worker.ts' };
-/** Asked for anew each time, or not by the page. */
-const RECORDS = ['index.html', 'version.json'];
-const NOT_KEPT = [...RECORDS, ...Object.keys(SCRIPTS)];
+const WORKER_SCRIPTS = { 'sw-notify-copy.js': 'notifyCopy.script.ts', 'sw-v56.js': 'worker.ts' };
+/** The server is asked for these files each time, so the service worker's list of stored files leaves them out. */
+const BUILD_RECORDS = ['index.html', 'version.json'];
+const UNCACHED_FILES = [...BUILD_RECORDS, ...Object.keys(WORKER_SCRIPTS)];
 
-/** Every file of the build, and one name for all that is in them: the same wherever and whenever these sources are built. */
+/** Lists the files of the build, and names it by a hash of their content. The same sources always give the same name. */
 function listBuild(outDir: string) {
   const names = readdirSync(outDir, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile() && !entry.name.endsWith('.map'))
@@ -27,21 +27,23 @@ function listBuild(outDir: string) {
   const hash = createHash('sha256');
   for (const name of names) {
     const content = readFileSync(join(outDir, name));
-    hash.update(name).update(RECORDS.includes(name) ? content.toString().replace(/(buildTime\D+)\d+/, '$1') : content);
+    hash
+      .update(name)
+      .update(BUILD_RECORDS.includes(name) ? content.toString().replace(/(buildTime\D+)\d+/, '$1') : content);
   }
-  const files = names.filter((name) => !NOT_KEPT.includes(name)).map((name) => `/${name}`);
+  const files = names.filter((name) => !UNCACHED_FILES.includes(name)).map((name) => `/${name}`);
   return { id: hash.digest('hex').slice(0, 16), files };
 }
 
-/** The record of the build stands in the page as an attribute, where its quotes are written in another way. */
+/** Writes the build's name into the files that describe it. In index.html this record is an attribute, so its quotes are encoded. */
 function nameBuild(outDir: string, id: string) {
-  for (const name of RECORDS) {
+  for (const name of BUILD_RECORDS) {
     const path = join(outDir, name);
     writeFileSync(path, readFileSync(path, 'utf8').replace(/("|&quot;)buildTime/, `$1build$1:$1${id}$1,$&`));
   }
 }
 
-function buildScript(name: keyof typeof SCRIPTS, kept: { id: string; files: string[] }, outDir?: string) {
+function buildScript(name: keyof typeof WORKER_SCRIPTS, kept: { id: string; files: string[] }, outDir?: string) {
   return build({
     configFile: false,
     publicDir: false,
@@ -50,7 +52,7 @@ function buildScript(name: keyof typeof SCRIPTS, kept: { id: string; files: stri
     build: {
       ...(outDir ? { outDir, emptyOutDir: false } : { write: false }),
       target: buildTarget,
-      rolldownOptions: { input: join(source, SCRIPTS[name]), output: { format: 'iife', entryFileNames: name } },
+      rolldownOptions: { input: join(source, WORKER_SCRIPTS[name]), output: { format: 'iife', entryFileNames: name } },
     },
   });
 }
@@ -63,17 +65,18 @@ export function serviceWorker(): Plugin {
       outDir = resolve(config.root, config.build.outDir);
     },
     async writeBundle(_options, bundle) {
-      // The benchmarks build pages of their own.
+      // Skip the pages of the benchmarks, which have no service worker.
       if (!bundle['index.html']) return;
       const kept = listBuild(outDir);
       nameBuild(outDir, kept.id);
-      for (const name of Object.keys(SCRIPTS) as (keyof typeof SCRIPTS)[]) await buildScript(name, kept, outDir);
+      for (const name of Object.keys(WORKER_SCRIPTS) as (keyof typeof WORKER_SCRIPTS)[])
+        await buildScript(name, kept, outDir);
     },
-    /** In development nothing is kept, but pushes arrive. */
+    /** In development, the service worker caches nothing but shows notifications. */
     configureServer(server) {
       server.middlewares.use(async (request, response, next) => {
-        const name = request.url?.slice(1).split('?')[0] as keyof typeof SCRIPTS;
-        if (!Object.hasOwn(SCRIPTS, name)) return next();
+        const name = request.url?.slice(1).split('?')[0] as keyof typeof WORKER_SCRIPTS;
+        if (!Object.hasOwn(WORKER_SCRIPTS, name)) return next();
         const [output] = [
           await buildScript(name, { id: 'development', files: [] }),
         ].flat() as Rolldown.RolldownOutput[];

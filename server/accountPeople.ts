@@ -1,9 +1,10 @@
 /**
- * Whom the owner of an account knows, as one text under the account's own key. Each of the owner's devices reads it before it
- * writes, and names the version that its text was made from: an older one would take back what another device wrote since.
+ * The contact list of an account, stored as one text that only its owner can decrypt. Each of the owner's devices reads it before it
+ * writes, and names the version on which its change is based. An outdated version is refused, because it would undo what another device
+ * wrote since.
  */
 import type { Did } from '../src/foundation/records';
-import { LITTLE_BYTES, type Sources } from './sources';
+import { ALWAYS_ALLOWED_GROWTH_BYTES, type Sources } from './sources';
 import { one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
@@ -18,7 +19,7 @@ export function createAccountPeople({ store: { query }, sources }: Deps) {
       ),
     );
   return {
-    /** Without the text for who has this version already. */
+    /** Leaves out the contact list if the client already has its newest version. */
     async find(did: Did, knownRev: number): Promise<{ rev: number; sealed?: string } | undefined> {
       if ((await current(did))?.rev === knownRev) return { rev: knownRev };
       return one(query<{ rev: number; sealed: string }>('SELECT rev, sealed FROM account_people WHERE did = ?', did));
@@ -28,7 +29,8 @@ export function createAccountPeople({ store: { query }, sources }: Deps) {
       const { rev, bytes } = (await current(did)) ?? { rev: 0, bytes: 0 };
       if (rev !== base) return 'older';
       const added = Buffer.byteLength(sealed) - bytes + (rev ? 0 : storedLimits.account_people.bytes);
-      if (added > Math.min(bytes, LITTLE_BYTES) && !sources.hasRoom(did, added, added <= bytes)) return 'no room left';
+      if (added > Math.min(bytes, ALWAYS_ALLOWED_GROWTH_BYTES) && !sources.hasRoom(did, added, added <= bytes))
+        return 'no room left';
       const filed = await query(
         `INSERT INTO account_people (did, rev, sealed) VALUES (?, ?, ?)
         ON CONFLICT (did) DO UPDATE SET rev = excluded.rev, sealed = excluded.sealed

@@ -4,7 +4,7 @@ import { connectTestClient, createTestIdentity, type TestClient } from './testin
 
 const answerOf = async (response: Response) => ({ status: response.status, ...(await response.json()) });
 
-test('a handle belongs to the one who registered it', async () => {
+test('a handle belongs to the account that registered it first', async () => {
   const dataDir = temporaryFolder();
   const gateway = await runGateway({ dataDir });
   const get = async (path: string) => answerOf(await fetch(gateway.origin + path));
@@ -37,7 +37,7 @@ test('a handle belongs to the one who registered it', async () => {
   expect((await fetch(`${restarted.origin}/quorid/fern_1`)).status).toBe(200);
 });
 
-test('a person keeps five handles, and the account copy under an older one for thirty days', async () => {
+test('an account keeps its last five handles, and its account copy under an older handle for thirty days', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const copy = { quor_id: 'fern_0', did: ann.did, nickname: 'Fern', auth_token: 'a', encrypted_blob: 'b' };
@@ -60,7 +60,7 @@ test('a person keeps five handles, and the account copy under an older one for t
   });
 });
 
-test('an account copy opens with its password alone and is replaced by its owner alone', async () => {
+test('an account copy opens only with its password, and only its owner can replace it', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const eve = await connectTestClient(gateway.origin);
@@ -72,7 +72,7 @@ test('an account copy opens with its password alone and is replaced by its owner
     answerOf(await ann.post('/quorid/vault/fetch', { quor_id, auth_token }));
 
   expect(await fetchCopy('right')).toMatchObject({ status: 404 });
-  // A new account has no login yet.
+  // A new account stores its copy before its first login.
   expect(await put(copy)).toBe(200);
   expect(await fetchCopy('right')).toMatchObject({ status: 200, ok: true, encrypted_blob: 'one' });
   const refused: [what: string, body: Copy, by: TestClient | undefined][] = [
@@ -85,21 +85,21 @@ test('an account copy opens with its password alone and is replaced by its owner
   expect(await fetchCopy('right')).toMatchObject({ encrypted_blob: 'one' });
   expect(await put({ ...copy, encrypted_blob: 'two' }, ann)).toBe(200);
 
-  // Eve was quicker to log in than the owner, whose copy still opens.
+  // Nobody has registered this handle yet, so Eve can store a copy under it, too. Ann's copy still opens.
   expect(await put({ ...copy, did: eve.did, auth_token: 'hers', encrypted_blob: 'hers' }, eve)).toBe(200);
   expect(await fetchCopy('right')).toMatchObject({ encrypted_blob: 'two' });
   await ann.post('/quorid/register', { quor_id: 'fern', did: ann.did });
   expect(await put({ ...copy, did: eve.did }, eve)).toBe(409);
   expect(await put({ ...copy, auth_token: 'new', encrypted_blob: 'three', password_set_at: 1 }, ann)).toBe(200);
   expect(await fetchCopy('new')).toMatchObject({ encrypted_blob: 'three' });
-  // An old password may be one that somebody saw.
+  // The former password no longer opens the copy, because somebody may have seen it.
   for (let i = 0; i < 10; i++) expect(await fetchCopy('right')).toMatchObject({ status: 401 });
   expect(await fetchCopy('new')).toMatchObject({ status: 429 });
   gateway.advance(15 * 60_000);
   expect(await fetchCopy('new')).toMatchObject({ status: 200 });
 });
 
-test('a handle that nobody registered takes account copies of a few people, and of its owner in any case', async () => {
+test('an unregistered handle accepts account copies of five people, and always the copy of the person who registers it', async () => {
   const gateway = await runGateway();
   const people = await Promise.all(Array.from({ length: 7 }, () => connectTestClient(gateway.origin)));
   const put = async (by: TestClient) => {
@@ -118,7 +118,7 @@ test('a handle that nobody registered takes account copies of a few people, and 
     });
 });
 
-test('of those who take a free handle at once it has the copies of a few', async () => {
+test('when eight people store account copies under a free handle at the same time, only five succeed', async () => {
   const gateway = await runGateway();
   const people = await Promise.all(Array.from({ length: 8 }, () => connectTestClient(gateway.origin)));
   const put = async ({ did, post }: TestClient) =>
@@ -127,7 +127,7 @@ test('of those who take a free handle at once it has the copies of a few', async
   expect(statuses.sort()).toEqual([200, 200, 200, 200, 200, 409, 409, 409]);
 });
 
-test('nobody has copies under any number of handles, nor fills the room for them in another one’s name', async () => {
+test('an account can store copies under 20 unregistered handles, and strangers cannot use up that limit in its name', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const copy = { did: ann.did, auth_token: 't', encrypted_blob: 'b', nickname: 'Ann' };
@@ -142,7 +142,7 @@ test('nobody has copies under any number of handles, nor fills the room for them
   expect(await put('own')).toBe(200);
 });
 
-test('only a newer password takes the place of another one', async () => {
+test('an account copy with another password is accepted only if that password is newer', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const put = async (auth_token: string, password_set_at?: number) =>
@@ -174,7 +174,7 @@ test('only a newer password takes the place of another one', async () => {
   }
 });
 
-test('a newer password ends the former one under all handles that its owner ever had', async () => {
+test('a newer password replaces the former one under every handle that its owner ever had', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const put = async (quor_id: string, password: string, password_set_at?: number, by = ann) => {
@@ -195,7 +195,7 @@ test('a newer password ends the former one under all handles that its owner ever
   ];
   for (const [what, ...upload] of uploads)
     expect(await put(...(upload.slice(0, 3) as [string, string, number])), what).toBe(upload[3]);
-  // Nobody else's copy goes, nor does it bring a former one back.
+  // Eve's copy under the same handle stays, and does not bring back Ann's former password.
   expect(await put('sage', 'hers', 30, eve)).toBe(200);
   expect(await put('sage', 'two', 20)).toBe(200);
 
@@ -213,7 +213,7 @@ test('a newer password ends the former one under all handles that its owner ever
   }
 });
 
-test('a password that was set while the clock was ahead keeps out none that came later', async () => {
+test('a password that was set while the clock was ahead does not block passwords that are set later', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const put = async (quor_id: string, password: string, password_set_at: number) => {
@@ -230,7 +230,7 @@ test('a password that was set while the clock was ahead keeps out none that came
   expect(await put('reed', 'three', start + hour)).toBe(200);
 });
 
-test('a copy that somebody filed in another one’s name keeps none out that is theirs', async () => {
+test('account copies that a stranger stored in somebody’s name do not block copies of the real owner', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const put = async (quor_id: string, encrypted_blob: string, headers: Record<string, string>, more = {}) => {
@@ -249,7 +249,7 @@ test('a copy that somebody filed in another one’s name keeps none out that is 
   expect(await put('reed', 'of ann', byAnn, { password_set_at: 1 })).toBe(200);
 });
 
-test('people are written from the newest version alone, and given to whoever proves the DID', async () => {
+test('a contact list is accepted only if it is based on the newest version, and is given only to its owner', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const put = async (base: number, sealed: string) =>
@@ -271,7 +271,7 @@ test('people are written from the newest version alone, and given to whoever pro
   expect((await fetch(`${gateway.origin}/quorid/vault/people`)).status).toBe(401);
 });
 
-test('nobody locks somebody else out by guessing', async () => {
+test('wrong guesses at a password do not lock out the account’s owner', async () => {
   const gateway = await runGateway({ trustedProxies: ['127.0.0.1'] });
   const ann = await connectTestClient(gateway.origin);
   await ann.post('/quorid/vault/put', { quor_id: 'fern', did: ann.did, auth_token: 'right', encrypted_blob: 'one' });
@@ -280,18 +280,18 @@ test('nobody locks somebody else out by guessing', async () => {
   const tries = await Promise.all(Array.from({ length: 12 }, () => open('guess', '203.0.113.5')));
   expect(tries.sort()).toEqual([...Array(10).fill(401), 429, 429]);
   expect(await open('right', '198.51.100.1')).toBe(200);
-  // Many places together guess no more than a few times each.
+  // Attackers at many addresses together get only a limited number of guesses.
   for (let i = 0; i < 40; i++) await open('guess', `192.0.2.${i}`);
   expect(await open('right', '198.51.100.1')).toBe(429);
   gateway.advance(15 * 60_000);
 
-  // The owner still comes in from where they have been.
+  // The owner can still sign in from a network where they have logged in before.
   const login = { quor_id: 'fern', did: ann.did };
   expect((await ann.post('/quorid/register', login, { 'X-Forwarded-For': '198.51.100.1' })).status).toBe(200);
   for (let i = 0; i < 50; i++) await open('guess', `192.0.2.${i}`);
   expect(await open('right', '192.0.3.1')).toBe(429);
   expect(await open('right', '198.51.100.77')).toBe(200);
-  // A neighbour uses up the tries of their address, but not those for this handle.
+  // A neighbour uses up the guesses of their shared address, but not those for this handle.
   const moss = { quor_id: 'moss', did: ann.did, auth_token: 'x', encrypted_blob: 'two' };
   await ann.post('/quorid/vault/put', moss);
   const headers = { 'X-Forwarded-For': '198.51.100.1' };
@@ -305,7 +305,7 @@ test('nobody locks somebody else out by guessing', async () => {
   expect(await open('right', '198.51.100.1')).toBe(429);
 });
 
-test('a class signs in on new laptops, though every pupil mistypes', async () => {
+test('a class behind one address can sign in on new laptops, even if every pupil mistypes their password once', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const put = (by: TestClient, quor_id: string, auth_token: string) =>
@@ -316,7 +316,7 @@ test('a class signs in on new laptops, though every pupil mistypes', async () =>
     await put(ann, `pupil_${i}`, 'right');
     expect([await open(`pupil_${i}`, 'a typo'), await open(`pupil_${i}`, 'right')], `pupil ${i}`).toEqual([401, 200]);
   }
-  // Who guesses at others wins no tries by a password of their own, under whichever handle.
+  // An attacker gains no guesses by opening account copies of their own, under the same handle or another one.
   await put(ann, 'fern', 'right');
   await put(eve, 'fern', 'hers');
   await put(eve, 'moss', 'hers');
@@ -328,7 +328,7 @@ test('a class signs in on new laptops, though every pupil mistypes', async () =>
   expect(await guess()).toBe(429);
 });
 
-test('typos at an own account win no tries at others, even when they were made before the limit began anew', async () => {
+test('typos at an own account give no further guesses at other accounts, even if the time window of the limit has restarted', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const open = async (quor_id: string, auth_token: string) =>
@@ -346,26 +346,26 @@ test('typos at an own account win no tries at others, even when they were made b
   expect(await open('ivy', 'guess')).toBe(429);
 });
 
-test('the owner alone is told where their account copy lies', async () => {
+test('only the owner learns under which handle their account copy is stored', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const copy = { quor_id: 'fern', did: ann.did, auth_token: 'right', encrypted_blob: 'x', password_set_at: 7 };
   const ask = async (headers: Record<string, string>, quorId = 'fern') =>
     answerOf(await fetch(`${gateway.origin}/quorid/vault/phrase?quor_id=${quorId}`, { headers }));
   const [byAnn, byEve] = [ann, eve].map(({ token }) => ({ Authorization: `Bearer ${token}` }));
-  // Anybody can file one like this.
+  // Anybody can store an account copy in Ann's name, because this needs no login.
   expect((await ann.post('/quorid/vault/put', copy, { Authorization: '' })).status).toBe(200);
   expect(await ask(byAnn!)).toEqual({ status: 404, error: 'none' });
   expect((await ann.post('/quorid/vault/put', copy)).status).toBe(200);
   const fern = { status: 200, quor_id: 'fern', password_set_at: 7 };
   expect([await ask(byAnn!), await ask(byAnn!, 'moss')]).toEqual([fern, fern]);
   expect([await ask(byEve!), await ask({})]).toMatchObject([{ status: 404 }, { status: 401 }]);
-  // The same password opens both.
+  // The same password opens both account copies.
   expect((await ann.post('/quorid/vault/put', { ...copy, quor_id: 'moss' })).status).toBe(200);
   expect([await ask(byAnn!), await ask(byAnn!, 'moss')]).toEqual([fern, { ...fern, quor_id: 'moss' }]);
 });
 
-test('an account copy goes after thirty days if nobody has its handle', async () => {
+test('an account copy under an unregistered handle is deleted after thirty days', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   for (const quor_id of ['fern', 'moss'])
@@ -379,7 +379,7 @@ test('an account copy goes after thirty days if nobody has its handle', async ()
   expect([await open('fern'), await open('moss')]).toEqual([200, 404]);
 });
 
-test('key bundles are served whole, and decoys answered like everybody else', async () => {
+test('published key bundles are returned unchanged, and unknown DIDs in a lookup are answered as not found', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const bundle = { identity_key: ann.identity.identityKey, keys: { one_time: ['a', 'b'] } };
@@ -402,7 +402,7 @@ test('key bundles are served whole, and decoys answered like everybody else', as
   });
 });
 
-test('a token proves one person for thirty days', async () => {
+test('an access token is valid for one account and for thirty days', async () => {
   const dataDir = temporaryFolder();
   const first = await runGateway({ dataDir });
   const ann = await connectTestClient(first.origin);

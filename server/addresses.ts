@@ -1,26 +1,26 @@
-/** Reads addresses, and finds the one that stands for whoever asks. */
+/** Parses IP addresses, and finds the address that a request counts for. */
 import { isIP, isIPv4 } from 'node:net';
 import { createNetworks } from './networks';
 
-/** The end of an IPv6 address may be written as IPv4. */
-function hexOf(group: string): string[] {
+/** The last part of an IPv6 address may be written as IPv4. */
+function hexGroupsOf(group: string): string[] {
   if (!isIPv4(group)) return [group];
   const digits = Buffer.from(group.split('.').map(Number)).toString('hex');
   return [digits.slice(0, 4), digits.slice(4)];
 }
 
-/** As they travel: 4 bytes, or 16 of IPv6. */
+/** The address as it is sent over the network: 4 bytes for IPv4, 16 bytes for IPv6. */
 export function bytesOf(address: string): Buffer {
   if (isIPv4(address)) return Buffer.from(address.split('.').map(Number));
   const [head = '', tail] = address.replace(/%.*/, '').split('::');
-  const groups = (part: string) => (part ? part.split(':').flatMap(hexOf) : []);
+  const groups = (part: string) => (part ? part.split(':').flatMap(hexGroupsOf) : []);
   const [left, right] = [groups(head), groups(tail ?? '')];
   const zeros = tail === undefined ? 0 : 8 - left.length - right.length;
   const all = [...left, ...Array<string>(zeros).fill('0'), ...right];
   return Buffer.from(all.map((group) => group.padStart(4, '0')).join(''), 'hex');
 }
 
-/** IPv4 in its own form, also when it comes through a socket that speaks both. Some proxies name the port, too. */
+/** Removes ports and brackets, which some proxies add, and turns IPv4 addresses in IPv6 notation back into plain ones. */
 export const plainAddress = (address = '') =>
   address
     .trim()
@@ -28,39 +28,39 @@ export const plainAddress = (address = '') =>
     .replace(/^::ffff:(?=\d+\.)/i, '');
 
 /**
- * Whom to count a request for: the address that connected or, behind a trusted proxy, the last one in X-Forwarded-For
- * that is not a trusted proxy itself. An IPv6 user owns a whole /64 network, which counts as one.
+ * Finds the address that a request counts for: that of the connection or, behind a trusted proxy, the last address in X-Forwarded-For that
+ * is not a trusted proxy. All IPv6 addresses of one /64 network count as one, because a single user has all of them.
  */
 export function createAddressReader(trustedProxies: readonly string[]) {
   const isTrusted = createNetworks(trustedProxies);
   return (connected: string | undefined, forwardedFor: string | string[] | undefined): string => {
     let address = plainAddress(connected);
-    // Thousands may stand there, which are nobody's business but a proxy's.
+    // The header is ignored unless a trusted proxy sent it, because anybody could write thousands of addresses there.
     const hops = isTrusted(address) ? [forwardedFor ?? []].flat().join(',').split(',') : [];
     while (isTrusted(address) && hops.length) address = plainAddress(hops.pop()) || address;
-    if (isIP(address) === 6) return networkOf(address);
-    // Those whom a proxy does not name are one.
+    if (isIP(address) === 6) return ipv6NetworkOf(address);
+    // All clients whose address the proxy does not name share the limits of one address.
     return isIP(address) ? address : '';
   };
 }
 
-/** Where somebody is, and by how much its limits are wider than those of one address. */
+/** An address or a network around it. Its limits are `times` as high as those of one address. */
 export type Network = { name: string; times: number };
-/** When there are more, those that were not asked for since the last time are forgotten. */
-const MOST_KNOWN = 20_000;
-let known = new Map<string, readonly Network[]>();
-let knownBefore = known;
+/** When the cache has reached this size, addresses that were not looked up for a while are forgotten. */
+const MAX_CACHED_ADDRESSES = 20_000;
+let cachedNetworks = new Map<string, readonly Network[]>();
+let formerlyCachedNetworks = cachedNetworks;
 
-/** The address, and what lies around it: an IPv6 line often has 256 networks of /64, and whoever runs a server has more. */
+/** The address and the larger networks around it: an IPv6 connection often has 256 networks of /64, and a rented server has more. */
 export function networksOf(address: string): readonly Network[] {
-  const found = known.get(address);
+  const found = cachedNetworks.get(address);
   if (found) return found;
-  const networks = knownBefore.get(address) ?? findNetworks(address);
-  if (known.size >= MOST_KNOWN) {
-    knownBefore = known;
-    known = new Map();
+  const networks = formerlyCachedNetworks.get(address) ?? findNetworks(address);
+  if (cachedNetworks.size >= MAX_CACHED_ADDRESSES) {
+    formerlyCachedNetworks = cachedNetworks;
+    cachedNetworks = new Map();
   }
-  known.set(address, networks);
+  cachedNetworks.set(address, networks);
   return networks;
 }
 
@@ -75,10 +75,10 @@ function findNetworks(address: string): readonly Network[] {
   return networks;
 }
 
-/** The widest network that counts as one. */
+/** The largest network around an address whose members share one limit. */
 export const surroundingsOf = (address: string): string => networksOf(address).at(-1)!.name;
 
-function networkOf(address: string): string {
+function ipv6NetworkOf(address: string): string {
   const bytes = bytesOf(address);
   return [0, 2, 4, 6].map((at) => bytes.readUInt16BE(at).toString(16)).join(':');
 }

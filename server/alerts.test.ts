@@ -4,7 +4,7 @@ import { createAlerts } from './alerts';
 
 const didOf = (name: string): Did => `did:quor:${name.padStart(32, '0')}`;
 
-/** `a` is the only friend of everybody, and everybody but `nobody` has a phone. Pushes go to `send`. */
+/** `a` is a friend of everybody, and everybody except `nobody` has a phone. Pushes are passed to `send`. */
 function start(send: (push: { did: Did; isFriend: boolean }) => void, report: (event: string, error: unknown) => void) {
   const asked: string[] = [];
   const alerts = createAlerts({
@@ -35,7 +35,7 @@ function start(send: (push: { did: Did; isFriend: boolean }) => void, report: (e
   return { asked, write, noteCall: alerts.noteCall };
 }
 
-test('a flood of strangers to one phone asks the database little, and keeps nobody from being woken', async () => {
+test('thousands of messages from strangers to one phone need few database queries, and friends can still wake its owner', async () => {
   const pushed: { did: Did; isFriend: boolean }[] = [];
   const { asked, write } = start(
     (push) => pushed.push(push),
@@ -47,14 +47,14 @@ test('a flood of strangers to one phone asks the database little, and keeps nobo
   await Promise.all([...flood, write('a', 'b', count), write('a', 'c', count)]);
   expect(asked.length).toBeLessThan(500);
   expect(pushed.filter(({ isFriend }) => isFriend).map(({ did }) => did)).toEqual([didOf('b'), didOf('c')]);
-  // Nobody has to see to the others any more.
+  // All other messages are marked as done, so nobody tries to wake the phone for them again.
   expect(woken + pushed.length).toBe(5_002);
-  // Not even when they write one after the other.
+  // Strangers who write one after the other do not wake the phone again either.
   for (let i = 0; i < 100; i++) await write(`${i}`, 'b', count);
   expect(pushed).toHaveLength(52);
 });
 
-test('a full disk that cannot note who was woken keeps nobody from being woken later', async () => {
+test('if a full disk prevents noting who was woken, other people are still woken', async () => {
   const pushed: unknown[] = [];
   const reported: string[] = [];
   const { write } = start(
@@ -64,13 +64,13 @@ test('a full disk that cannot note who was woken keeps nobody from being woken l
   const full = () => {
     throw new Error('database or disk is full');
   };
-  // The last ones of so many strangers are not pushed any more.
+  // So many strangers exceed the limit for one phone, so the last of them send no push.
   await Promise.all(Array.from({ length: 60 }, (_, i) => write(`${i}`, 'b', full)));
   await write('a', 'c', full);
   expect([pushed.at(-1), new Set(reported)]).toEqual([didOf('c'), new Set(['Error: database or disk is full'])]);
 });
 
-test('nobody waits until a flood to people whom nothing can wake has been looked through', async () => {
+test('a flood of messages to people without a phone does not delay pushes to others', async () => {
   const pushed: unknown[] = [];
   const { write } = start(
     ({ did }) => pushed.push(did),
@@ -78,13 +78,13 @@ test('nobody waits until a flood to people whom nothing can wake has been looked
   );
   for (let i = 0; i < 20_000; i++) void write(`b${i % 50}`, `nobody${i}`, () => {});
   const isWoken = write('a', 'c', () => {}).then(() => true);
-  // On a busy gateway each round of its work may take some hundred milliseconds.
+  // On a busy gateway, one round of the event loop may take some hundred milliseconds.
   for (let round = 0; round < 5; round++) await new Promise(setImmediate);
   expect(pushed).toEqual([didOf('c')]);
   expect(await isWoken).toBe(true);
 });
 
-test('a friend is woken before thousands of strangers who write to one phone each', async () => {
+test('a friend’s message wakes its reader before the messages of thousands of strangers to other phones', async () => {
   const pushed: unknown[] = [];
   const { write } = start(
     ({ did }) => pushed.push(did),
@@ -96,7 +96,7 @@ test('a friend is woken before thousands of strangers who write to one phone eac
   expect(pushed.length).toBeLessThan(500);
 });
 
-test('the writer to a large group does not wait until the database has noted each member by itself', async () => {
+test('a message to a large group wakes all members with few database queries', async () => {
   const pushed: unknown[] = [];
   const { asked, write } = start(
     ({ did }) => pushed.push(did),
@@ -107,7 +107,7 @@ test('the writer to a large group does not wait until the database has noted eac
   expect(asked.length).toBeLessThan(20);
 });
 
-test('thousands of accounts of one network let only so many calls ring, and others go on calling', async () => {
+test('thousands of accounts in one network can make only a limited number of phones ring, and others can still call', async () => {
   const { asked, noteCall } = start(
     () => {},
     (_event, error) => expect.unreachable(String(error)),

@@ -1,4 +1,4 @@
-/** What happens when somebody is not there: the sender hears of it, the recipient's device is woken, and calls ring on. */
+/** Handles messages and calls for people who are offline: tells the sender, wakes the recipient's phone, and lets calls ring. */
 import { randomBytes } from 'node:crypto';
 import { createQueues } from '../src/foundation/queues';
 import type { Did, GroupId, PresenceMode } from '../src/foundation/records';
@@ -18,7 +18,7 @@ import type { Sources } from './sources';
 import { isThere, one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
-/** An invitation that still stands; it rings once it has a wake id. */
+/** A call invitation that is still valid. It rings once it has a wake id. */
 type Ringing = {
   caller: Did;
   recipient: Did;
@@ -28,29 +28,29 @@ type Ringing = {
   pulse: number;
   next_at: number;
 };
-/** A letter for somebody who is not there. */
-type Absence = {
+/** An envelope for a recipient who is offline. */
+type MissedEnvelope = {
   recipient: Did;
-  /** Its number there. */
+  /** The number of the envelope in its recipient's mailbox. */
   n: number;
   wake: Wake;
-  /** Sender and recipient. */
+  /** The DIDs of sender and recipient, separated by a space. */
   pair: string;
   isConnected: boolean;
   woken(): void;
   end(): void;
 };
-/** Somebody has to hear of it. */
-type Waking = Absence & { standing: Standing; tells: boolean };
-/** What the recipient's lists say of the sender. */
+/** An envelope for which the recipient's phone has to be woken, or its sender has to be told. */
+type NeededAlert = MissedEnvelope & { standing: Standing; tells: boolean };
+/** What the recipient's lists allow the sender, such as making their phone ring. */
 type Standing = {
   isFriend: boolean;
   mayHearOfAbsence(isRequest?: boolean): boolean;
   mayRing: boolean;
   hasPhone: boolean;
 };
-/** How a stranger stands to somebody who has no phone and does not hide. */
-const NOTHING_SAID: Standing = {
+/** What a stranger may do with a recipient who has no phone and does not hide. */
+const STRANGER_STANDING: Standing = {
   isFriend: false,
   mayHearOfAbsence: (isRequest = false) => isRequest,
   mayRing: false,
@@ -58,27 +58,27 @@ const NOTHING_SAID: Standing = {
 };
 type WakeRow = { thread: Did | GroupId; is_call: number; call_mode: string };
 
-const RING_EVERY_MS = 6_000;
-/** So many phones may ring for one network: accounts cost nothing. */
-const MOST_CALLS_FROM_THERE = 2_000;
-/** Clients take an older invitation for a missed call. */
-const RING_MS = 45_000;
-/** 16 bytes as text. */
+const RING_INTERVAL_MS = 6_000;
+/** Limits the calls that can ring from one network, because accounts cost nothing. */
+const MAX_CALLS_PER_NETWORK = 2_000;
+/** Apps show an older call invitation as a missed call. */
+const CALL_RINGS_FOR_MS = 45_000;
+/** Characters of a wake id: 16 bytes in base64url. */
 const WAKE_ID_LENGTH = 22;
 /**
- * Letters whose readers are looked up together, and those of them who are woken. As many as come between two commits: of a letter that
- * is written before, it has to be noted afterwards that it wakes nobody.
+ * Envelopes whose recipients are looked up in one query. All envelopes between two commits of the database fit in. For an envelope that was
+ * committed before its lookup, a second write would have to note that it wakes nobody.
  */
-const MOST_AT_ONCE = 3_000;
-const MOST_WRITTEN_AT_ONCE = 50;
-/** Letters of strangers that wake one person in a time: the phone has rung enough for the others, too. */
-const MOST_STRANGERS = 50;
-const STRANGERS_MS = 10_000;
+const MAX_RECIPIENTS_PER_LOOKUP = 3_000;
+const MAX_FRIEND_PUSHES_PER_BATCH = 50;
+/** Pushes to one person that strangers can cause in ten seconds. Further ones would tell that person nothing new. */
+const MAX_PUSHES_CAUSED_BY_STRANGERS = 50;
+const STRANGER_PUSHES_WINDOW_MS = 10_000;
 /**
- * So many are woken at once for strangers, which most members of a large group are to each other. Each push takes
- * almost a millisecond, and friends come between.
+ * Limits the pushes of one batch that strangers cause. Members of large groups are mostly strangers to each other. Each push takes almost a
+ * millisecond, and those of friends are sent between the batches.
  */
-const MOST_STRANGE_AT_ONCE = 20;
+const MAX_STRANGER_PUSHES_PER_BATCH = 20;
 
 type Deps = {
   store: Store;
@@ -97,20 +97,20 @@ export function createAlerts(deps: Deps) {
   const { store, siblings, settings, push, groups, sources, chores, sockets, clock, report } = deps;
   const { now } = clock;
   const { query } = store;
-  /** Who has already heard that this person is away, or may not. */
-  const told = new Map<Did, Set<string>>();
-  /** All of them together. */
+  /** For each person who is away, the senders who were told so or may not be told. */
+  const toldSenders = new Map<Did, Set<string>>();
+  /** The number of all senders in `toldSenders`. */
   let toldCount = 0;
   function forgetTold() {
-    told.clear();
+    toldSenders.clear();
     toldCount = 0;
   }
 
-  const calls = createQuota(MOST_CALLS_FROM_THERE, RING_MS, now);
-  const strangers = createQuota(MOST_STRANGERS, STRANGERS_MS, now);
+  const calls = createQuota(MAX_CALLS_PER_NETWORK, CALL_RINGS_FOR_MS, now);
+  const strangers = createQuota(MAX_PUSHES_CAUSED_BY_STRANGERS, STRANGER_PUSHES_WINDOW_MS, now);
 
   const inTurnOf = createQueues();
-  /** What one person says of their calls, one after the other: an invitation must not come behind the word that ends it. */
+  /** Notes the calls of one person in order, so that an invitation is never stored after the signal that ended the call. */
   const inTurnOrReport = (caller: Did, work: () => Promise<unknown>) =>
     inTurnOf(caller, work).catch((error) => report('a call could not be noted', error));
 
@@ -123,12 +123,12 @@ export function createAlerts(deps: Deps) {
       isFriend: false,
     });
 
-  // Whichever gateway comes first does it, so that a call rings on when one has ended.
+  // Any gateway on the same database can send the next push, so a call goes on ringing if one gateway stops.
   chores.every(1_000, async () => {
     const due = await query<Ringing>('SELECT * FROM ringing WHERE next_at <= ? AND ends_at > ?', now(), now());
     for (const { caller, recipient, call_id, pulse } of due) {
       const [mine] = await query<Ringing>(
-        `UPDATE ringing SET pulse = pulse + 1, next_at = next_at + ${RING_EVERY_MS}
+        `UPDATE ringing SET pulse = pulse + 1, next_at = next_at + ${RING_INTERVAL_MS}
          WHERE caller = ? AND recipient = ? AND call_id = ? AND pulse = ? RETURNING *`,
         caller,
         recipient,
@@ -138,7 +138,7 @@ export function createAlerts(deps: Deps) {
       if (mine) await ring(mine);
     }
   });
-  // Old ones go in small helpings, since everybody waits meanwhile.
+  // Deletes expired entries in small steps, because everybody waits while the database deletes.
   chores.every(1_000, () =>
     query(
       `DELETE FROM ringing WHERE (caller, recipient, call_id) IN (
@@ -159,19 +159,19 @@ export function createAlerts(deps: Deps) {
   }
   siblings.hear('away', (text) => tellSender(...(text.split(' ') as [Did, Did, string])));
   function noteThere(did: Did) {
-    toldCount -= told.get(did)?.size ?? 0;
-    told.delete(did);
+    toldCount -= toldSenders.get(did)?.size ?? 0;
+    toldSenders.delete(did);
   }
   siblings.hear('present', (did) => noteThere(did as Did));
   siblings.onGap(forgetTold);
 
-  /** If the invitation still stands. */
+  /** Does nothing if the invitation has expired or the call was cancelled. */
   async function startRinging(caller: Did, recipient: Did, call: Call, wakeId: string) {
     const [ringing] = await query<Ringing>(
       `UPDATE ringing SET wake = ?, next_at = ?
        WHERE caller = ? AND recipient = ? AND call_id = ? AND wake = '' AND ends_at > ? RETURNING *`,
       wakeId,
-      now() + RING_EVERY_MS,
+      now() + RING_INTERVAL_MS,
       caller,
       recipient,
       call.id,
@@ -186,8 +186,9 @@ export function createAlerts(deps: Deps) {
   }
 
   /**
-   * What the recipients' lists say of the senders. Whoever has said nothing yet has no friends, and hides from nobody. A flood is mostly
-   * for people with `NOTHING_SAID`: a row for each of them would take almost half of the time.
+   * Reads from the recipients' lists what they allow the senders. Recipients without lists have no friends and do not hide. The query
+   * leaves out pairs with `STRANGER_STANDING`: most messages of a flood are for such people, and a row for each would take almost half of
+   * the time.
    */
   async function standingsOf(pairs: readonly string[]): Promise<(pair: string) => Standing> {
     const rows = await query<{
@@ -219,23 +220,25 @@ export function createAlerts(deps: Deps) {
         return [pair, standing];
       }),
     );
-    return (pair) => standings.get(pair) ?? NOTHING_SAID;
+    return (pair) => standings.get(pair) ?? STRANGER_STANDING;
   }
 
   const reportFailure = (error: unknown) => report('somebody away could not be woken', error);
-  /** What phones are about to hear: whatever else comes meanwhile would say the same to them. */
-  const underWay = new Set<string>();
+  /** Messages for which a phone is being woken. Another message of the same kind from the same sender needs no push of its own. */
+  const pendingPushes = new Set<string>();
   let unwoken = 0;
 
-  /** What came meanwhile goes together, so that nobody waits for the flood to one phone, and senders take turns. */
-  function inBatches<T extends Absence>(most: number, work: (absences: T[]) => Promise<void>) {
+  /**
+   * Handles everything that arrived meanwhile in one batch, because that is faster. If it is too much for a batch, the senders take turns.
+   */
+  function inBatches<T extends MissedEnvelope>(most: number, work: (absences: T[]) => Promise<void>) {
     let news: T[] = [];
     const waiting = createLanes<T>();
     let isRunning = false;
     function next(): T[] {
       const absences = news;
       news = [];
-      // Mostly all that came can go at once, and nobody has to wait for a turn.
+      // Usually all envelopes fit into one batch, so no queue is needed.
       if (waiting.isEmpty() && absences.length <= most) return absences;
       for (const absence of absences) waiting.add(absence.wake.sender, absence);
       const taken: T[] = [];
@@ -244,11 +247,11 @@ export function createAlerts(deps: Deps) {
     }
     async function run() {
       isRunning = true;
-      // All that comes in this moment goes together.
+      // Waits a moment, so that all envelopes that arrive together get into one batch.
       await undefined;
       while (news.length || !waiting.isEmpty()) {
         const absences = next();
-        // Their senders wait for a receipt, whatever happens.
+        // `end` has to run after errors, too, because the senders' receipts wait for it.
         await work(absences).catch((error) => {
           reportFailure(error);
           for (const { end } of absences) end();
@@ -263,14 +266,14 @@ export function createAlerts(deps: Deps) {
     };
   }
 
-  /** Most of a flood is for people whom nothing can wake: nobody waits until all of it has been looked through. */
-  const look = inBatches<Absence>(MOST_AT_ONCE, async (absences) => {
+  /** Finds out which recipients can be woken, and wakes them. The batches let others come between in a flood to people without phones. */
+  const alertWhereNeeded = inBatches<MissedEnvelope>(MAX_RECIPIENTS_PER_LOOKUP, async (absences) => {
     const standings = await standingsOf([...new Set(absences.map(({ pair }) => pair))]).catch(reportFailure);
     for (const absence of absences) {
       const standing = standings?.(absence.pair);
       const { recipient, wake, woken, end } = absence;
-      const tells = standing !== undefined && shallTell(absence, standing);
-      // As in the open app.
+      const tells = standing !== undefined && mustTellSender(absence, standing);
+      // The same rule decides whether an open app rings.
       const rings = standing?.hasPhone && (!wake.call || standing.mayRing);
       if (standing?.isFriend && (tells || rings)) wakeForFriend({ ...absence, standing, tells });
       else if (standing && (tells || rings) && strangers.take(recipient))
@@ -282,9 +285,9 @@ export function createAlerts(deps: Deps) {
     }
   });
 
-  async function wakeAll(absences: Waking[]) {
+  async function wakeAll(absences: NeededAlert[]) {
     const wakes = await Promise.all(absences.map(prepare));
-    // Texts together: one to a group wakes hundreds, and its sender waits for that.
+    // Notes all messages in one statement, because a message to a group wakes hundreds of people, and its sender waits for that.
     const texts = wakes.filter(({ wake }) => !wake.call);
     const calls = wakes.flatMap((one) => {
       const { call } = one.wake;
@@ -293,23 +296,23 @@ export function createAlerts(deps: Deps) {
     await Promise.all([texts.length ? note(texts) : undefined, ...calls]);
     for (const one of wakes) void Promise.resolve(send(one)).then(one.end);
   }
-  const wakeForFriend = inBatches(MOST_WRITTEN_AT_ONCE, wakeAll);
-  /** Accounts cost nothing: thousands of them would each have a turn before a friend. */
-  const wakeForStranger = inBatches<Waking>(MOST_STRANGE_AT_ONCE, wakeAll);
+  const wakeForFriend = inBatches(MAX_FRIEND_PUSHES_PER_BATCH, wakeAll);
+  /** Strangers have a queue of their own. In a common one, thousands of free accounts would each have a turn before a friend. */
+  const wakeForStranger = inBatches<NeededAlert>(MAX_STRANGER_PUSHES_PER_BATCH, wakeAll);
 
-  /** Whether the sender has to hear that they are away, once until they come back. */
-  function shallTell({ recipient, wake, isConnected }: Absence, standing: Standing): boolean {
+  /** Whether to tell the sender that the recipient is away. The sender is told once, until the recipient comes back. */
+  function mustTellSender({ recipient, wake, isConnected }: MissedEnvelope, standing: Standing): boolean {
     const { sender, tellSender: asks, isRequest } = wake;
     if (toldCount >= memoryLimits.toldAway.mostOfAll) forgetTold();
-    const known = told.get(recipient) ?? new Set();
+    const known = toldSenders.get(recipient) ?? new Set();
     const what = isRequest ? `request ${sender}` : sender;
     if (!asks || isConnected || known.has(what)) return false;
     toldCount++;
-    told.set(recipient, known.add(what));
+    toldSenders.set(recipient, known.add(what));
     return standing.mayHearOfAbsence(isRequest);
   }
 
-  async function prepare(absence: Waking) {
+  async function prepare(absence: NeededAlert) {
     const { sender, group } = absence.wake;
     const known = await groups.withMember(sender, group).catch(reportFailure);
     return { ...absence, id: randomBytes(16).toString('base64url'), thread: known ?? sender };
@@ -337,7 +340,7 @@ export function createAlerts(deps: Deps) {
       siblings.tell('away', `${sender} ${recipient} ${id}`);
     }
     if (!hasPhone) return woken();
-    // A call that is over, or rings already, needs no other push.
+    // If the call has ended or already rings, no further push is sent.
     return call?.action === 'invite'
       ? inTurnOrReport(sender, () => startRinging(sender, recipient, call, id).then(woken))
       : push.send({
@@ -357,7 +360,7 @@ export function createAlerts(deps: Deps) {
       return (await standingsOf([pair]))(pair).mayHearOfAbsence();
     },
 
-    /** Follows a call by the signals of the caller. */
+    /** Starts or stops the ringing of a call when its caller sends a signal. */
     async noteCall(caller: Did, recipient: Did, { id, action, mode }: Call): Promise<void> {
       if (action === 'ice' || (action === 'invite' && !calls.take(sources.surroundingsOf(caller)))) return;
       await inTurnOrReport(caller, () =>
@@ -370,7 +373,7 @@ export function createAlerts(deps: Deps) {
               recipient,
               id,
               mode,
-              now() + RING_MS,
+              now() + CALL_RINGS_FOR_MS,
               caller,
             )
           : query('DELETE FROM ringing WHERE caller = ? AND recipient = ? AND call_id = ?', caller, recipient, id),
@@ -378,11 +381,12 @@ export function createAlerts(deps: Deps) {
     },
 
     /**
-     * `isConnected`: their line works, but nobody behind it takes anything. Pushes leave in the order of the letters. Resolves when
-     * this one is on its way; `noteWoken` runs when the push services have it, or nobody can be woken.
+     * Wakes a recipient who is away. `isConnected`: the recipient's connection still works, but no app accepts messages from it. Pushes are
+     * sent in the order of the envelopes. Resolves when this push is on its way. `noteWoken` runs when the push services have it, or when
+     * nobody can be woken.
      */
     absent(recipient: Did, n: number, wake: Wake, noteWoken: () => void, isConnected = false): Promise<void> {
-      /** On a full disk it fails, and the others are woken all the same. */
+      /** Noting it fails on a full disk, but others have to be woken anyway. */
       const woken = () => {
         try {
           noteWoken();
@@ -393,11 +397,11 @@ export function createAlerts(deps: Deps) {
       const { sender, group, call, tellSender, isRequest } = wake;
       const pair = `${sender} ${recipient}`;
       const what = call ? undefined : `${pair} ${group} ${tellSender} ${isRequest}`;
-      if (what && underWay.has(what)) {
+      if (what && pendingPushes.has(what)) {
         woken();
         return Promise.resolve();
       }
-      if (what) underWay.add(what);
+      if (what) pendingPushes.add(what);
       unwoken++;
       return new Promise((resolve) => {
         let isOver = false;
@@ -405,24 +409,24 @@ export function createAlerts(deps: Deps) {
           if (isOver) return;
           isOver = true;
           unwoken--;
-          if (what) underWay.delete(what);
+          if (what) pendingPushes.delete(what);
           resolve();
         };
-        look({ recipient, n, wake, pair, isConnected, woken, end });
+        alertWhereNeeded({ recipient, n, wake, pair, isConnected, woken, end });
       });
     },
 
-    /** Whoever writes to people who are away has to wait until these are being woken. */
+    /** True while so many people have to be woken that senders wait for their receipts. */
     isBehind: () => unwoken > memoryLimits.unwoken.mostOfAll,
 
-    /** The recipient is there again. Resolves when nothing rings any more. */
+    /** The recipient is online again. Resolves when no call rings on their phones any more. */
     present(did: Did): Promise<void> {
       noteThere(did);
       siblings.tell('present', did);
       return stopRinging(did).catch((error) => report('a call rings on', error));
     },
 
-    /** Which conversation is behind a wake id, for the notification of a page that is not open. */
+    /** Finds the conversation of a wake id, which the notification of a closed app shows. */
     async wake(id: string) {
       const wake = await one(
         query<WakeRow>(

@@ -1,6 +1,6 @@
 /**
- * What each person may leave here besides files: letters that wait for others, commits of groups, copies of their account.
- * No honest use comes near the limit, since a refused commit has no answer.
+ * Limits what each person can store here besides files: envelopes that wait for others, commits of groups, and copies of their account.
+ * Ordinary use stays far below the limit.
  */
 import type { Did } from '../src/foundation/records';
 import type { Chores } from './chores';
@@ -10,14 +10,14 @@ import type { Settings } from './settings';
 import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
-const MOST_KNOWN = 50_000;
-const LOOK_MS = 10_000;
-/** No text is longer that people write to each other. */
-const LONG_BYTES = 8_192;
+const MAX_CACHED_ACCOUNTS = 50_000;
+const USED_ROOM_REFRESH_INTERVAL_MS = 10_000;
+/** Messages that people type are shorter. Larger envelopes count as files. */
+const LARGE_ENVELOPE_BYTES = 8_192;
 
 type Deps = {
   store: Store;
-  /** Several gateways note what each letter changes, and add it up now and then. */
+  /** Several gateways on one database note how each envelope changes the used room. This adds the changes up. */
   addUp(): Promise<unknown>;
   sources: Sources;
   chores: Chores;
@@ -26,17 +26,17 @@ type Deps = {
   report(event: string, error: unknown): void;
 };
 
-/** Several gateways may count for one person, so each writes what it has added. */
+/** The bytes that a person has stored. `unsaved` is the part that this gateway has not written to the database yet. */
 type Usage = { bytes: number; unsaved: number };
 
 export function createAllowances({ store, addUp, sources, chores, settings, noteRefusal, report }: Deps) {
   const { query } = store;
   const known = new Map<Did, Usage>();
   const changed = new Map<Did, Usage>();
-  /** People whose sums change elsewhere, too. */
-  const noted = new Set<Did>();
+  /** People whose used room was changed in the database, so it has to be read again. */
+  const changedInDatabase = new Set<Did>();
 
-  /** One statement for all: each of its own would cost as much as to write a letter. */
+  /** Writes all changes in one statement, because one for each would cost as much as storing an envelope. */
   const noteAll = (ask: Query, changes: readonly (readonly [did: Did, bytes: number])[]) =>
     ask(
       `INSERT INTO text_usage
@@ -55,10 +55,10 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
     if (changes.length) await noteAll(query, changes);
   }
 
-  async function lookAnew() {
-    const dids = JSON.stringify([...noted]);
-    // What changes from now on is looked at next time.
-    noted.clear();
+  async function refreshUsage() {
+    const dids = JSON.stringify([...changedInDatabase]);
+    // Cleared before the query, so that people who are added meanwhile are read the next time.
+    changedInDatabase.clear();
     await addUp();
     const sums = 'SELECT did, bytes FROM text_usage WHERE did IN (SELECT value FROM json_each(?))';
     for (const { did, bytes } of await query<{ did: Did; bytes: number }>(sums, dids)) {
@@ -66,16 +66,16 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       if (!usage) continue;
       const before = usage.bytes;
       usage.bytes = bytes + usage.unsaved;
-      // Mostly letters that were read on other gateways: their room is free again for this address, too.
+      // Mostly envelopes that were read at other gateways. This gives their room back to the sender's address, too.
       sources.add(did, usage.bytes - before);
     }
-    if (known.size > MOST_KNOWN) known.clear();
+    if (known.size > MAX_CACHED_ACCOUNTS) known.clear();
   }
-  chores.every(LOOK_MS, lookAnew);
+  chores.every(USED_ROOM_REFRESH_INTERVAL_MS, refreshUsage);
 
   let sweptUpTo = '';
-  // Accounts are free, and each of them would leave a row for good.
-  chores.every(LOOK_MS, async () => {
+  // Deletes empty rows, because accounts are free, and each would leave a row forever.
+  chores.every(USED_ROOM_REFRESH_INTERVAL_MS, async () => {
     const part = await one(
       query<{ last: Did | null }>(
         'SELECT max(did) AS last FROM (SELECT did FROM text_usage WHERE did > ? ORDER BY did LIMIT 5000) AS part',
@@ -87,7 +87,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
     if (part?.last) await query('DELETE FROM text_usage WHERE did > ? AND did <= ? AND bytes = 0', from, part.last);
   });
 
-  /** Whoever was not asked about before has left nothing until the database says otherwise, a moment later. */
+  /** Begins with 0 for a person who was not looked up before, and adds the stored value a moment later. */
   function usageOf(did: Did): Usage {
     const found = known.get(did);
     if (found) return found;
@@ -103,25 +103,27 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
   }
 
   return {
-    /** `isTaken`: by people who are there. */
+    /** `isTaken`: the recipients are online and receive the envelope at once, so the limit is higher. */
     hasRoom(did: Did, bytes: number, isTaken = false): boolean {
       if (usageOf(did).bytes + bytes <= settings.textQuotaBytes)
-        return (bytes > LONG_BYTES ? sources.hasRoomForFile : sources.hasRoom)(did, bytes, isTaken);
+        return (bytes > LARGE_ENVELOPE_BYTES ? sources.hasRoomForFile : sources.hasRoom)(did, bytes, isTaken);
       noteRefusal(did, 'has filled the room that one person has for texts', 'HALVEX_TEXTS_MB');
       return false;
     },
-    /** Writes what changes together with the thing itself, by the `query` that writes the thing. `use` then has to hear of it, too. */
+    /**
+     * Writes a change of the used room with the `query` that stores the data, so that both are committed together. Call `use` afterwards.
+     */
     note: (ask: Query, did: Did, bytes: number) => noteAll(ask, [[did, bytes]]),
-    /** Fewer than none when something of theirs is gone. `isNoted`: that is written already, and else by the next `save`. */
+    /** `bytes` is negative when data was deleted. `isNoted`: the change is already in the database. Otherwise the next `save` writes it. */
     use(did: Did, bytes: number, isNoted = false) {
       const usage = usageOf(did);
       usage.bytes += bytes;
       sources.add(did, bytes);
-      if (isNoted) return void noted.add(did);
+      if (isNoted) return void changedInDatabase.add(did);
       usage.unsaved += bytes;
       changed.set(did, usage);
     },
-    /** Whoever has left the most here, files included. */
+    /** The person who has stored the most at this gateway, files included. */
     heaviest: () =>
       one(
         query<{ did: Did; bytes: number }>(`
@@ -129,7 +131,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
           GROUP BY did ORDER BY 2 DESC LIMIT 1`),
       ),
     save,
-    /** After a lost commit the disk holds the truth. */
+    /** Forgets all sums after a failed commit, so that they are read from the database again. */
     reload() {
       known.clear();
       changed.clear();

@@ -1,4 +1,4 @@
-/** Encrypted backups of whole histories, up to hundreds of megabytes each: they are kept as they arrive and come back as they are. */
+/** Encrypted backups of whole chat histories, up to hundreds of megabytes each. They are stored and returned exactly as uploaded. */
 import type { Did } from '../src/foundation/records';
 import type { Clock } from './clock';
 import { personDid, sha256 } from './credentials';
@@ -10,9 +10,9 @@ import type { Sources } from './sources';
 import type { Files, StoredFile } from './store/files';
 import { storedLimits } from './storedLimits';
 
-/** Each person has so many backups, as far as they fit into the room for them. */
-const { most: MOST_KEPT, bytes: ROW_BYTES } = storedLimits['backups/'];
-const TIME_DIGITS = 15;
+/** How many backups each person can keep, if all of them fit into the room for backups. */
+const { most: MAX_BACKUPS_PER_PERSON, bytes: BACKUP_OVERHEAD_BYTES } = storedLimits['backups/'];
+const TIMESTAMP_DIGITS_IN_FILE_NAME = 15;
 
 type Deps = {
   disk: Disk;
@@ -32,12 +32,15 @@ export function createBackups({ disk, sources, noteRefusal, files, settings, clo
       const outline = createOutline();
       const hash = sha256('');
       let size = 0;
-      /** Its room is counted as it comes: many at once would each find the same. A phone may be elsewhere when its line ends. */
+      /**
+       * Counts the room of each chunk as it arrives, because parallel uploads would otherwise all find the same room. These functions give
+       * it back to the same address, even if the phone has changed networks since.
+       */
       const giveBack: (() => void)[] = [];
       let problem: Exclude<UploadedBackup, object> | undefined;
       async function* pass() {
         for await (const chunk of body) {
-          const room = chunk.length + (size ? 0 : ROW_BYTES);
+          const room = chunk.length + (size ? 0 : BACKUP_OVERHEAD_BYTES);
           size += chunk.length;
           if (size > settings.backupBytes) problem = 'too large';
           else if (!disk.hasRoomFor('files') || !sources.hasRoomForFile(did, room)) problem = 'no room left';
@@ -49,8 +52,8 @@ export function createBackups({ disk, sources, noteRefusal, files, settings, clo
         }
       }
       let cid = '';
-      // Names sort by time: also after a clock was set back, this one is the newest.
-      const newest = Number((await files.list(folderOf(did))).at(-1)?.slice(0, TIME_DIGITS) ?? 0);
+      // The names of backups sort by time. The new one gets the latest name, even if the clock was set back since the last one.
+      const newest = Number((await files.list(folderOf(did))).at(-1)?.slice(0, TIMESTAMP_DIGITS_IN_FILE_NAME) ?? 0);
       let isKept = false;
       try {
         isKept = await files.write(pass(), () => {
@@ -58,7 +61,7 @@ export function createBackups({ disk, sources, noteRefusal, files, settings, clo
           if (!problem && !record?.envelopeB64) problem = 'malformed';
           if (!problem && personDid(record?.did) !== did) problem = 'wrong DID';
           cid = hash.digest('hex');
-          const time = String(clock.laterThan(newest)).padStart(TIME_DIGITS, '0');
+          const time = String(clock.laterThan(newest)).padStart(TIMESTAMP_DIGITS_IN_FILE_NAME, '0');
           return problem ? undefined : `${folderOf(did)}/${time}-${cid.slice(0, 16)}.json`;
         });
       } finally {
@@ -72,14 +75,14 @@ export function createBackups({ disk, sources, noteRefusal, files, settings, clo
         const path = `${folderOf(did)}/${name}`;
         const bytes = (await files.find(path))?.size ?? 0;
         total += bytes;
-        if (i < MOST_KEPT && total <= settings.backupBytes) continue;
-        sources.addFile(did, -bytes - ROW_BYTES);
+        if (i < MAX_BACKUPS_PER_PERSON && total <= settings.backupBytes) continue;
+        sources.addFile(did, -bytes - BACKUP_OVERHEAD_BYTES);
         await files.remove(path);
       }
       return { cid };
     },
 
-    /** The newest upload as it was sent: a JSON object with `envelopeB64`. `mark` is how its `cid` begins. */
+    /** The newest backup as it was uploaded: a JSON object with `envelopeB64`. `mark` is the beginning of its `cid`. */
     async latest(did: Did): Promise<{ file: StoredFile; mark: string } | undefined> {
       const name = (await files.list(folderOf(did))).at(-1);
       const file = name && (await files.find(`${folderOf(did)}/${name}`));

@@ -1,4 +1,4 @@
-/** Encrypted attachments, avatars and photos, named by the hash of their bytes. */
+/** Encrypted attachments, avatars and photos. The name of each file is the hash of its bytes. */
 import { createQueues } from '../src/foundation/queues';
 import { readText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
@@ -17,10 +17,10 @@ import { one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 import type { Switches } from './switches';
 
-/** One chunk of a file with its authentication tag. */
-const MOST_BYTES = 768_016;
-/** A file that nobody asked for in so long makes room when its owner needs some. */
-const WANTED_DAYS = 90;
+/** The size of one encrypted chunk of a file, including its authentication tag. */
+const MAX_FILE_BYTES = 768_016;
+/** A file that nobody has requested for 90 days can be deleted when its owner needs room. */
+const UNUSED_FILE_DAYS = 90;
 const DAY_MS = 86_400_000;
 
 type Deps = {
@@ -38,10 +38,10 @@ type Deps = {
 
 const dayOf = (time: number) => Math.floor(time / DAY_MS);
 const roomOf = (bytes: number) => Math.max(bytes, storedLimits.files.bytes);
-/** At once: more than the largest upload needs. */
-const MOST_LET_GO = 200;
+/** How many old files may be deleted to make room for an upload. It is more than the largest upload needs. */
+const MAX_FILES_DELETED_AT_ONCE = 200;
 
-const later = async (): Promise<GatewayEvent> => ({ event: 'RATE_LIMITED' });
+const tryAgainLater = async (): Promise<GatewayEvent> => ({ event: 'RATE_LIMITED' });
 
 const pathOf = (cid: string) => `blobs/${cid.slice(0, 2)}/${cid}`;
 
@@ -49,9 +49,9 @@ export function createBlobs(deps: Deps) {
   const { store, disk, sources, noteRefusal, files, settings, switches, sockets, clock, report } = deps;
   const { query } = store;
   const today = () => dayOf(clock.now());
-  /** The uploads of one connection are answered in their order. */
+  /** Uploads of one connection are answered in order. */
   const queues = new WeakMap<Connection, { length: number; last: Promise<void> }>();
-  /** One person's files are saved one after the other: several connections would all find the same room. */
+  /** Saves the files of one person one after the other, because parallel uploads would all find the same free room. */
   const inTurnOf = createQueues();
 
   const find = async (cid: string) => (/^[0-9a-f]{64}$/.test(cid) ? files.find(pathOf(cid)) : undefined);
@@ -59,14 +59,14 @@ export function createBlobs(deps: Deps) {
   const usedBy = async (did: Did) =>
     (await one(query<{ bytes: number }>('SELECT bytes FROM file_room WHERE did = ?', did)))?.bytes ?? 0;
 
-  /** Lets old files of this person go when they need the room: the longest unasked first. */
+  /** Deletes old files of this person if they need the room, beginning with the one that was requested longest ago. */
   async function hasRoomFor(did: Did, bytes: number): Promise<boolean> {
     let excess = (await usedBy(did)) + roomOf(bytes) - settings.blobQuotaBytes;
     if (excess <= 0) return true;
     const unwanted = await query<{ cid: string; bytes: number }>(
-      `SELECT cid, bytes FROM files WHERE did = ? AND asked_on < ? ORDER BY asked_on LIMIT ${MOST_LET_GO}`,
+      `SELECT cid, bytes FROM files WHERE did = ? AND asked_on < ? ORDER BY asked_on LIMIT ${MAX_FILES_DELETED_AT_ONCE}`,
       did,
-      dayOf(clock.earliest()) - WANTED_DAYS,
+      dayOf(clock.earliest()) - UNUSED_FILE_DAYS,
     );
     for (const file of unwanted) {
       if (excess <= 0) break;
@@ -81,9 +81,9 @@ export function createBlobs(deps: Deps) {
     const bytes = Buffer.from(typeof base64 === 'string' ? base64 : '', 'base64');
     const cid = sha256(bytes).digest('hex');
     const reject = (reason: string): GatewayEvent => ({ event: 'BLOB_REJECTED', reason, sha256: cid });
-    // Node skips whatever is not base64, so the text must come out again as it was.
+    // Node ignores characters that are not base64. So the decoded bytes have to give the same text when they are encoded again.
     if (!bytes.length || bytes.toString('base64') !== base64) return reject('not base64');
-    if (bytes.length > MOST_BYTES) return reject('too large');
+    if (bytes.length > MAX_FILE_BYTES) return reject('too large');
     if ((await find(cid))?.size !== bytes.length) {
       const { did } = connection;
       if (!(await hasRoomFor(did, bytes.length))) {
@@ -110,7 +110,7 @@ export function createBlobs(deps: Deps) {
   async function answer(connection: Connection, work: () => Promise<GatewayEvent>) {
     const event = await work().catch((error) => {
       report('upload failed', error);
-      return later();
+      return tryAgainLater();
     });
     const { after, delayMs = 0, repeat = 0, instead = event } = switches.blobAnswers.shift() ?? {};
     await after;
@@ -132,23 +132,23 @@ export function createBlobs(deps: Deps) {
   }
 
   const put: FrameHandlers['PutBlob'] = (connection, { data_b64 }) => {
-    // Clients send the next one after the answer; more than a few would only fill the memory.
+    // Apps send the next chunk after the answer to the last one. A longer queue would only fill the memory.
     const isFull = (queues.get(connection)?.length ?? 0) >= memoryLimits.uploads.most;
-    if (isFull) return enqueue(connection, later, 0);
+    if (isFull) return enqueue(connection, tryAgainLater, 0);
     const bytes = readText(data_b64)?.length ?? 0;
-    // Whoever has gone meanwhile sends it again, and fills no memory by coming back.
-    const work = async () => (sockets().named(connection.name) ? save(connection, data_b64) : later());
+    // The upload of a client that has disconnected is dropped, because its app sends it again. So reconnecting does not fill the memory.
+    const work = async () => (sockets().named(connection.name) ? save(connection, data_b64) : tryAgainLater());
     enqueue(connection, () => inTurnOf(connection.did, work), bytes);
   };
 
   return {
     put,
-    /** The file that somebody asks for; undefined for anything that is not here. */
+    /** Finds a file that somebody requests, and notes the date. Undefined if it is not here. */
     async find(cid: string): Promise<StoredFile | undefined> {
       const file = await find(cid);
       if (!file) return undefined;
       const known = await one(query<{ asked_on: number }>('SELECT asked_on FROM files WHERE cid = ?', cid));
-      // One note a day is enough, and says less.
+      // The date is written once a day. That is enough, and reveals less about who looks at files when.
       if (known && known.asked_on < today()) await query('UPDATE files SET asked_on = ? WHERE cid = ?', today(), cid);
       return file;
     },

@@ -1,4 +1,4 @@
-/** Which build of the page people get while their gateways are updated. */
+/** Tests which build of the page people get while gateways are being updated. */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, inject, test } from 'vitest';
@@ -21,10 +21,10 @@ const ask = async ({ origin }: Gateway, path: string) => {
   const answer = await fetch(origin + path);
   return answer.ok ? answer.text() : answer.status;
 };
-/** What a gateway has to have for whoever comes with one of these builds. */
+/** The scripts that this gateway serves to pages of the given builds. */
 const scripts = (gateway: Gateway, builds: number[]) => Promise.all(builds.map((n) => ask(gateway, `/assets/${n}.js`)));
 
-test('a gateway alone shows a new build at once, and keeps the scripts of the last three', async () => {
+test('a single gateway serves a new build at once, and keeps the scripts of the three builds before it', async () => {
   const appDir = join(temporaryFolder(), 'app');
   for (const n of [0, 1, 2, 3]) install(appDir, n);
   const gateway = await runGateway({ appDir });
@@ -33,14 +33,14 @@ test('a gateway alone shows a new build at once, and keeps the scripts of the la
   expect(await ask(gateway, '/.former/index.html')).toBe(404);
   await gateway.stop();
 
-  // The same page again takes nobody's place.
+  // Installing the same build twice does not push out an older one.
   for (const n of [4, 4]) install(appDir, n);
   const next = await runGateway({ appDir });
   expect(await ask(next, '/')).toBe('page 4');
   expect(await scripts(next, [0, 1, 4])).toEqual([404, 'script 1', 'script 4']);
 });
 
-test.runIf(inject('postgresUrl'))('several show the newest build that all of them have', async () => {
+test.runIf(inject('postgresUrl'))('several gateways serve the newest build that all of them have', async () => {
   const databaseUrl = await createDatabase(inject('postgresUrl')!);
   const folders = [0, 1, 2].map(() => join(temporaryFolder(), 'app'));
   const gateways: Gateway[] = [];
@@ -57,7 +57,7 @@ test.runIf(inject('postgresUrl'))('several show the newest build that all of the
   for (const i of [0, 1, 2]) await update(i, 0);
 
   await update(0, 1);
-  // Mended in a hurry, while the others still have the first one.
+  // A corrected build follows at once, while the other gateways still have the first one.
   await update(0, 2);
   await update(1, 2);
   expect(await shown()).toEqual(all(0));
@@ -65,12 +65,12 @@ test.runIf(inject('postgresUrl'))('several show the newest build that all of the
   await update(2, 2);
   await expect.poll(shown).toEqual(all(2));
 
-  // Back to one that the others never had.
+  // This gateway goes back to a build that the others never had.
   await update(0, 1);
   expect(await shown()).toEqual(all(2));
   await update(0, 2);
 
-  // One is never updated, and one ends for good.
+  // One gateway is never updated. In the end it stops for good.
   await update(0, 3);
   await update(1, 3);
   expect(await ask(gateways[0]!, '/')).toBe('page 2');

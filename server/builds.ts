@@ -1,6 +1,6 @@
 /**
- * The builds of the page on this machine, the newest first: each lies in a hidden folder of the one that took its place. Gateways
- * may stand behind one address and answer in turn, so people get the newest build that all of them have.
+ * The builds of the page on this machine, newest first: each build contains the former one in a hidden folder. Several gateways may answer
+ * behind one address, so people get the newest build that all of them have.
  */
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
@@ -12,23 +12,23 @@ import { createStaticFiles } from './staticFiles';
 
 type Build = { folder: string; name: string; isHereSince: number };
 
-/** Short, since gateways tell them as a part of their own names. */
-const NAME_LENGTH = 4;
-const MOST_BUILDS = 4;
+/** The names of builds are shortened, because gateways add them to their own names. */
+const BUILD_NAME_LENGTH = 4;
+const MAX_KEPT_BUILDS = 4;
 
-const LOOK_EVERY_MS = 2_000;
-/** A gateway that nobody updates holds up the others no longer than this. */
-const PATIENCE_MS = 24 * 3_600_000;
+const BUILD_CHECK_INTERVAL_MS = 2_000;
+/** A gateway that is never updated keeps the others from serving a new build for no longer than a day. */
+const MAX_WAIT_FOR_BUILD_ON_OTHER_GATEWAYS_MS = 24 * 3_600_000;
 
 export function findBuilds(appDir: string): Build[] {
   const builds: Build[] = [];
   for (let folder = appDir; existsSync(join(folder, 'index.html')); folder = join(folder, '.former')) {
-    if (builds.length === MOST_BUILDS) break;
+    if (builds.length === MAX_KEPT_BUILDS) break;
     const path = join(folder, 'version.json');
     const record = existsSync(path) ? parseFields(readFileSync(path, 'utf8')) : null;
     builds.push({
       folder,
-      name: String(record?.build).slice(0, NAME_LENGTH),
+      name: String(record?.build).slice(0, BUILD_NAME_LENGTH),
       isHereSince: statSync(join(folder, 'index.html')).ctimeMs,
     });
   }
@@ -36,7 +36,7 @@ export function findBuilds(appDir: string): Build[] {
 }
 
 export const writeNames = (builds: readonly Build[]): string => builds.map(({ name }) => name).join('');
-const readNames = (text: string): string[] => text.match(new RegExp(`.{${NAME_LENGTH}}`, 'g')) ?? [];
+const readNames = (text: string): string[] => text.match(new RegExp(`.{${BUILD_NAME_LENGTH}}`, 'g')) ?? [];
 
 type Deps = {
   appDir: string;
@@ -49,10 +49,10 @@ type Deps = {
 export async function serveBuilds({ appDir, packBest, siblings, chores, now }: Deps) {
   const opened = new Map<string, ReturnType<typeof createStaticFiles>>();
   let builds = findBuilds(appDir);
-  /** Those of each gateway that runs now, as it had them at its start. */
+  /** The builds of the page that each running gateway had when it started. */
   const findOthers = async () => (await siblings.builds()).map(readNames);
   let others = await findOthers();
-  chores.every(LOOK_EVERY_MS, async () => {
+  chores.every(BUILD_CHECK_INTERVAL_MS, async () => {
     builds = findBuilds(appDir);
     others = await findOthers();
   });
@@ -63,22 +63,25 @@ export async function serveBuilds({ appDir, packBest, siblings, chores, now }: D
     return files;
   }
 
-  function shown(): Build | undefined {
+  function buildToServe(): Build | undefined {
     const [newest] = builds;
-    if (!newest || now() - newest.isHereSince > PATIENCE_MS) return newest;
+    if (!newest || now() - newest.isHereSince > MAX_WAIT_FOR_BUILD_ON_OTHER_GATEWAYS_MS) return newest;
     return builds.find(({ name }) => others.every((names) => names.includes(name))) ?? newest;
   }
 
   return {
     isMissing: () => builds.length === 0,
-    /** Ahead of the first visitor. */
+    /** Reads and compresses the files of the page before the first request. */
     async prepare() {
-      for (const build of new Set([shown(), builds[0]])) if (build) await filesOf(build).prepare();
+      for (const build of new Set([buildToServe(), builds[0]])) if (build) await filesOf(build).prepare();
     },
 
-    /** Undefined for a path without a file. Pages that were opened before an update still load their screens. */
+    /**
+     * Undefined if there is no such file. Scripts are also found in older builds, because pages that were opened before an update still
+     * load them.
+     */
     async answer(path: string, ...asked: [accepts: string, knownTag?: string]): Promise<Answer | undefined> {
-      for (const build of path.startsWith('/assets/') ? builds : [shown()]) {
+      for (const build of path.startsWith('/assets/') ? builds : [buildToServe()]) {
         const answer = build && (await filesOf(build).answer(path, ...asked));
         if (answer) return answer;
       }

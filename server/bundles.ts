@@ -1,22 +1,22 @@
-/** The public keys by which people start to write to each other. Served whole, as they were published. */
+/** The public keys with which people begin an encrypted conversation. They are returned exactly as published. */
 import { createQueues } from '../src/foundation/queues';
 import { readAsText, readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import type { Connection, FrameHandlers } from './connection';
 import { personDid } from './credentials';
 import type { Disk } from './disk';
-import { LITTLE_BYTES, type Sources } from './sources';
+import { ALWAYS_ALLOWED_GROWTH_BYTES, type Sources } from './sources';
 import { one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
-const MOST_BYTES = 512 * 1024;
-const MOST_LOOKED_UP = 16;
+const MAX_BUNDLE_BYTES = 512 * 1024;
+const MAX_DIDS_PER_LOOKUP = 16;
 
 type Deps = { store: Store; disk: Disk; sources: Sources };
 
 export function createBundles({ store: { query, committed }, disk, sources }: Deps) {
   const inTurnOf = createQueues();
-  /** The one that was sent last counts, also when two come at once. */
+  /** Handles the bundles of one person in order, so that the last one that was sent counts. */
   const publish: FrameHandlers['PublishBundle'] = (connection, { bundle }) =>
     inTurnOf(connection.did, () => keep(connection, bundle));
 
@@ -27,17 +27,17 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
       return reject('the bundle belongs to another key');
     const text = JSON.stringify(bundle);
     const bytes = Buffer.byteLength(text);
-    if (bytes > MOST_BYTES) return reject('the bundle is too large');
+    if (bytes > MAX_BUNDLE_BYTES) return reject('the bundle is too large');
     const { did } = connection;
     const known = await one(
       query<{ bytes: number }>('SELECT octet_length(bundle) AS bytes FROM bundles WHERE did = ?', did),
     );
     const old = known?.bytes ?? 0;
     const added = bytes - old + (known ? 0 : storedLimits.bundles.bytes);
-    // Whoever is here already goes on being reached.
+    // Replacing a bundle is allowed on a fuller disk than a first one, so that existing users stay reachable.
     const isNew = added > old;
     if (
-      added > Math.min(old, LITTLE_BYTES) &&
+      added > Math.min(old, ALWAYS_ALLOWED_GROWTH_BYTES) &&
       !(disk.hasRoomFor(isNew ? 'mail' : 'live') && sources.hasRoom(did, added, !isNew))
     )
       return reject('the gateway has no room left');
@@ -51,7 +51,7 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
     connection.send({ event: 'BUNDLE_STORED', did });
   }
 
-  /** As JSON text, by the DID. */
+  /** The key bundles of these people as JSON text, by DID. */
   async function bundlesOf(dids: (Did | undefined)[]): Promise<Map<Did | undefined, string>> {
     const rows = await query<{ did: Did; bundle: string }>(
       'SELECT did, bundle FROM bundles WHERE did IN (SELECT value FROM json_each(?))',
@@ -67,10 +67,11 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
       return bundle;
     },
     /**
-     * One entry per DID as it was asked, JSON text. Most of them are decoys, so an odd one is simply not found: an error would make the client ask for the real one alone.
+     * Returns JSON text with one result for each requested DID. Most of these DIDs are decoys, so an invalid one counts as not found: after
+     * an error, the app would have to request the real one alone, which would reveal it.
      */
     async lookup(dids: unknown): Promise<string> {
-      const asked = Array.isArray(dids) ? dids.slice(0, MOST_LOOKED_UP) : [];
+      const asked = Array.isArray(dids) ? dids.slice(0, MAX_DIDS_PER_LOOKUP) : [];
       const bundles = await bundlesOf(asked.map(personDid));
       const results = asked.map((did) => {
         const bundle = bundles.get(personDid(did));

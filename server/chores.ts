@@ -1,9 +1,9 @@
-/** Everything the gateway does by the clock: one timer, so that a test can move the clock and have it done at once. */
+/** Runs the periodic jobs of the gateway. There is one timer for all, so that tests can move the clock and run due jobs at once. */
 type Chore = { ms: number; dueAt: number; run: () => unknown; work?: Promise<void> };
 export type Chores = {
-  /** What takes longer than its pause begins again only when it is done. */
+  /** Runs a job every `ms` milliseconds. If it takes longer, the next run begins when it is done. */
   every(ms: number, run: () => unknown): void;
-  /** Does what is due, also what is under way still. Resolves when that is done. */
+  /** Runs all due jobs. Resolves when these and all jobs that were already running are done. */
   run(): Promise<void>;
   stop(): void;
 };
@@ -18,7 +18,7 @@ export function createChores(now: () => number, report: (error: unknown) => void
 
   function begin() {
     for (const chore of chores) {
-      // A wait longer than the pause itself means that the clock was set back.
+      // A wait that is longer than the interval means that the clock was set back.
       const waitMs = chore.dueAt - now();
       if (chore.work || (waitMs > 0 && waitMs <= chore.ms)) continue;
       chore.dueAt = now() + chore.ms;

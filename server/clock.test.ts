@@ -6,7 +6,7 @@ import { connectTestClient } from './testing/testClient';
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
 
-test.each(['sleeps', 'is off'])('a machine that %s for most of the day still lets old things go', (rest) => {
+test.each(['sleeps', 'is off'])('old data is still deleted on a machine that %s for most of the day', (rest) => {
   let time = 1_800_000_000_000;
   let clock = createClock(() => time);
   for (let day = 0; day < 30; day++) {
@@ -24,7 +24,7 @@ test.each(['sleeps', 'is off'])('a machine that %s for most of the day still let
   expect(clock.now() - clock.earliest()).toBeLessThan(4 * DAY_MS);
   expect(clock.tell().earliest).toBeCloseTo(clock.earliest(), -3);
 
-  // One that was wrong for some hours lets nothing go.
+  // Nothing is deleted because of a clock that was wrong for some hours.
   const before = clock.earliest();
   time += 31 * DAY_MS;
   clock.pass(5 * HOUR_MS);
@@ -34,14 +34,14 @@ test.each(['sleeps', 'is off'])('a machine that %s for most of the day still let
   expect(clock.earliest() - before).toBeLessThan(4 * DAY_MS);
 });
 
-/** A clock whose machine is wrong by so much. */
+/** A clock whose machine shows a time that is wrong by `wrongByMs`. */
 function wrongClock(machineUpMs?: number) {
   const world = { time: 1_800_000_000_000, wrongByMs: 0 };
   const clock = createClock(() => world.time + world.wrongByMs, machineUpMs);
   return { world, clock };
 }
 
-test('mail that is taken later never bears an earlier time, though the clock is set back by some minutes', () => {
+test('envelopes never get an earlier time than those before them, even if the clock is set back by some minutes', () => {
   const { world, clock } = wrongClock();
   const minutes = (count: number) => count * 60_000;
   let [last, passedMs] = [clock.mailTime(), 0];
@@ -54,12 +54,12 @@ test('mail that is taken later never bears an earlier time, though the clock is 
       clock.pass(minutes(1));
       passedMs += minutes(1);
     }
-    // It catches up with what the machine shows.
+    // The gateway's time catches up with the machine's clock.
     if (wrongBy > -60) expect(clock.now(), `${wrongBy} minutes`).toBe(world.time + passedMs + world.wrongByMs);
   }
 });
 
-test('a jump is doubted until it has held for hours: nothing is deleted by it, and none takes the time back', () => {
+test('a clock jump is doubted until it has held for hours: until then it deletes nothing, and the time never goes back', () => {
   const { world, clock } = wrongClock();
   let passedMs = 0;
   const daysOff = (time: number) => Math.round((time - world.time - passedMs) / DAY_MS) + 0;
@@ -81,22 +81,22 @@ test('a jump is doubted until it has held for hours: nothing is deleted by it, a
   }
 });
 
-test('a machine that has just started may have the time at which it was switched off', () => {
+test('the clock of a machine that has just started is doubted, because it may show when the machine was switched off', () => {
   const { clock } = wrongClock(2 * 60_000);
   expect(clock.tell()).toMatchObject({ isDoubted: true });
   clock.pass(8 * 60_000);
   expect(clock.tell()).not.toHaveProperty('isDoubted');
 });
 
-// Several gateways go by the clock of their database.
+// Skipped with PostgreSQL, because several gateways use the clock of their database.
 test.skipIf(inject('postgresUrl'))(
-  'apps hear that the time is doubted while it has only just jumped, and the host reads of each jump once',
+  'apps are told that the time is in doubt after a clock jump, and the log names each jump once',
   async () => {
     let ahead = 0;
     const said: string[] = [];
     const gateway = await runGateway({ clock: () => Date.now() + ahead, log: (line) => void said.push(line) });
     const ann = await connectTestClient(gateway.origin);
-    /** Days from now, as the next answer to a heartbeat names them. */
+    /** By how many days the gateway's time is wrong, and whether it is in doubt, as the next answer to a heartbeat says. */
     const hear = async () => {
       await ann.receipt();
       const pong = ann.events.filter((one) => one.event === 'HEARTBEAT_PONG').at(-1)!;

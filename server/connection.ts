@@ -1,4 +1,4 @@
-/** One connection: its challenge and login, and at what pace it is listened to. What a frame means is decided by the handlers. */
+/** One connection of a client: its challenge and login, and how fast its frames are read. The handlers decide what a frame does. */
 import { randomBytes } from 'node:crypto';
 import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
@@ -12,54 +12,60 @@ import { checkProof, type Tokens } from './credentials';
 import { readFrame } from './frames';
 import type { Intake } from './intake';
 import { memoryLimits } from './memoryLimits';
+import { createPendingFrames, LONG_FRAME_BYTES } from './pendingFrames';
 import { createPings } from './pings';
-import { type createCrowdPaces, createPace, type createTally } from './rates';
+import { createPace, type createSharedPaces, type createTally } from './rates';
 import type { Settings } from './settings';
-import { LITTLE, type Turns } from './turns';
-import { BYTES_AS_LONG, createUndone } from './undone';
+import { MAX_FRAMES_OF_LIGHT_CLIENT, type Turns } from './turns';
 
 export type Connection = {
-  /** No other one has it, on none of the gateways. */
+  /** The connection's name is unique among all gateways. */
   readonly name: string;
-  /** The only identity that counts from the login on, whatever a later frame says. */
+  /** The account that has logged in. Other identities that later frames name are ignored. */
   readonly did: Did;
-  /** 64 hex digits. */
+  /** The client's public key as 64 hexadecimal digits. */
   readonly identityKey: string;
-  /** The browser, if the client names it. */
+  /** An id of the browser, so that its tabs count as one device. Undefined if the client does not send it. */
   readonly device: string | undefined;
   send(event: GatewayEvent): void;
-  /** An event that is already text, as bytes when it goes to many. */
+  /** Sends an event that is already JSON text; as a Buffer if it goes to many clients. */
   sendText(text: string | Buffer): void;
-  /** `then` runs when a WebSocket ping sent now has been answered. */
+  /** Sends a WebSocket ping. `then` runs when it has been answered. */
   ping(then: () => void): void;
-  /** The frame at hand is as much work as so many more. Answers how many of them counted: nobody waits for all that they ask at once. */
+  /**
+   * Counts the current frame as so many further frames, because it causes as much work. Returns how many were counted: fewer if the client
+   * already has to wait for the longest time.
+   */
   spend(frames: number): number;
-  /** Work on the frame at hand that would hold up others for too long: the next piece of it. */
+  /** Queues the next part of the work on the current frame, so that long work does not hold up others. */
   next(piece: () => void): void;
-  /** So many bytes of it lie in memory until the answer is called. */
+  /** Counts bytes of the current frame as used memory, until the returned function is called. */
   keep(bytes: number): () => void;
-  /** So many of them were none after all. */
+  /** Takes back frames that `spend` has counted but that caused no work. */
   giveBack(frames: number): void;
-  /** Runs once all frames that came before the one at hand are done with: at once, unless the database still works on them. */
+  /** Runs `then` when all frames before the current one are handled: at once, unless the database still works on some of them. */
   whenDone(then: () => void): void;
-  /** So many bytes lie in memory until the client asks for them, which is when they are let go. Whoever holds the most is cut off. */
+  /**
+   * Counts bytes that stay in memory until the client requests them, and `letGo` is called. The client with the most is disconnected first.
+   */
   hold(bytes: number): void;
   letGo(): void;
-  /** All that lies in memory until the client says that it has it. Counts in the same way. */
+  /** Sets how many bytes stay in memory until the client confirms that it has stored them. These bytes count like those of `hold`. */
   weigh(bytes: number): void;
-  /** Bytes that the other side has not taken yet. */
+  /** Bytes that were sent, but that the client has not received yet. */
   backlog(): number;
-  /** How long it had been silent, if it was cut off for that. */
+  /** For how long the connection had been silent, if it was closed for that reason. */
   silentMs(): number | undefined;
   cut(): void;
 };
 
-/** Where the connection of this name is. */
+/** The name of the gateway that has this connection. */
 export const gatewayOf = (name: string) => name.slice(0, name.indexOf(':'));
 
 /**
- * The data is as the client sent it: each handler checks what it reads. `envelopeText`: see `Frame`. The next frame does not wait for
- * a promise, but the answer to a heartbeat does (`whenDone`). When it fails the connection is cut, so that the app sends again.
+ * Handlers for the frames that clients send. `data` is unchecked: each handler checks what it reads. For `envelopeText` see `Frame`.
+ * If a handler returns a promise, the next frame does not wait for it, but the answer to a heartbeat does (`whenDone`). If it fails,
+ * the connection is closed, so that the app sends its frames again.
  */
 export type FrameHandlers = {
   [A in Exclude<GatewayAction['action'], 'Auth'>]: (
@@ -70,14 +76,14 @@ export type FrameHandlers = {
 };
 export type ReceivedFrame = { did: Did | undefined; action: string; data: Fields };
 
-/** So many bytes, received or sent on, count as one frame more. */
+/** For the limits of a client, this many received or forwarded bytes count as one further frame. */
 export const BYTES_AS_A_FRAME = 65_536;
-/** So many who ask for all that one of them may are still little for one address. */
-export const USUAL_CROWD = 10;
-/** Received from somebody who has not logged in: only a short proof is expected of them. */
-const MOST_OF_STRANGER = 128 * 1024;
-const CHALLENGE_MS = 60_000;
-export const MOST_MISSED_PONGS = 2;
+/** People behind one address share a limit that is ten times as high as that of one connection. */
+export const ADDRESS_LIMIT_FACTOR = 10;
+/** A client that sends more before its login is disconnected. */
+const MAX_BYTES_BEFORE_LOGIN = 128 * 1024;
+const CHALLENGE_TIMEOUT_MS = 60_000;
+export const MAX_MISSED_PONGS = 2;
 
 export type SocketState = {
   address: string;
@@ -85,15 +91,15 @@ export type SocketState = {
   openedAt: number;
   missedPongs: number;
   stream: Pick<Socket, 'bytesRead'>;
-  /** As of the last look, and whether anything whole has come since. */
+  /** `bytesRead` at the last check, and whether a complete frame or a pong has arrived since. */
   bytesRead: number;
   isHeard: boolean;
-  /** When a look last found that something had. */
+  /** When the last check found that the client had sent a complete frame or a pong. */
   heardAt: number;
   cut(): void;
 };
 
-/** What the connections of a gateway share. */
+/** Settings and services that all connections of a gateway share. */
 export type ConnectionDeps = {
   settings: Pick<Settings, 'framesPerSecond'>;
   intake: Intake;
@@ -102,23 +108,23 @@ export type ConnectionDeps = {
   now(): number;
   clock: Pick<Clock, 'elapsed' | 'tell'>;
   report(event: string, error: unknown): void;
-  /** Every frame before it is handled. */
+  /** Called with each frame of a client before it is handled. */
   onFrame?(frame: ReceivedFrame): void;
   handlers: FrameHandlers;
   turns: Turns;
-  crowds: ReturnType<typeof createCrowdPaces>;
-  /** Frames on which the database still works, by address. */
+  crowds: ReturnType<typeof createSharedPaces>;
+  /** The number of frames on which the database still works, for each address. */
   undone: ReturnType<typeof createTally>;
-  /** What is written to it from here on leaves at the end of this round. */
+  /** Collects what is written to the stream from now on, and sends it at the end of this round of the event loop. */
   cork(stream: Duplex): void;
   newName(): string;
-  /** The answer to the first heartbeat waits for it. */
+  /** Called after a login. The answer to the client's first heartbeat waits for the returned promise. */
   onLogin(state: SocketState, connection: Connection): Promise<void>;
-  /** Behind all that they had sent. */
+  /** Called when the client has disconnected and everything that it had sent is handled. */
   onGone(state: SocketState): void;
 };
 
-/** Nothing more is read from a client while it has asked for too much, or while what it asked for waits in line. */
+/** Stops reading from a client that has asked for too much, or whose frames still wait in the queue. */
 function createReadingPace(
   { settings, clock, crowds }: ConnectionDeps,
   socket: WebSocket,
@@ -150,16 +156,16 @@ function createReadingPace(
 
   return {
     read,
-    /** A frame of so many bytes. */
+    /** Counts a new frame with its size. */
     begin(bytes: number) {
       cost = 0;
       take(1 + bytes / BYTES_AS_A_FRAME);
-      if (bytes > BYTES_AS_LONG) crowd.take(bytes / BYTES_AS_LONG);
+      if (bytes > LONG_FRAME_BYTES) crowd.take(bytes / LONG_FRAME_BYTES);
     },
-    /** In frames, of the one at hand. */
+    /** What the current frame has cost the client so far, counted in frames. */
     cost: () => cost,
-    /** How much was asked for lately. */
-    taken: () => own.taken() + crowd.taken() / USUAL_CROWD,
+    /** How much this client and others at its address have asked for lately, counted in frames. */
+    taken: () => own.taken() + crowd.taken() / ADDRESS_LIMIT_FACTOR,
     spend(frames: number): number {
       const before = own.taken();
       take(frames);
@@ -178,8 +184,8 @@ function createReadingPace(
 
 export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: Duplex, address: string): SocketState {
   const { turns, now, cork } = deps;
-  /** What one client sends must not end the process for all. */
-  const guard =
+  /** Catches errors, so that a frame of one client cannot end the process for everybody. */
+  const catchErrors =
     <A extends unknown[]>(run: (...values: A) => void) =>
     (...values: A) => {
       try {
@@ -194,12 +200,12 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     socket.terminate();
   };
   const unfinished = deps.intake.open(address, cut);
-  /** Since the last bytes came. What comes in whole need not be counted. */
+  /** True if the latest bytes completed a frame. Then they need not be counted as unfinished. */
   let isFinished = false;
   const inWork = deps.intake.open(address, cut);
   const held = deps.intake.open(address, cut);
   const unsaved = deps.intake.open(address, cut);
-  const undone = createUndone({
+  const undone = createPendingFrames({
     address,
     all: deps.undone,
     memory: inWork,
@@ -229,7 +235,7 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     },
   });
 
-  const hear = guard(receive);
+  const hear = catchErrors(receive);
   const line = turns.join({
     handle(frame) {
       const before = undone.begun();
@@ -239,11 +245,12 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     },
     weight: ({ length }) =>
       pace.taken() +
-      length / BYTES_AS_LONG +
-      // Accounts cost nothing: the first long frame of each would be enough to fill the memory.
-      (length > BYTES_AS_LONG && undone.isCrowded() ? LITTLE : 0),
-    // One short frame of each may always be under way, or everybody would wait for what takes one of them long.
-    isBusy: ({ length }) => (undone.isAny() || length > BYTES_AS_LONG) && undone.isCrowded(),
+      length / LONG_FRAME_BYTES +
+      // Accounts cost nothing, so the first long frames of thousands of accounts could fill the memory. If their address has too many
+      // unfinished frames, they wait.
+      (length > LONG_FRAME_BYTES && undone.isCrowded() ? MAX_FRAMES_OF_LIGHT_CLIENT : 0),
+    // Each client may always have one short frame in work. Otherwise everybody would wait for one client's slow requests.
+    isBusy: ({ length }) => (undone.isAny() || length > LONG_FRAME_BYTES) && undone.isCrowded(),
     onChange() {
       if (!line.waits()) finishFrame();
       pace.read();
@@ -260,7 +267,7 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     isFinished = true;
     unfinished.end();
   }
-  /** What came in counts as work by now, and would count twice while others wait behind it. */
+  /** The frame now counts as work in progress. If its bytes also counted as unfinished, they would count twice while others wait. */
   function finishLater(answer: Promise<void>, bytes: number, frames?: number) {
     unfinished.less(bytes);
     undone.add(answer, bytes, frames);
@@ -281,14 +288,14 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     send,
     sendText,
     spend: pace.spend,
-    next: (piece) => line.next(guard(piece)),
+    next: (piece) => line.next(catchErrors(piece)),
     keep(bytes) {
       unfinished.less(bytes);
       inWork.add(bytes);
       return () => inWork.less(bytes);
     },
     giveBack: pace.giveBack,
-    whenDone: (then) => undone.whenDone(guard(then)),
+    whenDone: (then) => undone.whenDone(catchErrors(then)),
     hold(bytes) {
       if (socket.readyState === socket.OPEN) held.add(bytes);
     },
@@ -298,7 +305,7 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
       if (socket.readyState === socket.OPEN) unsaved.add(bytes);
     },
     backlog: () => socket.bufferedAmount,
-    silentMs: () => (state.missedPongs > MOST_MISSED_PONGS ? now() - state.heardAt : undefined),
+    silentMs: () => (state.missedPongs > MAX_MISSED_PONGS ? now() - state.heardAt : undefined),
     cut,
     ping: pings.send,
   });
@@ -306,7 +313,7 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
   function login(data: unknown) {
     if (answered) return;
     answered = true;
-    const proof = now() - challenge.ts > CHALLENGE_MS ? { reason: 'too late' } : checkProof(challenge, data);
+    const proof = now() - challenge.ts > CHALLENGE_TIMEOUT_MS ? { reason: 'too late' } : checkProof(challenge, data);
     if ('reason' in proof) return send({ event: 'AUTH_FAIL', reason: proof.reason });
     const connection = connect(proof, readText(readFields(data)?.device, 100));
     state.connection = connection;
@@ -328,22 +335,22 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     if (answer) finishLater(answer, raw.length, pace.cost());
   }
 
-  /** A proxy may have sent photos on the same connection before. */
+  /** Not 0 if a proxy has used the same connection for something else before, such as uploading photos. */
   const readBefore = state.stream.bytesRead;
-  // Behind the listener that takes the frames out of it.
+  // Added after the listener that takes the frames out of the stream, so it runs after it.
   stream.on('data', (chunk: Buffer) => {
     if (!isFinished) unfinished.add(chunk.length);
     isFinished = false;
-    if (!state.connection && state.stream.bytesRead - readBefore > MOST_OF_STRANGER) cut();
+    if (!state.connection && state.stream.bytesRead - readBefore > MAX_BYTES_BEFORE_LOGIN) cut();
   });
   socket.on('message', (frame) => {
     state.isHeard = true;
     if (!line.take(frame as Buffer)) cut();
   });
   socket.on('ping', pings.answer);
-  socket.on('pong', guard(pings.hearPong));
+  socket.on('pong', catchErrors(pings.hearPong));
   socket.on('error', cut);
-  const leave = guard(() => {
+  const leave = catchErrors(() => {
     unfinished.end();
     held.end();
     unsaved.end();

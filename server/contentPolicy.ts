@@ -1,10 +1,10 @@
 /**
- * What the page and its workers may load and whom they may talk to. Any gateway may be chosen in the settings, so
- * connections go to every secure origin and, for a gateway on the same machine, to localhost.
+ * The content security policy: what the page and its workers may load, and to which servers they may connect. Users can choose any gateway
+ * in the settings, so all secure origins are allowed and, for a gateway on the same machine, localhost.
  */
 const sources: Record<string, string[]> = {
   'default-src': ["'self'"],
-  // The crypto worker's curves are WebAssembly.
+  // The crypto worker uses WebAssembly for its elliptic curves.
   'script-src': ["'self'", "'wasm-unsafe-eval'"],
   'style-src': ["'self'", "'unsafe-inline'"],
   'font-src': ["'self'", 'data:'],
@@ -30,5 +30,5 @@ export const contentPolicy = Object.entries(sources)
   .map(([directive, allowed]) => `${directive} ${allowed.join(' ')}`)
   .join('; ');
 
-/** With what only a header may say: no other site shows the signed-in app in a frame of its own. */
+/** Adds the rule that other sites cannot show the signed-in app in a frame. Browsers accept this rule only in a header. */
 export const headerPolicy = `${contentPolicy}; frame-ancestors 'self'`;

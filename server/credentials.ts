@@ -1,4 +1,4 @@
-/** The gateway's own key, the proof that a client owns its DID, and the tokens for requests outside the socket. */
+/** The gateway's own key, the proof that a client owns its DID, and the access tokens for https requests. */
 import {
   createHash,
   createHmac,
@@ -14,11 +14,11 @@ import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { one, type Store } from './store/store';
 
-const TOKEN_DAYS = 30;
+const TOKEN_LIFETIME_DAYS = 30;
 
 export const DID_LENGTH = QUOR_DID_PREFIX.length + 32;
 
-/** A person's DID in its one form, or undefined for anything else. */
+/** Returns a person's DID in its normal form, or undefined if the value is not one. */
 export function personDid(value: unknown): Did | undefined {
   if (typeof value !== 'string' || value.length > 100) return undefined;
   if (PERSON_DID.test(value)) return value;
@@ -29,12 +29,12 @@ export function personDid(value: unknown): Did | undefined {
 export const sha256 = (data: string | Uint8Array) => createHash('sha256').update(data);
 
 /**
- * Short texts that are only to be recognised are kept like this: a million of them lie in memory. No two are the same
- * by chance.
+ * A short hash for texts that only have to be recognised again, because a million of them are in memory. It is long enough that no two
+ * texts get the same one by chance.
  */
 export const fingerprint = (text: string): string => hash('sha256', text, 'base64').slice(0, 12);
 
-/** The same for all gateways on one database, whichever of them made it. */
+/** Reads a secret that all gateways on one database share. The first gateway that needs it creates it. */
 export async function secretFrom({ query }: Store, name: string, make: () => string): Promise<string> {
   const find = () => one(query<{ value: string }>('SELECT value FROM secrets WHERE name = ?', name));
   const known = await find();
@@ -45,8 +45,8 @@ export async function secretFrom({ query }: Store, name: string, make: () => str
 
 const didOfKey = (key: Uint8Array): Did => QUOR_DID_PREFIX + sha256(key).digest('hex').slice(0, 32);
 
-/** Each field with its length before it, so that no two lists of fields give the same bytes. */
-function frame(...fields: string[]): Buffer {
+/** Puts the length of each field before it, so that different lists of fields never give the same bytes. */
+function joinFields(...fields: string[]): Buffer {
   return Buffer.concat(
     fields.flatMap((field) => {
       const bytes = Buffer.from(field);
@@ -67,17 +67,17 @@ function isSigned(key: Uint8Array, signed: Uint8Array, signatureHex: string): bo
   return verify(null, signed, publicKey, Buffer.from(signatureHex, 'hex'));
 }
 
-/** Who made this change of a group, if anybody did; key and signature as a commit has them. */
-export function makerOf(text: string, keyHex: string, signatureHex: string): Did | undefined {
+/** The person who signed this change of a group, or undefined if the signature is wrong. Key and signature are given as in the commit. */
+export function signerOf(text: string, keyHex: string, signatureHex: string): Did | undefined {
   const key = Buffer.from(keyHex, 'hex');
   try {
-    return isSigned(key, frame('halvex/group-commit/1', text), signatureHex) ? didOfKey(key) : undefined;
+    return isSigned(key, joinFields('halvex/group-commit/1', text), signatureHex) ? didOfKey(key) : undefined;
   } catch {
     return undefined;
   }
 }
 
-/** The DID and key that an answer to the challenge proves, or why it proves nothing. */
+/** Checks the answer to a login challenge. Returns the DID and key that it proves, or the reason why it is refused. */
 export function checkProof(asked: Challenge, data: unknown): { did: Did; identityKey: string } | { reason: string } {
   const proof = readFields(data) ?? {};
   const did = personDid(proof.did);
@@ -88,7 +88,7 @@ export function checkProof(asked: Challenge, data: unknown): { did: Did; identit
   const key = Buffer.from(keyHex, 'hex');
   if (didOfKey(key) !== did) return { reason: 'the key belongs to another DID' };
   try {
-    const signed = frame('halvex/auth/1', asked.challenge, asked.gateway_did, String(asked.ts));
+    const signed = joinFields('halvex/auth/1', asked.challenge, asked.gateway_did, String(asked.ts));
     if (!isSigned(key, signed, signature)) return { reason: 'wrong signature' };
   } catch {
     return { reason: 'unusable key' };
@@ -96,10 +96,10 @@ export function checkProof(asked: Challenge, data: unknown): { did: Did; identit
   return { did, identityKey: keyHex.toLowerCase() };
 }
 
-/** Made from a key of its own, so that clients can know the gateway again. */
+/** The gateway's DID. It comes from a key that the gateway keeps, so that clients can recognise the gateway. */
 export async function gatewayDid(store: Store): Promise<Did> {
   const key = await secretFrom(store, 'gateway-key', () => {
-    // Not as key objects: Node 20 can hang for ever while it exports a new one as JWK.
+    // Does not use key objects, because Node 20 can hang forever when it exports a new one as JWK.
     const { publicKey, privateKey } = generateKeyPairSync('ed25519', {
       publicKeyEncoding: { type: 'spki', format: 'der' },
       privateKeyEncoding: { type: 'pkcs8', format: 'der' },
@@ -111,18 +111,18 @@ export async function gatewayDid(store: Store): Promise<Did> {
 }
 
 /**
- * A token names its DID and its end, sealed with the gateway's secret. Nothing is stored, so a phone that reconnects
- * all day neither fills a table nor pushes out the token that its background service still holds.
+ * An access token contains a DID and an expiry time, signed with the gateway's secret. Tokens are not stored. So a phone that reconnects
+ * all day does not fill a table, and the token of its background service stays valid.
  */
 export async function createTokens(store: Store, now: () => number) {
   const secret = Buffer.from(await secretFrom(store, 'token-secret', () => randomBytes(32).toString('hex')), 'hex');
   const seal = (text: string) => createHmac('sha256', secret).update(text).digest();
   return {
     issue(did: Did): string {
-      const claim = `${did.slice(QUOR_DID_PREFIX.length)}${(now() + TOKEN_DAYS * 86_400_000).toString(16).padStart(12, '0')}`;
+      const claim = `${did.slice(QUOR_DID_PREFIX.length)}${(now() + TOKEN_LIFETIME_DAYS * 86_400_000).toString(16).padStart(12, '0')}`;
       return claim + seal(claim).toString('hex');
     },
-    /** The DID that an Authorization header proves. */
+    /** The account that the token in an Authorization header belongs to; undefined if the token is invalid or has expired. */
     read(header: string | undefined): Did | undefined {
       const [, claim = '', given = ''] = /^Bearer ([0-9a-f]{44})([0-9a-f]{64})$/.exec(header ?? '') ?? [];
       if (!claim || !timingSafeEqual(seal(claim), Buffer.from(given, 'hex'))) return undefined;

@@ -1,13 +1,13 @@
 type Questions<T> = {
   amountOf(part: T): number;
-  /** Where it comes from: what one network holds counts together. */
+  /** The network that the part belongs to. All parts of one network count together. */
   sourceOf(part: T): string;
   cut(part: T): void;
 };
 
 /**
- * When all together hold more than they may, whoever holds the most has to give way: not the largest part of all, which may be the one
- * thing that somebody honest has, but the largest of the network with the most. Of parts that are alike the first one goes.
+ * If all parts together exceed the limit, cuts some until they fit: always the largest part of the network that has the most. The largest
+ * part of all may be the only one of an honest user, so it is not chosen. Of equal parts, the first one is cut.
  */
 export function cutHeaviest<T>(parts: readonly T[], most: number, { amountOf, sourceOf, cut }: Questions<T>) {
   let total = parts.reduce((sum, part) => sum + amountOf(part), 0);

@@ -1,4 +1,4 @@
-/** Short handles and the people they stand for. */
+/** The directory of handles: which handle belongs to which person. */
 import { readHandle } from '../src/foundation/handle';
 import { MAX_NICKNAME_LENGTH } from '../src/foundation/nickname';
 import type { Did } from '../src/foundation/records';
@@ -11,9 +11,12 @@ import { storedLimits } from './storedLimits';
 
 export type Entry = { quor_id: string; did: Did; nickname: string; avatar: string };
 
-const { bytes: ROW_BYTES, most: MOST_PER_PERSON } = storedLimits.handles;
+const { bytes: HANDLE_BYTES, most: MAX_HANDLES_PER_PERSON } = storedLimits.handles;
 
-/** A name as people may see it: no control characters, nothing that turns the reading direction, cut to its length. */
+/**
+ * Cleans a name that others will see: removes control characters and marks that change the reading direction, and cuts it to its maximum
+ * length.
+ */
 export const plainText = (value: unknown, length: number): string =>
   typeof value === 'string'
     ? value
@@ -42,7 +45,10 @@ export function createDirectory({ store: { query }, disk, sources, clock }: Deps
   return {
     find,
     ofDid,
-    /** Exact, or a beginning of a DID that fits one person only: a near match would befriend the wrong one. */
+    /**
+     * Finds a person by their exact handle or DID, or by the beginning of a DID if it fits only one person. With similar results, users
+     * might befriend the wrong person.
+     */
     async search(term: string): Promise<Entry | undefined> {
       const exact = (await find(term)) ?? (await ofDid(term));
       const digits = /^@*(?:did:quor:)?([0-9a-f]{8,32})$/i.exec(term.trim())?.[1]?.toLowerCase();
@@ -61,7 +67,7 @@ export function createDirectory({ store: { query }, disk, sources, clock }: Deps
       avatar: unknown,
     ): Promise<'registered' | 'taken' | 'no room left'> {
       const isNew = !(await find(handle));
-      if (isNew && !(disk.hasRoomFor('mail') && sources.hasRoom(did, ROW_BYTES))) return 'no room left';
+      if (isNew && !(disk.hasRoomFor('mail') && sources.hasRoom(did, HANDLE_BYTES))) return 'no room left';
       const newest = await one(
         query<{ at: number }>(`SELECT max(registered_at) AS at FROM handles WHERE did = ?`, did),
       );
@@ -77,11 +83,11 @@ export function createDirectory({ store: { query }, disk, sources, clock }: Deps
         clock.laterThan(newest?.at),
       );
       if (!registered.length) return 'taken';
-      if (isNew) sources.add(did, ROW_BYTES);
-      // The account copy under an old handle still opens for a while, like one that was replaced.
+      if (isNew) sources.add(did, HANDLE_BYTES);
+      // The account copy under a removed handle still opens for a while, like a copy that was replaced.
       const gone = await query<{ quor_id: string }>(
         `DELETE FROM handles WHERE did = ? AND quor_id NOT IN (
-          SELECT quor_id FROM handles WHERE did = ? ORDER BY registered_at DESC LIMIT ${MOST_PER_PERSON}
+          SELECT quor_id FROM handles WHERE did = ? ORDER BY registered_at DESC LIMIT ${MAX_HANDLES_PER_PERSON}
         ) RETURNING quor_id`,
         did,
         did,

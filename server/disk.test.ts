@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { explainFullDisk, freeBytesOf } from './disk';
 import { temporaryFolder } from './testing/runGateway';
 
-test('a disk has as much room as its bytes and its inodes allow', () => {
+test('the free room of a disk is limited by its bytes and by its inodes', () => {
   const free = { bavail: 1_000, bsize: 4_096 };
   const cases: [what: string, stat: { files: number; ffree: number }, bytes: number][] = [
     ['inodes for more than its bytes', { files: 65_536, ffree: 60_000 }, 4_096_000],
@@ -17,7 +17,7 @@ test('a disk has as much room as its bytes and its inodes allow', () => {
     ).toBe(bytes);
 });
 
-test('a host reads that the disk is full, also where the data folder could not be made', () => {
+test('the host is told that the disk is full, even if the data folder could not be created', () => {
   const folder = `${temporaryFolder()}/not/there`;
   const explain = (code: string) => explainFullDisk(Object.assign(new Error(), { code }), folder);
   expect(explain('ENOSPC')).toMatch(/ is full: \d+ kB are left/);

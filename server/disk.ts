@@ -1,4 +1,7 @@
-/** What the disk has left, and what may still use it. On a full one not even a delivered letter could be removed. */
+/**
+ * Measures the free room on the disk, and decides what may still be stored. Some room always stays free, because on a full disk not even
+ * delivered envelopes could be deleted.
+ */
 import { existsSync, type StatsFs, statfsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { Allowances } from './allowances';
@@ -8,21 +11,21 @@ import { sqliteProblem } from './store/sqlite/sqlite';
 import type { Sqlite } from './store/sqlite/sqliteStore';
 import { storedLimits } from './storedLimits';
 
-/** What comes in is taken while this share of `reservedBytes` is left. */
-const left = {
+/** Which share of `reservedBytes` has to be free for each kind of data to be accepted. */
+const requiredShares = {
   files: 1,
-  /** Mail for people who are away. Room inside the database counts, too: mail that was fetched leaves it there. */
+  /** Envelopes for people who are offline. Free room inside the database counts, too, because delivered envelopes leave it there. */
   mail: 1 / 8,
   /**
-   * Mail for people who are there: they take it at once, so it hardly touches the disk. The database's journal needs
-   * it, too.
+   * Envelopes for people who are online. They receive them at once, so these hardly use the disk. The database's journal needs this room,
+   * too.
    */
   live: 1 / 16,
 };
-const LOOK_EVERY_MS = 100;
-const MEASURE_MS = 60_000;
+const DISK_CHECK_INTERVAL_MS = 100;
+const DATABASE_SIZE_CHECK_INTERVAL_MS = 60_000;
 const DAY_MS = 86_400_000;
-/** From bad to worse. */
+/** The warnings about a full disk, from bad to worse. */
 const troubles = [
   ['files', 'new files are refused'],
   ['mail', 'mail for people who are away is refused'],
@@ -30,36 +33,37 @@ const troubles = [
 ] as const;
 
 export type Disk = {
-  hasRoomFor(what: keyof typeof left): boolean;
-  /** As of the last look. Undefined where nobody here can look. */
+  hasRoomFor(what: keyof typeof requiredShares): boolean;
+  /** The free bytes at the last check; undefined if this gateway cannot measure the disk. */
   freeBytes(): number | undefined;
 };
 
 /**
- * That of a database elsewhere, while nobody has said how large it is. When it is full, the database refuses what comes, and people
- * send it again.
+ * Stands for the disk of a remote database if the host has not set its size. When it is full, the database refuses new data, and apps send
+ * it again.
  */
 export const unseenDisk: Disk = { hasRoomFor: () => true, freeBytes: () => undefined };
 
 type WatchDeps = {
-  /** As the log names it. */
+  /** The name of the disk in the log. */
   name: string;
   settings: Settings;
-  /** Room inside the database. */
+  /** Free room inside the database file. */
   spareBytes(): number;
   allowances: Pick<Allowances, 'heaviest'>;
   say(line: string): void;
 };
 
-/** Says who may still use what is left, and the host reads when that changes. */
+/** Decides what may still be stored on a disk, and logs when that changes. */
 function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
   let freeBytes: number | undefined;
-  /** How many of the troubles the log has named. */
+  /** How many of the warnings in `troubles` the log has reported. */
   let named = 0;
   let saidAt = 0;
 
-  const has = (what: keyof typeof left, bytes: number) => bytes >= settings.reservedBytes * left[what];
-  const hasRoomFor = (what: keyof typeof left, free = freeBytes) =>
+  const has = (what: keyof typeof requiredShares, bytes: number) =>
+    bytes >= settings.reservedBytes * requiredShares[what];
+  const hasRoomFor = (what: keyof typeof requiredShares, free = freeBytes) =>
     free === undefined || has(what, free) || (what === 'mail' && has('live', free) && has('mail', free + spareBytes()));
 
   async function nameHeaviest() {
@@ -68,15 +72,15 @@ function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
   }
 
   return {
-    hasRoomFor: (what: keyof typeof left) => hasRoomFor(what),
+    hasRoomFor: (what: keyof typeof requiredShares) => hasRoomFor(what),
     freeBytes: () => freeBytes,
-    see(bytes: number) {
+    update(bytes: number) {
       freeBytes = bytes;
       const count = (free: number) => troubles.filter(([what]) => !hasRoomFor(what, free)).length;
       const before = named;
-      // It takes a tenth more to be better, or letters that come and go would fill the log.
+      // The disk only counts as better with a tenth more room. Otherwise each envelope that comes or goes could cause a line in the log.
       named = Math.max(count(bytes), Math.min(named, count(bytes / 1.1)));
-      // It is said once more each day that it lasts.
+      // While the disk stays full, this is logged again each day.
       if (named === before && !(named && performance.now() - saidAt >= DAY_MS)) return;
       saidAt = performance.now();
       const trouble = troubles[named - 1];
@@ -87,7 +91,7 @@ function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
 }
 
 /**
- * What files can still use there. A disk without free inodes takes no file, however many bytes it has left. Some file
+ * The bytes that files can still use in this folder. A disk without free inodes takes no file, however many bytes are free. Some file
  * systems, such as btrfs, have no limit for inodes and report none.
  */
 export function freeBytesOf(folder: string, stat: (path: string) => DiskStat = statfsSync): number {
@@ -97,13 +101,13 @@ export function freeBytesOf(folder: string, stat: (path: string) => DiskStat = s
 }
 type DiskStat = Pick<StatsFs, 'bavail' | 'bsize' | 'files' | 'ffree'>;
 
-/** Why nothing can be written there, in the words of a host. Undefined when the disk is not the reason, as far as it can tell. */
+/** Tells the host why nothing can be written to this folder. Undefined if the disk does not seem to be the reason. */
 export function explainFullDisk(error: unknown, folder: string): string | undefined {
-  // It may be what could not be made.
+  // The folder may be what could not be created, so its parent is checked.
   if (!existsSync(folder)) return explainFullDisk(error, dirname(folder));
   const { bavail, bsize, files, ffree } = statfsSync(folder);
   const ending = 'Remove something from this disk, or use a larger one, and start again.';
-  // SQLite only says that it cannot open the file.
+  // Without free inodes, SQLite only says that it cannot open the file.
   if (files && !ffree) return `The disk under ${folder} has no inodes left: there are too many files on it. ${ending}`;
   if ((error as { code?: string }).code !== 'ENOSPC' && sqliteProblem(error) !== 'FULL') return undefined;
   return `The disk under ${folder} is full: ${Math.floor((bavail * bsize) / 1024)} kB are left. ${ending}`;
@@ -120,19 +124,19 @@ export function createDisk({
   let lookedAt = 0;
   function look() {
     lookedAt = performance.now();
-    room.see(freeBytesOf(dataDir));
+    room.update(freeBytesOf(dataDir));
   }
   look();
   return {
     hasRoomFor(what) {
-      if (performance.now() - lookedAt > LOOK_EVERY_MS) look();
+      if (performance.now() - lookedAt > DISK_CHECK_INTERVAL_MS) look();
       return room.hasRoomFor(what);
     },
     freeBytes: room.freeBytes,
   };
 }
 
-/** That of a database elsewhere, whose size the host has named. `usedBytes`: what lies on it. */
+/** Watches the disk of a remote database whose size the host has set. `usedBytes` returns how much of it is used. */
 export function createNamedDisk({
   diskBytes,
   usedBytes,
@@ -146,8 +150,8 @@ export function createNamedDisk({
   report(event: string, error: unknown): void;
 }): Disk {
   const room = watchRoom({ ...deps, name: 'the disk of the database', spareBytes: () => 0 });
-  const look = async () => room.see(diskBytes - (await usedBytes()));
-  chores.every(MEASURE_MS, look);
+  const look = async () => room.update(diskBytes - (await usedBytes()));
+  chores.every(DATABASE_SIZE_CHECK_INTERVAL_MS, look);
   look().catch((error) => report('nobody knows how much room the database has', error));
   return room;
 }

@@ -1,14 +1,14 @@
 import { createLanes } from './lanes';
 
-/** While others knock, newcomers wait so long for their login. */
-const MOST_WAIT_MS = 20;
+/** While new connections keep arriving, a login is delayed by no more than 20 ms. */
+const MAX_LOGIN_DELAY_MS = 20;
 
 /**
- * Each round of the event loop takes in one new connection, in the order in which they knocked, and what follows from a login may be as much
- * work as dozens of rounds. So whoever knocks thousands of times at once would keep everybody else waiting outside. Therefore newcomers are
- * let in first, and served when nobody knocks any more, or one of each network after a moment.
+ * Each round of the event loop accepts one new connection, in the order in which they arrived. The work after a login may take as long as
+ * dozens of rounds. So if thousands of clients connected at once, everybody else would wait outside. Therefore connections are accepted
+ * first. Their logins follow when no more connections arrive, or after a moment, one for each network at a time.
  */
-export function createDoor() {
+export function createLoginQueue() {
   const waiting = createLanes<() => void>();
   let isServing = false;
   let isKnocking = false;
@@ -16,7 +16,7 @@ export function createDoor() {
   function serve() {
     for (let left = waiting.count(); left; left--) waiting.take()!();
     isServing = !waiting.isEmpty();
-    if (isServing) wait(performance.now() + MOST_WAIT_MS);
+    if (isServing) wait(performance.now() + MAX_LOGIN_DELAY_MS);
   }
 
   function wait(latest: number) {
@@ -25,15 +25,15 @@ export function createDoor() {
   }
 
   return {
-    /** A new connection. */
-    knock() {
+    /** Call this for each new connection, before it logs in. */
+    noteConnection() {
       isKnocking = true;
     },
-    enter(name: string, open: () => void) {
+    add(name: string, open: () => void) {
       waiting.add(name, open);
       if (isServing) return;
       isServing = true;
-      wait(performance.now() + MOST_WAIT_MS);
+      wait(performance.now() + MAX_LOGIN_DELAY_MS);
     },
   };
 }

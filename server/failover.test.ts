@@ -4,31 +4,34 @@ import { startFragileHost } from './testing/fragileHost';
 import { commit, founding } from './testing/groupCommits';
 import { connectTestClient, testEnvelope } from './testing/testClient';
 
-test.runIf(inject('postgresUrl'))('who stays connected through a failover misses nothing new', async () => {
-  const host = await startFragileHost({});
-  const [a, b] = host.gateways;
-  const ann = await connectTestClient(a!.origin),
-    bob = await connectTestClient(b!.origin);
-  const texts = () => bob.mail().map(({ envelope }) => (envelope as { text?: string }).text);
-  const write = async (text: string) => {
-    ann.relay(testEnvelope(ann.did, bob.did, { text }));
-    await ann.receipt();
-  };
-  await write('before');
-  await expect.poll(texts).toContain('before');
-  await bob.receipt(bob.mail().map((m) => m.delivery_id!));
-  const restore = await host.backUp();
-  for (let i = 0; i < 5; i++) await write(`lost ${i}`);
-  await expect.poll(texts).toContain('lost 4');
-  await bob.receipt(bob.mail().map((m) => m.delivery_id!));
-  await restore();
-  await write('new 1');
-  await write('new 2');
-  await expect.poll(texts, { timeout: 25_000 }).toEqual(expect.arrayContaining(['new 1', 'new 2']));
-  expect(texts().filter((t) => t!.startsWith('new'))).toHaveLength(2);
-});
+test.runIf(inject('postgresUrl'))(
+  'a client that stays connected while the database fails over gets all new messages',
+  async () => {
+    const host = await startFragileHost({});
+    const [a, b] = host.gateways;
+    const ann = await connectTestClient(a!.origin),
+      bob = await connectTestClient(b!.origin);
+    const texts = () => bob.mail().map(({ envelope }) => (envelope as { text?: string }).text);
+    const write = async (text: string) => {
+      ann.relay(testEnvelope(ann.did, bob.did, { text }));
+      await ann.receipt();
+    };
+    await write('before');
+    await expect.poll(texts).toContain('before');
+    await bob.receipt(bob.mail().map((m) => m.delivery_id!));
+    const restore = await host.backUp();
+    for (let i = 0; i < 5; i++) await write(`lost ${i}`);
+    await expect.poll(texts).toContain('lost 4');
+    await bob.receipt(bob.mail().map((m) => m.delivery_id!));
+    await restore();
+    await write('new 1');
+    await write('new 2');
+    await expect.poll(texts, { timeout: 25_000 }).toEqual(expect.arrayContaining(['new 1', 'new 2']));
+    expect(texts().filter((t) => t!.startsWith('new'))).toHaveLength(2);
+  },
+);
 
-/** Ann and Bob are in a group, and the database has just lost its last change. */
+/** Ann and Bob are in a group, and the database has just lost the group's last change. */
 async function loseChange() {
   const host = await startFragileHost({});
   const [a, b] = host.gateways;
@@ -45,12 +48,18 @@ async function loseChange() {
   return { founded, hear, rename };
 }
 
-test.runIf(inject('postgresUrl'))('members hear of a change that takes the number of a lost one', async () => {
-  const { rename } = await loseChange();
-  expect((await rename('Mosses')).data.seq).toBe(2);
-});
+test.runIf(inject('postgresUrl'))(
+  'after the database lost a change of a group, members get the next change, although it has the same number',
+  async () => {
+    const { rename } = await loseChange();
+    expect((await rename('Mosses')).data.seq).toBe(2);
+  },
+);
 
-test.runIf(inject('postgresUrl'))('members hear that a change is lost, so that they can hand it in', async () => {
-  const { founded, hear } = await loseChange();
-  await hear(founded);
-});
+test.runIf(inject('postgresUrl'))(
+  'members learn that the database lost a change of their group, so that their apps can hand it in again',
+  async () => {
+    const { founded, hear } = await loseChange();
+    await hear(founded);
+  },
+);

@@ -14,7 +14,7 @@ import { connectTestClient, createTestIdentity, type TestClient } from './testin
 const put = (client: TestClient, bytes: Buffer | string) =>
   client.send({ action: 'PutBlob', data: { data_b64: typeof bytes === 'string' ? bytes : bytes.toString('base64') } });
 
-test('uploads are answered in order, kept once, and never a page of ours', async () => {
+test('uploads are answered in order, stored once, and never shown as a web page', async () => {
   const gateway = await runGateway({ blobQuotaBytes: 800_000 });
   const client = await connectTestClient(gateway.origin);
   const page = Buffer.from('<script>alert(1)</script>');
@@ -43,7 +43,7 @@ test('uploads are answered in order, kept once, and never a page of ours', async
     expect((await fetch(`${gateway.origin}/blobs/${name}`)).status, name).toBe(404);
 });
 
-test('a full share makes room of files that nobody asked for in 90 days, and of no others', async () => {
+test('if a user’s quota for files is full, files that nobody requested for 90 days are deleted, and no others', async () => {
   const gateway = await runGateway({ blobQuotaBytes: 3 * 16_384 });
   const [ann, bob] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const days = (count: number) => gateway.advance(count * 86_400_000);
@@ -71,7 +71,7 @@ test('a full share makes room of files that nobody asked for in 90 days, and of 
   expect(await ann.next('BLOB_REJECTED')).toMatchObject({ reason: NO_ROOM.ofSender });
 });
 
-test('who uploads on many lines at once has no more room', async () => {
+test('uploading over many connections at once does not exceed the quota for files', async () => {
   const gateway = await runGateway({ blobQuotaBytes: 3 * 16_384 });
   const identity = createTestIdentity();
   const lines = await Promise.all(Array.from({ length: 8 }, () => connectTestClient(gateway.origin, { identity })));
@@ -81,7 +81,7 @@ test('who uploads on many lines at once has no more room', async () => {
   expect(answers().filter(({ event }) => event === 'BLOB_STORED')).toHaveLength(3);
 });
 
-test('uploads that fit into the memory cut nobody off while more comes behind them', async () => {
+test('uploads that fit into the memory limit disconnect nobody, even if more data follows', async () => {
   const gateway = await runGateway();
   const identity = createTestIdentity();
   const lines = await Promise.all(Array.from({ length: 20 }, () => connectTestClient(gateway.origin, { identity })));
@@ -100,7 +100,7 @@ test('uploads that fit into the memory cut nobody off while more comes behind th
   answer();
 });
 
-test('uploads that wait on many lines cannot fill the memory', async () => {
+test('uploads that wait on many connections cannot fill the memory', async () => {
   const gateway = await runGateway();
   const identity = createTestIdentity();
   const lines = await Promise.all(Array.from({ length: 5 }, () => connectTestClient(gateway.origin, { identity })));
@@ -121,7 +121,7 @@ test('a test can delay, repeat and replace the answer to an upload', async () =>
   expect(await client.next('BLOB_STORED')).toEqual(await client.next('BLOB_STORED'));
 });
 
-test('a backup is read and replaced by its owner alone', async () => {
+test('only its owner can read and replace a backup', async () => {
   const dataDir = temporaryFolder();
   const gateway = await runGateway({ dataDir, backupBytes: 300_000 });
   const ann = await connectTestClient(gateway.origin);
@@ -150,7 +150,7 @@ test('a backup is read and replaced by its owner alone', async () => {
     ['nothing in it', 400, upload(ann, { did: ann.did })],
   ];
   for (const [what, status, got] of refused) expect(await got, what).toBe(status);
-  // A browser hears of the refusal once it has sent everything, so all of it is read.
+  // Browsers only see the refusal after they have sent everything, so the gateway has to read all of it.
   const headers = { Authorization: `Bearer ${ann.token}`, 'X-Quor-Did': ann.did };
   const huge = request(`${gateway.origin}/backup/upload`, { method: 'POST', headers });
   huge.on('response', (answer) => answer.resume());
@@ -161,7 +161,7 @@ test('a backup is read and replaced by its owner alone', async () => {
   for (const n of [3, 4, 5, 6]) expect(await upload(ann, backup(n, 50_000))).toBe(200);
   expect(await latest(ann)).toEqual(backup(6, 50_000));
   expect(await kept()).toBe(3);
-  // One may take all of the room, and says before how much that is.
+  // One backup may use all of the room for backups. The gateway says in advance how much that is.
   expect(await upload(ann, backup(7))).toBe(200);
   expect(await latest(ann)).toEqual(backup(7));
   expect(await kept()).toBe(1);
@@ -172,7 +172,7 @@ test('a backup is read and replaced by its owner alone', async () => {
   }
 });
 
-test('the outline of a large object is the same however it is cut into pieces', () => {
+test('the outline of a large JSON object does not depend on how the object is split into chunks', () => {
   const text = JSON.stringify({ a: 'x"\\', did: 'd', long: 'y'.repeat(5_000), n: [1, { é: '€' }], end: '\\' });
   for (const size of [1, 2, 3, 7, 100, 10_000]) {
     const outline = createOutline();
@@ -182,7 +182,7 @@ test('the outline of a large object is the same however it is cut into pieces', 
   }
 });
 
-test('the page is served compressed, with its policy, and nothing in the place of a missing file', async () => {
+test('the page is served compressed and with its security policy, and missing files give an error', async () => {
   const appDir = temporaryFolder();
   const script = 'export const fern = 1;\n'.repeat(100);
   mkdirSync(join(appDir, 'assets'));

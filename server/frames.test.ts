@@ -12,11 +12,14 @@ test.each([
   ['in another order', '{"data":{"notify":true,"envelope":{"id":"a"}},"action":"Relay"}', undefined],
   ['a list', '{"action":"Relay","data":{"envelope":[{"id":"a"}],"notify":true}}', undefined],
   ['a text given along', '{"action":"Relay","data":{},"envelopeText":"{}"}', undefined],
-])('a frame says the same however it is read: %s', (_, text, envelopeText) => {
-  expect(readFrame(text)).toEqual({ ...JSON.parse(text), envelopeText });
-});
+])(
+  'the quick parser for envelopes to one person gives the same result as the general one: %s',
+  (_, text, envelopeText) => {
+    expect(readFrame(text)).toEqual({ ...JSON.parse(text), envelopeText });
+  },
+);
 
-test('the envelopes of our app are passed on as they came', () => {
+test('envelopes that our app sends are passed on as their original text', () => {
   const [ann, bob] = ['a', 'b'].map((digit) => `did:quor:${digit.repeat(32)}`) as [string, string];
   for (const notify of [true, false]) {
     const envelope = { ...testEnvelope(ann, bob), notify };
@@ -32,7 +35,7 @@ test.each([
   ['a list', { recipients: ['a', '*'], envelope: { id: 'a' } }, { envelope: { id: 'a' } }],
   ['an id beside a text', { envelope: { id: 'a', sk: { ct: '*', chain_id: '*' } } }, { envelope: { id: 'a' } }],
   ['a text', { envelope: { id: 'a', sk: { ct: '*' } } }, undefined],
-])('a megabyte in %s', (_, data, left) => {
+])('if a field is too long, only the id of the envelope is kept: a megabyte in %s', (_, data, left) => {
   const given = JSON.stringify(data).replaceAll('*', 'x'.repeat(1_000_000));
   const expected = left ?? JSON.parse(given);
   for (const [action, text] of [
@@ -44,12 +47,12 @@ test.each([
     );
 });
 
-test('what is no frame is none', () => {
+test('malformed frames are ignored', () => {
   for (const text of ['', '[]', '{"data":{}}', '{"action":"Relay","data":{"envelope":{"id":"a","notify":true}}'])
     expect(readFrame(text)).toBeUndefined();
 });
 
-test('a frame that would take long to read is none, and a long list is one', () => {
+test('a frame that would take too long to parse is ignored, but a long list is accepted', () => {
   const dids = JSON.stringify(Array.from({ length: 20_000 }, (_, i) => `did:quor:${String(i).padStart(32, '0')}`));
   const frame = (list: string) => readFrame(`{"action":"Presence","data":{"allow":${list}}}`);
   expect(frame(dids)?.data).toEqual({ allow: JSON.parse(dids) });

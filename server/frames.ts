@@ -1,18 +1,18 @@
-/** Reads what clients send. */
+/** Parses the frames that clients send. */
 import { type Fields, parseFields, readFields } from '../src/foundation/readers';
 
 export type Frame = {
   action: string;
-  /** As the client sent it, within the limits for each field: each handler checks what it reads. */
+  /** The data as the client sent it. No field is too long, but each handler checks what it reads. */
   data: Fields;
-  /** The envelope as JSON text, if it could be taken as it stands. */
+  /** The original JSON text of the envelope, if it can be passed on unchanged. */
   envelopeText?: string;
 };
 
-/** Ids, names and modes: whatever is not named below. */
-const MOST_IN_A_FIELD = 500;
-/** Fields that are made for more. What lies within one may be as long, unless it has a limit of its own. */
-const MADE_FOR_MORE: ReadonlyMap<string, number> = new Map([
+/** The most characters in a field without a limit of its own, such as an id, name or mode. */
+const MAX_FIELD_LENGTH = 500;
+/** Fields of a frame that may be longer than others. Texts inside such a field may be as long, unless they have a limit of their own. */
+const LONG_FIELD_LIMITS: ReadonlyMap<string, number> = new Map([
   ['ct', Number.POSITIVE_INFINITY],
   ['data_b64', Number.POSITIVE_INFINITY],
   ['payload_hex', 1024 * 1024],
@@ -20,78 +20,81 @@ const MADE_FOR_MORE: ReadonlyMap<string, number> = new Map([
   ['hs', 64 * 1024],
   ['data', 16 * 1024],
 ]);
-/** Real frames have five. Whatever reads JSON has a limit, and not everything says so politely. */
-const MOST_LEVELS = 32;
+/** Levels of nesting in a frame. Real frames have five. Deep nesting can make code that reads JSON fail. */
+const MAX_JSON_LEVELS = 32;
 
-/** Shorter ones are read in no time. */
-const LONG_TEXT = 8_192;
-/** Real ones are long for what stands in a few fields, or for a list of names. */
-const MOST_MARKS = [
+/** Shorter frames are always parsed quickly, so they are not checked. */
+const MIN_JSON_LENGTH_TO_CHECK = 8_192;
+/** How often these characters may occur in a frame. Real frames are long because of a few long fields or a list of names. */
+const MAX_BRACKETS_AND_COMMAS = [
   ['{', 5_000],
   ['[', 5_000],
   [',', 50_000],
 ] as const;
 
-/** Whether to read this JSON would hold up everybody: a megabyte of brackets takes half a second. */
-export function isTangled(text: string): boolean {
-  if (text.length <= LONG_TEXT) return false;
-  return MOST_MARKS.some(([mark, most]) => {
+/** Whether parsing this JSON would take so long that everybody has to wait: a megabyte of brackets takes half a second. */
+export function isSlowToParse(text: string): boolean {
+  if (text.length <= MIN_JSON_LENGTH_TO_CHECK) return false;
+  return MAX_BRACKETS_AND_COMMAS.some(([mark, most]) => {
     let count = 0;
     for (let at = text.indexOf(mark); at >= 0; at = text.indexOf(mark, at + 1)) if (++count > most) return true;
     return false;
   });
 }
 
-const BEFORE_ENVELOPE = '{"action":"Relay","data":{"envelope":';
-const BEHIND_ENVELOPE = [
+const RELAY_FRAME_START = '{"action":"Relay","data":{"envelope":';
+const RELAY_FRAME_ENDS = [
   [',"notify":true}}', true],
   [',"notify":false}}', false],
 ] as const;
 
-function isInOrder(value: unknown, most = MOST_IN_A_FIELD, levels = MOST_LEVELS): boolean {
+function isWithinLimits(value: unknown, most = MAX_FIELD_LENGTH, levels = MAX_JSON_LEVELS): boolean {
   if (typeof value === 'string') return value.length <= most;
   if (typeof value !== 'object' || !value) return true;
   if (!levels) return false;
-  if (Array.isArray(value)) return value.every((entry) => isInOrder(entry, most, levels - 1));
+  if (Array.isArray(value)) return value.every((entry) => isWithinLimits(entry, most, levels - 1));
   for (const name in value) {
     const field = value[name as never] as unknown;
-    if (name.length > MOST_IN_A_FIELD) return false;
-    // None may be shorter, so nobody has to look for its limit.
-    if (typeof field === 'string' && field.length <= MOST_IN_A_FIELD) continue;
-    if (!isInOrder(field, MADE_FOR_MORE.get(name) ?? most, levels - 1)) return false;
+    if (name.length > MAX_FIELD_LENGTH) return false;
+    // No field has a lower limit than MAX_FIELD_LENGTH, so there is no need to look up its own.
+    if (typeof field === 'string' && field.length <= MAX_FIELD_LENGTH) continue;
+    if (!isWithinLimits(field, LONG_FIELD_LIMITS.get(name) ?? most, levels - 1)) return false;
   }
   return true;
 }
 
-/** All that is heard of a frame with too much in a field: which envelope it was, so that its sender learns that nobody gets it. */
-function leftOf({ envelope }: Fields): Fields {
+/** What is kept of a frame with a field that is too long: the id of its envelope, so that the sender learns that it was refused. */
+function onlyEnvelopeId({ envelope }: Fields): Fields {
   const id = readFields(envelope)?.id;
-  return isInOrder(id) ? { envelope: { id } } : {};
+  return isWithinLimits(id) ? { envelope: { id } } : {};
 }
 
 /**
- * Nearly all frames are envelopes for one person, and our clients write them all in the same way. What stands between is
- * passed on as it came: to write it anew would be a tenth of the work. It parses alone, so it is one value and nothing besides.
+ * Parses a frame with an envelope for one person, as nearly all frames are. Our apps write them all in the same way, so the envelope is the
+ * text between a fixed beginning and end, and is passed on unchanged. Writing it again would be a tenth of the work. The text has to parse
+ * on its own, so it is a single value.
  */
 function readRelay(text: string): Frame | undefined {
-  if (!text.startsWith(BEFORE_ENVELOPE)) return undefined;
-  for (const [end, notify] of BEHIND_ENVELOPE) {
+  if (!text.startsWith(RELAY_FRAME_START)) return undefined;
+  for (const [end, notify] of RELAY_FRAME_ENDS) {
     if (!text.endsWith(end)) continue;
-    const envelopeText = text.slice(BEFORE_ENVELOPE.length, -end.length);
+    const envelopeText = text.slice(RELAY_FRAME_START.length, -end.length);
     const envelope = parseFields(envelopeText);
     if (!envelope) continue;
     const data = { envelope, notify };
-    return isInOrder(envelope) ? { action: 'Relay', data, envelopeText } : { action: 'Relay', data: leftOf(data) };
+    return isWithinLimits(envelope)
+      ? { action: 'Relay', data, envelopeText }
+      : { action: 'Relay', data: onlyEnvelopeId(data) };
   }
   return undefined;
 }
 
 export function readFrame(text: string): Frame | undefined {
-  if (isTangled(text)) return undefined;
+  if (isSlowToParse(text)) return undefined;
   const relay = readRelay(text);
   if (relay) return relay;
   const frame = parseFields(text);
   if (typeof frame?.action !== 'string') return undefined;
   const data = readFields(frame.data) ?? {};
-  return { action: frame.action, data: isInOrder(data) ? data : leftOf(data) };
+  return { action: frame.action, data: isWithinLimits(data) ? data : onlyEnvelopeId(data) };
 }

@@ -1,7 +1,6 @@
 /**
- * The gateway: one process that carries mail between people who need not be there at the same time, keeps what they
- * publish, and serves the page. `main.ts` runs it for a host; tests, the development server and the benchmarks start it
- * with `startGateway`.
+ * The gateway: one process that delivers messages between people who need not be online at the same time, stores what they publish, and
+ * serves the page. `main.ts` runs it for a host. Tests, the development server and the benchmarks start it with `startGateway`.
  */
 import { accessSync, constants, cpSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
@@ -11,66 +10,66 @@ import type { Did } from '../src/foundation/records';
 import { createChores } from './chores';
 import { createClock } from './clock';
 import type { ReceivedFrame } from './connection';
-import { createEnds } from './ends';
 import { startListening } from './listening';
 import { createQuota } from './rates';
 import { startServices } from './services';
 import { defaultSettings, type Settings } from './settings';
+import { createShutdownSteps } from './shutdownSteps';
 import type { Store } from './store/store';
 import { createSwitches, type Switches } from './switches';
 
 export type GatewayOptions = Partial<Settings> & {
   /**
-   * A server that already listens, for example that of Vite: the gateway then takes its sockets at "/ws" and leaves it
-   * to the caller to hand it requests through `middleware`.
+   * A server that is already listening, such as that of Vite. The gateway then takes its WebSockets at "/ws", and the caller has to pass
+   * other requests to `middleware`.
    */
   server?: Server;
-  /** Lets push endpoints lie on this machine, and without TLS. */
+  /** Allows push services on this machine and without TLS, for tests. */
   pushToLoopback?: boolean;
-  /** Without a data directory: begins with what lies in this one, if it is there, and leaves it as it is. */
+  /** If there is no `dataDir`: the gateway starts with a copy of the data in this folder, if the folder exists. */
   copyOf?: string;
-  /** Keeps every received frame in `frames`. */
+  /** Records all received frames in `frames`. */
   recordFrames?: boolean;
-  /** Packs the page as small as can be, which keeps the processor busy for some seconds. */
+  /** Compresses the page as much as possible, which takes some seconds of processor time. */
   packBest?: boolean;
   log?(line: string): void;
-  /** The clock of this machine, which a test may set wrong. */
+  /** The clock of this machine. Tests can set it wrong. */
   clock?(): number;
-  /** How long this machine has been running: right after its start the clock may be wrong. */
+  /** For how long this machine has been running. Right after its start, its clock may be wrong. */
   machineUpMs?: number;
-  /** From 0 to 1, for what nobody may foresee but a test. */
+  /** Returns a random number from 0 to 1. Tests replace it to get the same results each time. */
   random?(): number;
 };
 
 export type Gateway = {
   port: number;
-  /** Where a browser on this machine reaches it, for example "http://127.0.0.1:8787". */
+  /** The address for browsers on this machine, for example "http://127.0.0.1:8787". */
   origin: string;
   did: Did;
-  /** Whether there is a page to serve. */
+  /** Whether there is a built page of the app to serve. */
   hasApp: boolean;
-  /** Answers the gateway's own paths and calls `next` for all others. */
+  /** Answers requests for the gateway's own paths, and calls `next` for all others. */
   middleware(request: IncomingMessage, response: ServerResponse, next: () => void): void;
-  /** What clients sent, in order, when `recordFrames` is set. */
+  /** The frames that clients sent, in order, if `recordFrames` is set. */
   frames: ReceivedFrame[];
-  /** Change these at any time to make the gateway misbehave. */
+  /** Tests change these switches to make the gateway misbehave. */
   switches: Switches;
-  /** What it keeps, for a test that looks through its books. */
+  /** The database, in which tests check what is stored. */
   store: Store;
-  /** Mailbox and other limits, as they are now; may be changed. */
+  /** The present settings. Tests may change limits at any time. */
   settings: Settings;
-  /** Ends connections without a closing frame, as a lost network does: those of one DID, or all. */
+  /** Breaks the connections of one DID, or all of them, without a closing frame, like a lost network. */
   cut(did?: Did): void;
-  /** Moves the gateway's clock forward and does at once what has become due. Resolves when that is done. */
+  /** Moves the gateway's clock forward and runs all jobs that are due. Resolves when they are done. */
   advance(ms: number): Promise<void>;
-  /** Everything accepted is on disk when this has resolved. */
+  /** Stops the gateway. Resolves when everything that it accepted is on the disk. */
   stop(): Promise<void>;
 };
 
-/** The same trouble is reported once in this time. */
-const REPORT_EVERY_MS = 60_000;
+/** The same error is logged only once a minute. */
+const SAME_ERROR_INTERVAL_MS = 60_000;
 
-/** Without a data directory everything lies in a temporary one, which goes with the gateway. */
+/** Without `dataDir`, everything is stored in a temporary folder, which is deleted when the gateway stops. */
 export async function startGateway(options: GatewayOptions = {}): Promise<Gateway> {
   const {
     server: givenServer,
@@ -84,7 +83,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     random = Math.random,
     ...given
   } = options;
-  const ends = createEnds();
+  const ends = createShutdownSteps();
   const temporary = given.dataDir ? undefined : mkdtempSync(join(tmpdir(), 'halvex-'));
   if (temporary) ends.add(() => rmSync(temporary, { recursive: true, force: true }));
   const settings: Settings = {
@@ -96,13 +95,13 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   };
 
   const clock = createClock(machineNow, machineUpMs);
-  // A full disk must not fill with lines about itself.
-  const reports = createQuota(1, REPORT_EVERY_MS, clock.now);
-  /** A host can look up a DID by its beginning; nobody else needs to find whole ones in a log. */
+  // The same error is logged rarely, because log lines about a full disk would fill it even more.
+  const reports = createQuota(1, SAME_ERROR_INTERVAL_MS, clock.now);
+  /** Shortens DIDs in the log. Their beginnings are enough for the host to look them up, and nobody else should find them there. */
   const say = (line: string) => log(`[gateway] ${line.replace(/([0-9a-f]{8})[0-9a-f]{24,}/g, '$1…')}`);
   let isOver = false;
   const report = (event: string, error: unknown) => {
-    // What still runs finds no database any more.
+    // Work that is still running fails now, because the database is closed.
     if (isOver) return;
     const { code, message = String(error) } = error as { code?: string; message?: string };
     if (reports.take(`${event} ${code ?? message}`)) say(`${event}: ${message || code}`);
@@ -112,7 +111,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const frames: ReceivedFrame[] = [];
 
   async function stop() {
-    // First of all, nothing new begins.
+    // Stops the periodic jobs and refuses connections first, so that no new work begins.
     chores.stop();
     switches.refuseConnections = true;
     isOver = true;
@@ -121,7 +120,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
 
   try {
     mkdirSync(settings.dataDir, { recursive: true, mode: 0o700 });
-    // A database would only say that it cannot be opened.
+    // Checks the folder first, because the database would only say that it cannot be opened.
     accessSync(settings.dataDir, constants.R_OK | constants.X_OK | (settings.databaseUrl ? 0 : constants.W_OK));
     if (temporary && copyOf && existsSync(copyOf)) cpSync(copyOf, temporary, { recursive: true });
     const services = await startServices({

@@ -17,12 +17,12 @@ const received = (client: TestClient) =>
 const connect = async (origin: string, count: number) =>
   (await Promise.all(Array.from({ length: count }, () => connectTestClient(origin)))) as never as TestClient[];
 
-test('commits of one moment get one order for all, and outsiders get none', async () => {
+test('changes that members make at the same moment get one order for all of them, and strangers cannot read them', async () => {
   const dataDir = temporaryFolder();
   let gateway = await runGateway({ dataDir });
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
   const ferns = groupIdOf(ann.did, 'r');
-  // Nobody else can begin this log, and nothing but its beginning comes first.
+  // Only the founder can begin the log of a group, and its first commit has to found the group.
   await commit(eve, ferns, founding([ann.did]));
   await commit(ann, ferns, rename('Too early'));
   const first = await commit(ann, ferns, founding([bob.did]));
@@ -48,7 +48,7 @@ test('commits of one moment get one order for all, and outsiders get none', asyn
   expect((await again.next('GROUP_COMMIT')).data.seq).toBe(4);
 });
 
-test('whatever the log shows outlives a kill', async () => {
+test('what members have read of a group’s log is still there after the gateway was killed', async () => {
   const dataDir = temporaryFolder();
   const gateway = await runGateway({ dataDir });
   const ann = await connectTestClient(gateway.origin);
@@ -64,7 +64,7 @@ test('whatever the log shows outlives a kill', async () => {
   expect(await log(again, ferns)).toEqual(shown);
 });
 
-test('a member hands in what somebody else has signed, and it counts once', async () => {
+test('a member can hand in a change that another member has signed, and it counts once', async () => {
   const gateway = await runGateway();
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
   const ferns = groupIdOf(ann.did, 'r');
@@ -76,7 +76,7 @@ test('a member hands in what somebody else has signed, and it counts once', asyn
   const payload = await commit(bob, ferns, rename('Mosses'), lost);
   for (const payload_hex of [payload, payload])
     bob.send({ action: 'GroupCommit', data: { group_id: ferns, epoch: 1, payload_hex } });
-  // Nothing that makes no difference, since that would fill the log.
+  // Changes without an effect are refused, because they would fill the log.
   await commit(bob, ferns, rename('Mosses'), { as: ann, number: 3 });
   await commit(bob, ferns, rename('Ferns'), { as: eve, number: 1 });
   await bob.receipt();
@@ -84,7 +84,7 @@ test('a member hands in what somebody else has signed, and it counts once', asyn
   expect(commits.slice(1)).toMatchObject([{ seq: 2, sender_did: ann.did, payload_hex: payload }]);
 });
 
-test('whoever was put out by somebody who had lost their say since hands that in, and is back', async () => {
+test('a removed member is back after handing in a commit that proves that the remover had lost their rights', async () => {
   const gateway = await runGateway();
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
   const ferns = groupIdOf(ann.did, 'r');
@@ -102,7 +102,7 @@ test('whoever was put out by somebody who had lost their say since hands that in
   await ann.next('GROUP_COMMIT', ({ data }) => data.seq === 5);
 });
 
-test('what the log does not take is answered with the reason', async () => {
+test('if a change of a group is refused, its sender is told the reason', async () => {
   const gateway = await runGateway();
   const full = await runGateway({ textQuotaBytes: 100 });
   const [ann, eve] = (await connect(gateway.origin, 2)) as [TestClient, TestClient];
@@ -119,27 +119,27 @@ test('what the log does not take is answered with the reason', async () => {
   expect((await again.next('GROUP_REFUSED')).reason).toBe('no room');
 });
 
-test('a member who changes a group without end is refused, and can still be removed', async () => {
+test('a member who changes a group too often is refused, and can still be removed', async () => {
   const gateway = await runGateway({ groupChanges: 50, framesPerSecond: 1e6 });
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
   const ferns = groupIdOf(ann.did, 'r');
   await commit(ann, ferns, founding([bob.did, eve.did]));
   await eve.next('GROUP_COMMIT');
-  // A plain member may not rename the group: each of these counts as 20.
+  // A plain member may not rename the group, so each of these attempts counts as 20 changes.
   for (let i = 0; i < 5; i++) await commit(eve, ferns, rename('Mosses'));
   expect((await eve.next('GROUP_REFUSED')).reason).toBe('too many');
   for (let i = 0; i < 60; i++) await commit(ann, ferns, rename(`Ferns ${i}`));
   expect((await ann.next('GROUP_REFUSED')).reason).toBe('too many');
   const { latest_seq } = await log(bob, ferns);
   expect(latest_seq).toBeLessThan(60);
-  // The owner has used up their own budget, perhaps because the attacker made their app let people in.
+  // The owner has used up their own budget, too, perhaps because the attacker made the owner's app let many people in.
   await commit(ann, ferns, { kind: 'kick', did: eve.did, name: '' });
   await bob.next('GROUP_COMMIT', ({ data }) => data.seq === latest_seq + 1);
   await commit(bob, ferns, { kind: 'leave' });
   await ann.next('GROUP_COMMIT', ({ data }) => data.seq === latest_seq + 2);
 });
 
-test('whoever is out reads the log up to the commit that says so, also after a restart', async () => {
+test('a former member can read the log up to the commit that ended their membership, also after a restart', async () => {
   const dataDir = temporaryFolder();
   let gateway = await runGateway({ dataDir });
   let people = await connect(gateway.origin, 4);
@@ -162,7 +162,7 @@ test('whoever is out reads the log up to the commit that says so, also after a r
   await say(leaver, { kind: 'leave' });
   const removal = await say(founder, kick);
   expect((await people[victim]!.next('GROUP_COMMIT', ({ data }) => data.seq === 4)).data.payload_hex).toBe(removal);
-  // One that came again counts for nothing, though it is still signed.
+  // A commit that repeats a number of its author changes nothing, although its signature is valid.
   await commit(people[member]!, ferns, { kind: 'add', dids: [dids[leaver]!], names: [''] }, { number: 1 });
   seq++;
   await people[founder]!.next('GROUP_COMMIT', ({ data }) => data.seq === seq);
@@ -173,7 +173,7 @@ test('whoever is out reads the log up to the commit that says so, also after a r
   expect(await Promise.all(dids.map((_, who) => lastOf(who)))).toEqual([6, 6, 3, 4]);
 });
 
-test('a long log comes in pieces, and who takes none of them is cut off', async () => {
+test('a long log is sent in parts, and a client that requests it again and again without reading is disconnected', async () => {
   const gateway = await runGateway({ framesPerSecond: 1e6 });
   const ann = await connectTestClient(gateway.origin);
   const ferns = groupIdOf(ann.did, 'r');
@@ -188,7 +188,7 @@ test('a long log comes in pieces, and who takes none of them is cut off', async 
   deaf.socket.pause();
   const ask = () => deaf.send({ action: 'GroupSync', data: { group_id: ferns, after_seq: 0 } });
   for (let i = 0; i < 200; i++) ask();
-  // Without reading it learns that the line is dead only when it writes.
+  // A client that reads nothing only notices that it was disconnected when it writes.
   await expect
     .poll(() => {
       ask();
@@ -199,7 +199,7 @@ test('a long log comes in pieces, and who takes none of them is cut off', async 
   await deaf.closed;
 });
 
-test('nobody waits while a log of long commits is read', async () => {
+test('nobody has to wait while the gateway reads a log of long commits', async () => {
   const dataDir = temporaryFolder();
   const first = await runGateway({ dataDir, groupChanges: 1e9, framesPerSecond: 1e6 });
   const ann = await connectTestClient(first.origin);
@@ -220,7 +220,7 @@ test('nobody waits while a log of long commits is read', async () => {
   const read = log(reader, ferns, 79).finally(() => {
     isRead = true;
   });
-  // It may fail while the other one is still asking.
+  // This may fail while the other client is still sending heartbeats. The error is checked below.
   read.catch(() => {});
   let answers = 0;
   for (; !isRead; answers++) await other.receipt();
@@ -228,7 +228,7 @@ test('nobody waits while a log of long commits is read', async () => {
   expect(answers).toBeGreaterThan(10);
 });
 
-test('a log in which hundreds came and went is read on from where it was last written', async () => {
+test('after a restart, a long log is read from its last snapshot on', async () => {
   const dataDir = temporaryFolder();
   let gateway = await runGateway({ dataDir, framesPerSecond: 1e6 });
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
@@ -250,7 +250,7 @@ test('a log in which hundreds came and went is read on from where it was last wr
   expect((await log(gone!, ferns, 426)).latest_seq).toBe(427);
 });
 
-test('what other rules have made of a log is not used: the log is read again', async () => {
+test('a snapshot of a log that was made by other rules is ignored, and the log is read again', async () => {
   const dataDir = temporaryFolder();
   const first = await runGateway({ dataDir });
   const [ann, bob] = (await connect(first.origin, 2)) as [TestClient, TestClient];
@@ -268,7 +268,7 @@ test('what other rules have made of a log is not used: the log is read again', a
   expect((await log(member, ferns, 0)).latest_seq).toBe(1);
 });
 
-test('a log of many thousands is not written with every few changes', async () => {
+test('a log of many thousands of changes gets no new snapshot for every few changes', async () => {
   const dataDir = temporaryFolder();
   const first = await runGateway({ dataDir });
   const ann = await connectTestClient(first.origin);

@@ -1,6 +1,6 @@
 /**
- * One ordered log of commits per group. The gateway reads it by the same rules as the members' apps, to know whom to send commits
- * and who may read them.
+ * The log of each group, which is one ordered list of commits. The gateway judges them by the same rules as the members' apps, so it knows
+ * who may read them.
  */
 import { createQueues } from '../src/foundation/queues';
 import { type Fields, readAsText } from '../src/foundation/readers';
@@ -15,7 +15,7 @@ import { isOfOtherRules, readStoredLog, type StoredLog, toStoredLog } from '../s
 import type { Allowances } from './allowances';
 import type { Clock } from './clock';
 import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from './connection';
-import { makerOf } from './credentials';
+import { signerOf } from './credentials';
 import type { Disk } from './disk';
 import { createGroupBudgets } from './groupBudgets';
 import type { Refusals } from './refusals';
@@ -27,27 +27,27 @@ import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
 const GROUP_ID = /^did:quor:group:[0-9a-f]{16}$/;
-/** Twice as long as the longest change that apps make: one that adds 199 people with long names. */
-const MOST_HEX_DIGITS = 128 * 1024;
+/** Twice the length of the longest commit that apps make, which adds 199 people with long names. */
+const MAX_COMMIT_HEX_DIGITS = 128 * 1024;
 /**
- * Each is judged and stored by the apps of all members. With the usual settings a connection can make 20 changes at once, and two a second
- * for long.
+ * What a commit costs, in frames, because the apps of all members have to judge and store it. With the default settings, a connection can
+ * send 20 commits at once, and two a second in the long run.
  */
-const CHANGE_AS_FRAMES = 100;
-/** Clients ask on from the last one they got. */
-const COMMITS_PER_ANSWER = 100;
-const ANSWER_HEX_DIGITS = 1024 * 1024;
-/** The last known commit stands first in each answer, and the next one has to follow. */
-const SHORT_ANSWER_HEX_DIGITS = MOST_HEX_DIGITS + 1;
-/** To judge more of them would hold up everybody. */
-const DIGITS_AT_ONCE = 131_072;
-const IN_MEMORY = 2_000;
-/** So many of those who went last hear at once of the change that says so, and all others when they ask. */
-const MOST_LEAVERS = 1_000;
-/** From the moment that a commit is dated to the one at which it can be read. */
-const WRITING_MS = 10_000;
-/** One database orders the log, so the term never changes; 0 would mean something else to clients. */
-const TERM = 1;
+const COMMIT_COST_IN_FRAMES = 100;
+/** Clients that need more commits ask again, from the last one that they got. */
+const MAX_COMMITS_PER_ANSWER = 100;
+const MAX_COMMIT_HEX_DIGITS_PER_ANSWER = 1024 * 1024;
+/** Has room for the next commit even after the longest one, because each answer begins with the last commit that the client knows. */
+const MAX_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER = MAX_COMMIT_HEX_DIGITS + 1;
+/** The commits of a log are judged in parts of this size, because judging more at once would hold up everybody. */
+const COMMIT_HEX_DIGITS_CHECKED_AT_ONCE = 131_072;
+const MAX_CACHED_GROUPS = 2_000;
+/** Of the people who left a group, only the latest are sent the commit that says so. All others get it when they ask for the log. */
+const MAX_REMEMBERED_FORMER_MEMBERS = 1_000;
+/** The longest time between dating a commit and its being readable in the database. */
+const MAX_COMMIT_WRITE_MS = 10_000;
+/** All commits have the same term, because one database puts them in order. 0 has another meaning for clients. */
+const GROUP_LOG_TERM = 1;
 
 type CommitRow = { seq: number; sender: Did; taken_at: number; payload_hex: string };
 
@@ -72,28 +72,31 @@ const groupIdOf = (value: unknown): GroupId | undefined => {
 };
 
 const readPayload = (value: unknown): string | undefined =>
-  typeof value === 'string' && value.length <= MOST_HEX_DIGITS ? value : undefined;
+  typeof value === 'string' && value.length <= MAX_COMMIT_HEX_DIGITS ? value : undefined;
 
 const membersOf = ({ record }: LoggedGroup): readonly Did[] => record?.members ?? [];
 
-/** Somebody is out by the last change, or nobody comes in by the link any more. */
+/** Whether the last change removed somebody, or revoked the link by which people join. */
 const isRemoval = (before: LoggedGroup, { record }: LoggedGroup): boolean =>
   membersOf(before).some((did) => !record?.members.includes(did)) || Boolean(before.record?.link && !record?.link);
 
-/** Whoever is out still reads the commit that says so: their own app closes the group by it. */
-const lastFor = (log: LoggedGroup, did: Did): number =>
+/**
+ * The number of the last commit that this person may read. Former members can still read the one that ended their membership, because their
+ * app closes the group by it.
+ */
+const lastReadableCommit = (log: LoggedGroup, did: Did): number =>
   membersOf(log).includes(did) ? log.seq : (noteOf(log.went, did)?.seq ?? 0);
 
 /**
- * A log in which thousands came and went is large: it is written now and then, and read on from there, so that a change costs the same
- * however many there were. From ten thousand on, each time that its second digit changes.
+ * Whether to store a snapshot of the log, from which it is read on later. Snapshots of logs in which thousands came and went are large, so
+ * these are stored more rarely: from ten thousand commits on, whenever the second digit of their number changes.
  */
-const isWritten = ({ seq }: LoggedGroup): boolean =>
+const isSnapshotDue = ({ seq }: LoggedGroup): boolean =>
   seq % Math.min(Math.max(1_000, 10 ** (String(seq).length - 2)), 1 + Math.floor((seq / 300) ** 2)) === 0;
 
-/** The newest entries of a map; older ones are found again in the database. */
-function keep<T>(map: Map<GroupId, T>, groupId: GroupId, value: T) {
-  if (map.size >= IN_MEMORY && !map.has(groupId)) map.delete(map.keys().next().value!);
+/** Adds an entry to a cache, and forgets the oldest one if the cache is full. Its data is still in the database. */
+function cacheEntry<T>(map: Map<GroupId, T>, groupId: GroupId, value: T) {
+  if (map.size >= MAX_CACHED_GROUPS && !map.has(groupId)) map.delete(map.keys().next().value!);
   map.set(groupId, value);
 }
 
@@ -101,19 +104,19 @@ export function createGroups(deps: Deps) {
   const { store, siblings, disk, allowances, sources, nextRound, sockets, now, report } = deps;
   const budgets = createGroupBudgets(deps);
   const logs = new Map<GroupId, LoggedGroup>();
-  /** Those who went last, in their order. */
+  /** For each group, the people who left it last, in order. */
   const leavers = new Map<GroupId, Set<Did>>();
-  /** The last commit that the members here were sent, and when it was taken. */
-  const passed = new Map<GroupId, { seq: number; at: number }>();
-  /** What one frame changes, the next one finds. */
+  /** The last commit that was sent to the members connected here, and the time at which it was accepted. */
+  const lastSent = new Map<GroupId, { seq: number; at: number }>();
+  /** Work with the same key is done in order, so that each frame finds what the one before has changed. */
   const inTurnOf = createQueues();
-  /** Groups whose last change is not on disk yet: a kill could still undo it. */
-  const unwritten = new Map<GroupId, Promise<void>>();
+  /** Groups whose last commit is not on the disk yet, so a crash could still undo it. */
+  const uncommitted = new Map<GroupId, Promise<void>>();
 
-  function noteUnwritten(groupId: GroupId) {
+  function noteUncommitted(groupId: GroupId) {
     const written = store.committed();
-    unwritten.set(groupId, written);
-    const end = () => unwritten.get(groupId) === written && unwritten.delete(groupId);
+    uncommitted.set(groupId, written);
+    const end = () => uncommitted.get(groupId) === written && uncommitted.delete(groupId);
     written.then(end, end);
   }
 
@@ -124,8 +127,8 @@ export function createGroups(deps: Deps) {
       latest.delete(did);
       latest.add(did);
     }
-    for (const did of latest) if (latest.size > MOST_LEAVERS) latest.delete(did);
-    keep(leavers, groupId, latest);
+    for (const did of latest) if (latest.size > MAX_REMEMBERED_FORMER_MEMBERS) latest.delete(did);
+    cacheEntry(leavers, groupId, latest);
   }
 
   function judge(
@@ -149,11 +152,11 @@ export function createGroups(deps: Deps) {
   }
 
   function remember(groupId: GroupId, log: LoggedGroup): LoggedGroup {
-    keep(logs, groupId, log);
+    cacheEntry(logs, groupId, log);
     return log;
   }
 
-  /** Another gateway may have changed it since it was last read here. */
+  /** Reads the log on from what is in memory, because another gateway may have added commits. */
   async function logOf(groupId: GroupId, query = store.query): Promise<LoggedGroup> {
     const known = logs.get(groupId) ?? emptyLog;
     const last = await one(
@@ -161,12 +164,12 @@ export function createGroups(deps: Deps) {
     );
     const seq = last?.seq ?? 0;
     if (seq === known.seq) return known;
-    // A database that has lost the last ones numbers them anew.
-    let log = known.seq && known.seq < seq ? known : await writtenLog(groupId, query);
+    // A database that has lost the last commits gives their numbers to new ones.
+    let log = known.seq && known.seq < seq ? known : await readSnapshot(groupId, query);
     let digits = 0;
     while (log.seq < seq) {
       const rows = await query<CommitRow>(
-        `SELECT * FROM commits WHERE group_id = ? AND seq > ? AND seq <= ? ORDER BY seq LIMIT ${COMMITS_PER_ANSWER}`,
+        `SELECT * FROM commits WHERE group_id = ? AND seq > ? AND seq <= ? ORDER BY seq LIMIT ${MAX_COMMITS_PER_ANSWER}`,
         groupId,
         log.seq,
         seq,
@@ -175,8 +178,8 @@ export function createGroups(deps: Deps) {
       for (const row of rows) {
         log = judge(groupId, log, claimOf(groupId, row.payload_hex), row).log;
         digits += row.payload_hex.length;
-        // In a transaction nobody may wait.
-        if (digits < DIGITS_AT_ONCE || query !== store.query) continue;
+        // Pauses after each part, but not within a transaction, because others wait for that.
+        if (digits < COMMIT_HEX_DIGITS_CHECKED_AT_ONCE || query !== store.query) continue;
         digits = 0;
         await nextRound(groupId);
       }
@@ -184,12 +187,14 @@ export function createGroups(deps: Deps) {
     return remember(groupId, log);
   }
 
-  async function writtenLog(groupId: GroupId, query: Query): Promise<LoggedGroup> {
+  async function readSnapshot(groupId: GroupId, query: Query): Promise<LoggedGroup> {
     const row = await one(query<{ log: string }>('SELECT log FROM group_logs WHERE group_id = ?', groupId));
     if (!row) return emptyLog;
     const stored: StoredLog = JSON.parse(row.log);
     if (isOfOtherRules(stored)) return emptyLog;
-    const lately = Object.entries(stored.went).filter(([, { seq }]) => seq > stored.seq - MOST_LEAVERS);
+    const lately = Object.entries(stored.went).filter(
+      ([, { seq }]) => seq > stored.seq - MAX_REMEMBERED_FORMER_MEMBERS,
+    );
     noteLeavers(
       groupId,
       lately.map(([did]) => did),
@@ -200,24 +205,24 @@ export function createGroups(deps: Deps) {
   const toFrame = (groupId: GroupId, { seq, sender, taken_at, payload_hex }: CommitRow): GroupCommit => ({
     group_id: groupId,
     seq,
-    term: TERM,
+    term: GROUP_LOG_TERM,
     sender_did: sender,
     payload_hex,
     taken_at,
   });
 
-  /** One after the other for each person: a flood of one would hold up what others ask. */
-  const inTheirTurn =
+  /** Handles the frames of one person in order, so that a flood of them does not hold up others. */
+  const inOrderOfSender =
     (handle: (connection: Connection, data: Fields) => Promise<void>) => (connection: Connection, data: Fields) =>
       inTurnOf(connection.did, () => handle(connection, data));
 
-  const commit: FrameHandlers['GroupCommit'] = inTheirTurn(async (connection, data) => {
+  const commit: FrameHandlers['GroupCommit'] = inOrderOfSender(async (connection, data) => {
     const { did } = connection;
     const groupId = groupIdOf(data.group_id);
     const payload = readPayload(data.payload_hex);
     const refuse = (reason: GroupRefusal['reason']) =>
       connection.send({ event: 'GROUP_REFUSED', group_id: groupId ?? String(readAsText(data.group_id) ?? ''), reason });
-    connection.spend(CHANGE_AS_FRAMES);
+    connection.spend(COMMIT_COST_IN_FRAMES);
     if (!groupId || !payload) return refuse('invalid');
     if (!disk.hasRoomFor('mail') || !allowances.hasRoom(did, payload.length)) return refuse('no room');
     const change = async (query: Query) => {
@@ -225,25 +230,27 @@ export function createGroups(deps: Deps) {
       const isIn = (one: LoggedGroup) => membersOf(one).includes(did);
       if (before.seq && !isIn(before) && !noteOf(before.went, did)) return 'no member';
       const claim = claimOf(groupId, payload);
-      const maker = claim && makerOf(claim.signed, claim.proof.identityKey, claim.proof.signature);
+      const maker = claim && signerOf(claim.signed, claim.proof.identityKey, claim.proof.signature);
       if (!maker) return 'invalid';
       const next = { seq: before.seq + 1, sender: maker, taken_at: now() };
       const { log, verdict } = judge(groupId, before, claim, next);
-      // A log begins with whoever founds its group.
+      // The first commit of a log has to found the group.
       if (!log.record) return 'invalid';
-      // Whoever was put out by somebody who had no say in it any more may show that, and is back by it.
+      // A former member can hand in a commit that proves that their removal was not allowed. This makes them a member again.
       if (!isIn(before) && !isIn(log)) return 'no member';
-      // Members hand in what others have made and the log has lost. It counts once, since its number does.
+      // Members hand in commits of others that the log has lost. If such a commit changes nothing, the log has it already.
       if (maker !== did && log.record === before.record) return;
-      // Older apps stop reading at a change of a new kind, so only those who may make one can bring that about.
+      // Older apps stop reading the log at a kind of change that they do not know. So a new kind of change is only stored if its author may
+      // make it.
       if (typeof verdict === 'string' && VERSION_NEEDED[claim.change.kind] > 1)
-        // A number that is used up says nothing of their right: it came twice, or another device was quicker.
+        // If its number was used before, the commit has arrived twice, or another device was faster. Neither means that its author lacks
+        // the right.
         return isNew(before, claim.change, maker, claim.proof.number) ? 'vain' : undefined;
       if (!budgets.hasRoom(groupId, maker, isRemoval(before, log))) return 'too many';
-      // Written already, if the connection broke before the database could say so.
+      // The commit is stored already if the connection to the database broke before this could be confirmed.
       const last = 'SELECT 1 FROM commits WHERE group_id = ? AND seq = ? AND payload_hex = ?';
       if ((await query(last, groupId, before.seq, payload)).length) return;
-      if (isWritten(log))
+      if (isSnapshotDue(log))
         await query(
           'INSERT INTO group_logs VALUES (?, ?) ON CONFLICT (group_id) DO UPDATE SET log = excluded.log',
           groupId,
@@ -252,7 +259,7 @@ export function createGroups(deps: Deps) {
       await query('INSERT INTO commits VALUES (?, ?, ?, ?, ?)', groupId, log.seq, maker, next.taken_at, payload);
       await allowances.note(query, did, payload.length);
       await siblings.announce(query, 'commit', `${groupId} ${log.seq} ${next.taken_at}`);
-      noteUnwritten(groupId);
+      noteUncommitted(groupId);
       return { log, maker, isForbidden: verdict === 'refused' };
     };
     const taken = await inTurnOf(groupId, async () => {
@@ -269,11 +276,11 @@ export function createGroups(deps: Deps) {
   });
 
   /**
-   * Passes the log on to the members who are connected here, with all before it that was missed. A database that has
-   * lost the last ones numbers them anew: what was taken since has not been sent yet, whatever its number.
+   * Sends new commits to the members who are connected here, including earlier ones that they missed. A database that has lost the last
+   * commits gives their numbers to new ones. So every commit that was accepted since the last one sent is new, whatever its number.
    */
-  async function pass(groupId: GroupId, seq: number, takenAt: number) {
-    const last = passed.get(groupId) ?? { seq: seq - 1, at: Number.MAX_SAFE_INTEGER };
+  async function sendNewCommits(groupId: GroupId, seq: number, takenAt: number) {
+    const last = lastSent.get(groupId) ?? { seq: seq - 1, at: Number.MAX_SAFE_INTEGER };
     if (seq <= last.seq && takenAt <= last.at) return;
     const log = await logOf(groupId);
     const readers = [...new Set([...membersOf(log), ...(leavers.get(groupId) ?? [])])].filter((did) =>
@@ -298,7 +305,7 @@ export function createGroups(deps: Deps) {
       const data = { ...toFrame(groupId, row), former_at: row.former_at ?? undefined };
       const text = Buffer.from(JSON.stringify({ event: 'GROUP_COMMIT', data }));
       for (const did of readers) {
-        if (lastFor(log, did) < row.seq) continue;
+        if (lastReadableCommit(log, did) < row.seq) continue;
         const connections = sockets().of(did);
         for (const connection of connections) connection.sendText(text);
         sent += connections.size * text.length;
@@ -307,11 +314,11 @@ export function createGroups(deps: Deps) {
         await nextRound(groupId);
       }
     }
-    // Not the time of this gateway: the next change may be dated already, but not written yet.
-    keep(passed, groupId, { seq, at: takenAt });
+    // Notes the time of the commit and not the present time, because the next commit may already be dated but not stored yet.
+    cacheEntry(lastSent, groupId, { seq, at: takenAt });
   }
-  const passInTurn = (groupId: GroupId, seq: number, takenAt: number) =>
-    inTurnOf(groupId, () => pass(groupId, seq, takenAt)).catch((error) =>
+  const sendInOrder = (groupId: GroupId, seq: number, takenAt: number) =>
+    inTurnOf(groupId, () => sendNewCommits(groupId, seq, takenAt)).catch((error) =>
       report('members did not hear of a change', error),
     );
 
@@ -323,17 +330,21 @@ export function createGroups(deps: Deps) {
       JSON.stringify(groups),
     );
 
-  /** A database that was brought back can lack changes that members have read. Their apps hand them in once they hear an earlier one again. */
-  async function passLast() {
-    const isBehind = ({ group_id, seq }: { group_id: GroupId; seq: number }) => seq < (passed.get(group_id)?.seq ?? 0);
-    const behind = (await newestOf([...passed.keys()])).filter(isBehind);
+  /**
+   * A database that was restored from an older copy can lack commits that members have read. Their apps hand these in again when they are
+   * sent an earlier commit as the latest one.
+   */
+  async function sendAfterLoss() {
+    const isBehind = ({ group_id, seq }: { group_id: GroupId; seq: number }) =>
+      seq < (lastSent.get(group_id)?.seq ?? 0);
+    const behind = (await newestOf([...lastSent.keys()])).filter(isBehind);
     const turns = behind.map(({ group_id }) =>
       inTurnOf(group_id, async () => {
-        // The group may have been changed meanwhile.
+        // The group may have been changed while this code waited for its turn.
         const [last] = (await newestOf([group_id])).filter(isBehind);
         if (!last) return;
-        passed.delete(group_id);
-        await pass(group_id, last.seq, last.taken_at);
+        lastSent.delete(group_id);
+        await sendNewCommits(group_id, last.seq, last.taken_at);
       }),
     );
     await Promise.all(turns);
@@ -341,35 +352,35 @@ export function createGroups(deps: Deps) {
 
   siblings.hear('commit', (text) => {
     const [groupId, seq, takenAt] = text.split(' ');
-    void passInTurn(groupId as GroupId, Number(seq), Number(takenAt));
+    void sendInOrder(groupId as GroupId, Number(seq), Number(takenAt));
   });
   siblings.onGap((since) => {
-    // A database that has lost the last ones numbers them anew.
+    // The logs in memory may be wrong: a database that has lost the last commits gives their numbers to new ones.
     logs.clear();
     const missed = store.query<Pick<CommitRow, 'seq' | 'taken_at'> & { group_id: GroupId }>(
       'SELECT group_id, seq, taken_at FROM commits WHERE taken_at > ? ORDER BY group_id, seq',
-      since - WRITING_MS,
+      since - MAX_COMMIT_WRITE_MS,
     );
     missed.then(
-      (rows) => rows.map(({ group_id, seq, taken_at }) => passInTurn(group_id, seq, taken_at)),
+      (rows) => rows.map(({ group_id, seq, taken_at }) => sendInOrder(group_id, seq, taken_at)),
       (error) => report('members did not hear of changes', error),
     );
-    passLast().catch((error) => report('members did not hear of lost changes', error));
+    sendAfterLoss().catch((error) => report('members did not hear of lost changes', error));
   });
 
-  /** What members have read stays true for them, so they read nothing that could still be undone. */
-  const writtenLogOf = (groupId: GroupId) =>
+  /** Waits until the last commit is on the disk, because what members have read must not be undone by a crash. */
+  const committedLogOf = (groupId: GroupId) =>
     inTurnOf(groupId, async () => {
-      await unwritten.get(groupId);
+      await uncommitted.get(groupId);
       return logOf(groupId);
     });
 
-  const sync: FrameHandlers['GroupSync'] = inTheirTurn(async (connection, { group_id, after_seq, is_short }) => {
-    // A log is long, and many may ask for theirs.
+  const sync: FrameHandlers['GroupSync'] = inOrderOfSender(async (connection, { group_id, after_seq, is_short }) => {
+    // Takes turns, because logs are long, and many people may ask for theirs at once.
     await nextRound(sources.surroundingsOf(connection.did));
     if (!sockets().named(connection.name)) return;
     const groupId = groupIdOf(group_id);
-    const latest = groupId ? lastFor(await writtenLogOf(groupId), connection.did) : 0;
+    const latest = groupId ? lastReadableCommit(await committedLogOf(groupId), connection.did) : 0;
     const after = typeof after_seq === 'number' && after_seq > 0 ? Math.floor(after_seq) : 0;
     const rows =
       groupId && after < latest
@@ -386,8 +397,8 @@ export function createGroups(deps: Deps) {
             after,
             groupId,
             after,
-            Math.min(latest, after + COMMITS_PER_ANSWER),
-            is_short === true ? SHORT_ANSWER_HEX_DIGITS : ANSWER_HEX_DIGITS,
+            Math.min(latest, after + MAX_COMMITS_PER_ANSWER),
+            is_short === true ? MAX_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER : MAX_COMMIT_HEX_DIGITS_PER_ANSWER,
           )
         : [];
     connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_AS_A_FRAME);
@@ -402,7 +413,7 @@ export function createGroups(deps: Deps) {
   return {
     commit,
     sync,
-    /** The group's id, if this person belongs to it. */
+    /** Returns the normalised id of the group if the person is a member, otherwise undefined. */
     async withMember(did: Did, group: unknown): Promise<GroupId | undefined> {
       const groupId = groupIdOf(group);
       if (!groupId) return undefined;

@@ -10,7 +10,7 @@ function deferred() {
 }
 
 test.each(['the database does not answer', 'the database refuses', 'the disk has no room for mail'])(
-  '%s: after half a minute whoever asks hears of it, until it is over',
+  'if %s, the health check reports it after half a minute, until it is over',
   async (trouble) => {
     let nowMs = 0;
     let hasTrouble = false;
@@ -38,7 +38,7 @@ test.each(['the database does not answer', 'the database refuses', 'the disk has
     });
     const lookNow = () => Promise.race([Promise.resolve(look()).catch(() => {}), new Promise(setImmediate)]);
 
-    // A machine that has slept for an hour knows of no trouble.
+    // A machine that has just slept for an hour is not reported as unhealthy.
     await lookNow();
     nowMs += 3_600_000;
     expect(isSound()).toBe(true);

@@ -1,17 +1,17 @@
-/** Whether this gateway can keep what it is given: load balancers and whoever watches it ask at "/health". */
+/** Whether this gateway can store data. Load balancers and monitoring ask for it at "/health". */
 import type { Chores } from './chores';
 import type { Clock } from './clock';
 import type { Disk } from './disk';
 import type { Store } from './store/store';
 
-const LOOK_EVERY_MS = 10_000;
-/** A restart of the database takes less, and nobody has to hear of it. */
-const MOST_TROUBLE_MS = 30_000;
+const HEALTH_CHECK_INTERVAL_MS = 10_000;
+/** Shorter outages are not reported, such as a restart of the database. */
+const TOLERATED_OUTAGE_MS = 30_000;
 
 type Deps = { store: Store; disk: Pick<Disk, 'hasRoomFor'>; chores: Chores; clock: Pick<Clock, 'elapsed' | 'now'> };
 
 export function createHealth({ store, disk, chores, clock }: Deps) {
-  /** Nothing has been kept since then, though something should have been. */
+  /** When the first attempt to store something began that has not succeeded yet. */
   let troubledSince: number | undefined;
 
   async function look() {
@@ -24,9 +24,9 @@ export function createHealth({ store, disk, chores, clock }: Deps) {
     if (disk.hasRoomFor('mail')) troubledSince = undefined;
   }
 
-  chores.every(LOOK_EVERY_MS, look);
+  chores.every(HEALTH_CHECK_INTERVAL_MS, look);
   return {
-    isSound: () => troubledSince === undefined || clock.elapsed() - troubledSince < MOST_TROUBLE_MS,
+    isSound: () => troubledSince === undefined || clock.elapsed() - troubledSince < TOLERATED_OUTAGE_MS,
   };
 }
 

@@ -1,4 +1,4 @@
-/** Requests and answers: a table of routes, bodies within limits, the same headers for everybody. */
+/** Answers https requests: a table of routes, limits for bodies, and the same headers for every answer. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream/promises';
@@ -6,7 +6,7 @@ import { MOST_BACKUP_BYTES_HEADER } from '../src/foundation/gatewayRequests';
 import { type Fields, parseFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { createAddressReader, type Network, plainAddress, surroundingsOf } from './addresses';
-import { isTangled } from './frames';
+import { isSlowToParse } from './frames';
 import type { Intake } from './intake';
 import { memoryLimits } from './memoryLimits';
 import { createQuota, createTally } from './rates';
@@ -16,12 +16,12 @@ import type { Sources } from './sources';
 import type { StoredFile } from './store/files';
 
 export type Ask<Body = Fields> = {
-  /** What stands in the place of "*" in the route's path. */
+  /** The part of the path that stands in the place of "*" in the route. */
   name: string;
   query: URLSearchParams;
-  /** The JSON body; empty for a GET. */
+  /** The JSON body of the request; empty for a GET. */
   body: Body;
-  /** Whom the bearer token proves. */
+  /** The account that a valid bearer token belongs to; undefined without one. */
   bearer: Did | undefined;
   address: string;
   request: IncomingMessage;
@@ -29,7 +29,7 @@ export type Ask<Body = Fields> = {
 export type Answer<Said = unknown> = {
   status?: number;
   headers?: Record<string, string>;
-  /** Sent as JSON, unless there is a body or a file. */
+  /** The answer as JSON, unless there is a body or a file. */
   json?: Said;
   body?: string | Buffer;
   file?: StoredFile;
@@ -37,11 +37,11 @@ export type Answer<Said = unknown> = {
 export type Route = {
   method: 'GET' | 'POST';
   path: string;
-  /** The largest JSON body; "stream" leaves reading it to the route. */
+  /** The largest JSON body in bytes. With "stream", the route reads the body itself. */
   takes?: number | 'stream';
-  /** Nothing is looked up for whoever has too many of them open. */
+  /** The route answers with a file. A client with too many open downloads is refused before the file is looked up. */
   isFile?: true;
-  /** Asked before anything of the body is read. */
+  /** The limit for requests to this route, checked before anything of the body is read. */
   quota?: { take(address: string): boolean };
   answer(ask: Ask): Answer | Promise<Answer>;
 };
@@ -51,27 +51,30 @@ export const refuse = (status: number, error: string): Answer<{ error: string }>
 type Outcome<T, Why> = { ok: true; value: T } | { ok: false; why: Why };
 const noBody = { ok: true, value: {} } as const;
 
-const USUAL_BODY_BYTES = 64 * 1024;
-/** Files on their way to one address, and to each person there: each takes some of the memory, also where nobody reads it. */
-const MOST_DOWNLOADS = 200;
-const MOST_DOWNLOADS_OF_ONE = 20;
-/** Between two slices of time in which files are sent others may need so many. */
-const MOST_FREE_OF_FILES = 10;
-/** An upload without a limit may have so much in memory while it is written. */
-const BYTES_OF_A_STREAM = 1024 * 1024;
+const DEFAULT_MAX_BODY_BYTES = 64 * 1024;
 /**
- * One address may have so many connections, apart from sockets. Only one is accepted in each round of the event loop,
- * so a flood of them must cost next to nothing.
+ * Files that one address can download at the same time, and how many more for each person there. Each uses memory, even if the client reads
+ * nothing.
  */
-const MOST_CONNECTIONS = 1_000;
-/** Requests of one address, or of the network around it, that are worked on at once. */
-const MOST_AT_WORK = 20;
-/** Requests of one connection. Whoever sends more is not listened to for a while. */
-const MOST_AT_ONCE = 10;
-const FLOOD_MS = 10_000;
-/** Whoever is at the other end, be it a person or a proxy. */
+const MAX_DOWNLOADS_PER_ADDRESS = 200;
+const MAX_DOWNLOADS_PER_PERSON = 20;
+/** After some time of sending files, other work gets up to ten times as much time. */
+const FILE_SENDING_PAUSE_FACTOR = 10;
+/** The memory that an upload without a size limit may use while it is written. */
+const UPLOAD_MEMORY_BYTES = 1024 * 1024;
+/**
+ * How many connections one address may have, apart from WebSockets. Each round of the event loop accepts only one, so a flood of them must
+ * cost next to nothing.
+ */
+const MAX_CONNECTIONS_PER_ADDRESS = 1_000;
+/** Requests from one address, or from the network around it, that are handled at the same time. */
+const MAX_PARALLEL_REQUESTS_PER_ADDRESS = 20;
+/** Unanswered requests on one connection. The address of a client that sends more is blocked for a while. */
+const MAX_UNANSWERED_REQUESTS_PER_CONNECTION = 10;
+const FLOODING_ADDRESS_BLOCK_MS = 10_000;
+/** The address at the other end of the connection: that of a client or of a proxy. */
 const readAddress = createAddressReader([]);
-const endOf = ({ remoteAddress }: Socket) => readAddress(remoteAddress, undefined);
+const remoteAddressOf = ({ remoteAddress }: Socket) => readAddress(remoteAddress, undefined);
 
 const openToAll = {
   'Access-Control-Allow-Origin': '*',
@@ -81,12 +84,12 @@ const openToAll = {
   'Access-Control-Max-Age': '86400',
 };
 
-/** Pieces of a body. Stopping early leaves the connection open, so that the refusal still arrives. */
+/** The body in chunks. If the reader stops early, the connection stays open, so that the refusal still arrives. */
 export const bodyOf = (request: IncomingMessage): AsyncIterable<Buffer> => request.iterator({ destroyOnReturn: false });
 
 async function readJson(
   request: IncomingMessage,
-  { takes = USUAL_BODY_BYTES }: Route,
+  { takes = DEFAULT_MAX_BODY_BYTES }: Route,
   unfinished: ReturnType<Intake['open']>,
   turn: () => Promise<void>,
 ): Promise<Outcome<Ask['body'], Answer>> {
@@ -104,7 +107,7 @@ async function readJson(
     }
     await turn();
     const text = Buffer.concat(chunks).toString();
-    const value = isTangled(text) ? null : parseFields(text);
+    const value = isSlowToParse(text) ? null : parseFields(text);
     return value ? { ok: true, value } : { ok: false, why: refuse(400, 'expected a JSON object') };
   } finally {
     unfinished.end();
@@ -114,7 +117,7 @@ async function readJson(
 type Deps = {
   settings: Pick<Settings, 'publicOrigin'>;
   routes: Route[];
-  /** Answers where a path has no route. */
+  /** Answers requests for paths that are not in the table of routes. */
   otherwise(request: IncomingMessage, path: string): Promise<Answer | undefined>;
   intake: Intake;
   nextRound: Rounds;
@@ -130,34 +133,37 @@ export function createHttp(deps: Deps) {
   const { settings, routes, otherwise, intake, nextRound, sources, bearerOf, addressOf, isProxy, now, report } = deps;
   const forEverybody = {
     ...openToAll,
-    // Nobody in between can lead people back to plain http.
+    // Tells browsers to use only https, so that nobody in between can lead them back to plain http.
     ...(settings.publicOrigin?.startsWith('https:') ? { 'Strict-Transport-Security': 'max-age=31536000' } : {}),
   };
   const unsent = { sums: createTally(), mostOf: ({ times }: Network) => memoryLimits.unsentAnswers.bytes * times };
   const downloads = {
     sums: createTally(),
     mostOf: (network: Network) =>
-      Math.max(MOST_DOWNLOADS * network.times, MOST_DOWNLOADS_OF_ONE * sources.breadthOf(network)),
+      Math.max(MAX_DOWNLOADS_PER_ADDRESS * network.times, MAX_DOWNLOADS_PER_PERSON * sources.breadthOf(network)),
   };
-  /** Pieces of files, which leave others more time than requests do. */
-  const nextPiece = createRounds(MOST_FREE_OF_FILES);
-  /** Requests of one connection that are not answered yet. */
+  /** Pauses between the pieces of files, which leave others more time than the pauses between requests. */
+  const nextPiece = createRounds(FILE_SENDING_PAUSE_FACTOR);
+  /** The number of requests on each connection that are not answered yet. */
   const unanswered = new WeakMap<Socket, number>();
-  /** The connections of each address. Those without a request are in the order in which they became so. */
+  /** The connections of each address. Those without a request are sorted by when they became unused. */
   const connections = new Map<string, { used: Set<Socket>; unused: Set<Socket> }>();
-  /** Those of the networks around each, too. */
+  /** The number of connections of each address and of the networks around it. */
   const connected = createTally();
-  const mostConnected = ({ times }: Network) => MOST_CONNECTIONS * times;
-  const floods = createQuota(1, FLOOD_MS, now);
+  const mostConnected = ({ times }: Network) => MAX_CONNECTIONS_PER_ADDRESS * times;
+  const floods = createQuota(1, FLOODING_ADDRESS_BLOCK_MS, now);
   const table = new Map(routes.map((route) => [`${route.method} ${route.path}`, route]));
 
   const lines = new Map<string, { taken: number; waiting: (() => void)[] }>();
-  /** What one address asks of one kind has so many places. Each is free again a round later, so that others come between. */
+  /**
+   * Limits how much of one kind is done for one address at the same time. A place becomes free one round of the event loop after the work,
+   * so that others come between.
+   */
   async function whenPlaceIsFree<T>(address: string, kind: string, work: () => T | Promise<T>): Promise<T> {
     const name = `${surroundingsOf(address)} ${kind}`;
     const line = lines.get(name) ?? { taken: 0, waiting: [] };
     lines.set(name, line);
-    if (line.taken < MOST_AT_WORK) line.taken++;
+    if (line.taken < MAX_PARALLEL_REQUESTS_PER_ADDRESS) line.taken++;
     else await new Promise<void>((resolve) => line.waiting.push(resolve));
     try {
       return await work();
@@ -201,7 +207,7 @@ export function createHttp(deps: Deps) {
     if (!body.ok) return body.why;
     if (!reads) await turn();
     const bearer = bearerOf(request.headers.authorization);
-    // What it leaves here counts for the address from which it comes.
+    // What this person stores counts for the address from which the request came.
     if (bearer) sources.met(bearer, address);
     const ask: Ask = {
       name: decodeURIComponent(pathname.slice(slash)),
@@ -212,9 +218,9 @@ export function createHttp(deps: Deps) {
       request,
     };
     if (route.takes !== 'stream') return whenPlaceIsFree(address, route.path, () => route.answer(ask));
-    // An upload may take an hour.
+    // Not limited like other requests, because an upload may take an hour.
     const unfinished = intake.open(address, () => request.destroy());
-    unfinished.add(BYTES_OF_A_STREAM);
+    unfinished.add(UPLOAD_MEMORY_BYTES);
     try {
       return await route.answer(ask);
     } finally {
@@ -222,8 +228,13 @@ export function createHttp(deps: Deps) {
     }
   }
 
-  /** Counts for whoever asked until the answer has gone. False when they have as much as they may. */
-  function hold({ sums, mostOf }: typeof unsent, amount: number, request: IncomingMessage, response: ServerResponse) {
+  /** Counts an answer for the client's address until it has been sent. Returns false if the limit is reached. */
+  function countUntilSent(
+    { sums, mostOf }: typeof unsent,
+    amount: number,
+    request: IncomingMessage,
+    response: ServerResponse,
+  ) {
     const address = addressOf(request);
     if (sums.over(address, amount, mostOf)) return false;
     sums.add(address, amount);
@@ -238,8 +249,8 @@ export function createHttp(deps: Deps) {
     const reader = surroundingsOf(addressOf(request));
     if (file) await nextPiece(reader);
     if (response.destroyed) return;
-    if (typeof body === 'string' && !hold(unsent, length, request, response)) return void response.destroy();
-    if (file && !hold(downloads, 1, request, response)) return void response.destroy();
+    if (typeof body === 'string' && !countUntilSent(unsent, length, request, response)) return void response.destroy();
+    if (file && !countUntilSent(downloads, 1, request, response)) return void response.destroy();
     response.writeHead(status, {
       ...forEverybody,
       ...(json === undefined ? {} : { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store' }),
@@ -250,7 +261,10 @@ export function createHttp(deps: Deps) {
     else response.end(request.method === 'HEAD' ? undefined : body);
   }
 
-  /** Hundreds may be on their way at once: if all that is ready of them left in one round, newcomers would wait. */
+  /**
+   * Sends a file in pieces with pauses. With hundreds of downloads at once, newcomers would wait if everything that is ready were sent in
+   * one round.
+   */
   const inPieces = (reader: string) =>
     async function* (pieces: AsyncIterable<Uint8Array>) {
       for await (const piece of pieces) {
@@ -259,10 +273,13 @@ export function createHttp(deps: Deps) {
       }
     };
 
-  /** Browsers and proxies wait for an answer before they ask again. Thousands of questions at once would hold up everybody. */
+  /**
+   * Disconnects clients that send many requests without waiting for answers, as no browser or proxy does. Thousands of requests at once
+   * would hold up everybody.
+   */
   function asksTooMuch({ socket }: IncomingMessage, response: ServerResponse): boolean {
     if (socket.destroyed) return true;
-    const address = endOf(socket);
+    const address = remoteAddressOf(socket);
     const theirs = connections.get(address);
     const count = (unanswered.get(socket) ?? 0) + 1;
     unanswered.set(socket, count);
@@ -272,7 +289,7 @@ export function createHttp(deps: Deps) {
       unanswered.set(socket, rest);
       if (!rest && theirs?.used.delete(socket)) theirs.unused.add(socket);
     });
-    if (count <= MOST_AT_ONCE) return false;
+    if (count <= MAX_UNANSWERED_REQUESTS_PER_CONNECTION) return false;
     floods.add(address);
     socket.destroy();
     for (const other of theirs ? [...theirs.used, ...theirs.unused] : []) other.destroy();
@@ -285,7 +302,7 @@ export function createHttp(deps: Deps) {
     if (!rest?.used.size && !rest?.unused.size) connections.delete(address);
   }
 
-  /** False when nothing here answers this path; the response is then untouched. */
+  /** Returns false if the gateway has no answer for this path. The response object is then unused. */
   async function handle(request: IncomingMessage, response: ServerResponse): Promise<boolean> {
     if (asksTooMuch(request, response)) return true;
     let answer: Answer | undefined;
@@ -298,22 +315,23 @@ export function createHttp(deps: Deps) {
       answer = isBadPath ? refuse(400, 'malformed path') : refuse(500, 'failed');
     }
     if (!answer) return false;
-    // An error while sending means that the other side went away.
+    // An error while sending the answer means that the client has disconnected.
     await send(request, response, answer).catch(() => response.destroy());
-    // Browsers hear of a refusal once all is sent.
+    // Reads the rest of the body, because browsers only see a refusal after they have sent everything.
     if (!request.readableEnded) request.resume();
     return true;
   }
 
   return {
     handle,
-    /** A new connection, before anything is read from it. */
+    /** Call this for each new connection, before anything is read from it. */
     greet(socket: Socket) {
-      const address = endOf(socket);
+      const address = remoteAddressOf(socket);
       if (floods.isSpent(address)) return void socket.destroy();
       const theirs = connections.get(address) ?? { used: new Set(), unused: new Set() };
       if (connected.over(address, 1, mostConnected) && !isProxy(plainAddress(socket.remoteAddress))) {
-        // Each browser keeps some for minutes, and a school has one address.
+        // Closes the connection that has been unused for longest. Browsers keep some open for minutes, and a whole school may share one
+        // address.
         const [oldest] = theirs.unused;
         if (!oldest) return void socket.destroy();
         forget(address, oldest);
@@ -324,7 +342,7 @@ export function createHttp(deps: Deps) {
       connections.set(address, theirs);
       socket.once('close', () => forget(address, socket));
     },
-    /** It has become a WebSocket. */
-    letGo: (socket: Socket) => forget(endOf(socket), socket),
+    /** Call this when a connection has become a WebSocket, which has other limits. */
+    letGo: (socket: Socket) => forget(remoteAddressOf(socket), socket),
   };
 }

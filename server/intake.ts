@@ -1,12 +1,11 @@
-/** What has begun to come in and not ended yet. */
+/** Limits the memory for requests and frames that have not arrived completely. */
 import { type Network, networksOf } from './addresses';
 import { memoryLimits } from './memoryLimits';
 import { createTally } from './rates';
 
 /**
- * Requests and frames that have not come to their end yet: when they fill the memory, the longest of whoever has the most has to go.
- * `breadthOf` says how many times as much as one address a network may have: where a school uploads over a slow line, nothing would ever
- * come to its end otherwise.
+ * When unfinished requests and frames use too much memory, the longest one of the network with the most is cut. `breadthOf` says how many
+ * times the limit of one address a network has. Without this, the uploads of a school with a slow connection would never be finished.
  */
 export function createIntake(breadthOf: (network: Network) => number = ({ times }) => times) {
   type Part = { address: string; bytes: number; cut(): void };
@@ -48,7 +47,7 @@ export function createIntake(breadthOf: (network: Network) => number = ({ times 
           cut();
         },
       };
-      /** Nothing is left of one that was cut. */
+      /** Does nothing if the request was cut, because then nothing is left of it. */
       const less = (bytes: number) => {
         if (part.bytes) count(part, -Math.min(bytes, part.bytes));
       };
@@ -60,9 +59,9 @@ export function createIntake(breadthOf: (network: Network) => number = ({ times 
           const network = full ?? (total > memoryLimits.incoming.bytesOfAll ? heaviest() : undefined);
           if (network) cutLongest(network);
         },
-        /** So much has been worked on. */
+        /** Call this when a part of the bytes has been handled. */
         less,
-        /** All of it has. */
+        /** Call this when all bytes have been handled. */
         end,
       };
     },

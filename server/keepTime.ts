@@ -1,12 +1,12 @@
-/** Keeps the gateway's clock right, and knows after a restart what time it was before. */
+/** Corrects the gateway's clock by that of the database, saves the time for the next start, and logs jumps of the clock. */
 import type { Chores } from './chores';
-import { type Clock, HARMLESS_MS } from './clock';
+import { type Clock, MIN_DOUBTED_CLOCK_JUMP_MS } from './clock';
 import type { Database } from './store/database';
 import { one } from './store/store';
 
-const MEASURE_MS = 60_000;
-const SAVE_MS = 300_000;
-const LOOK_MS = 5_000;
+const CLOCK_CORRECTION_INTERVAL_MS = 60_000;
+const CLOCK_SAVE_INTERVAL_MS = 300_000;
+const CLOCK_JUMP_CHECK_INTERVAL_MS = 5_000;
 
 type Deps = {
   clock: Clock;
@@ -22,11 +22,11 @@ const hoursOf = (ms: number) => {
 
 export async function keepTime({ clock, database: { store, clockAheadMs }, chores, say }: Deps) {
   const { query } = store;
-  let told = 0;
+  let lastLoggedJumpMs = 0;
   function tellJump() {
     const ms = clock.doubt();
-    if (Math.abs(ms - told) < HARMLESS_MS) return;
-    told = ms;
+    if (Math.abs(ms - lastLoggedJumpMs) < MIN_DOUBTED_CLOCK_JUMP_MS) return;
+    lastLoggedJumpMs = ms;
     if (!ms) return say('the clock can be trusted again');
     const jump = ms > 0 ? 'the gateway was off, or its clock has jumped ahead' : 'the clock has jumped back';
     say(`${jump} by ${hoursOf(ms)}: nothing is deleted by it until it has held for some hours`);
@@ -43,7 +43,7 @@ export async function keepTime({ clock, database: { store, clockAheadMs }, chore
   if (known) clock.resume(known.value);
   await save();
   tellJump();
-  chores.every(LOOK_MS, tellJump);
-  if (clockAheadMs) chores.every(MEASURE_MS, measure);
-  chores.every(SAVE_MS, save);
+  chores.every(CLOCK_JUMP_CHECK_INTERVAL_MS, tellJump);
+  if (clockAheadMs) chores.every(CLOCK_CORRECTION_INTERVAL_MS, measure);
+  chores.every(CLOCK_SAVE_INTERVAL_MS, save);
 }

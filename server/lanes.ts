@@ -1,15 +1,20 @@
 type Place<T> = { one: T; next?: Place<T> };
-/** Each place names the next one: to take the first of an array costs more the longer it is, and a whole town may wait under one name. */
+/**
+ * A linked list, because removing the first entry of an array takes longer the longer it is, and thousands of people may wait under one
+ * name.
+ */
 type Lane<T> = { first: Place<T>; last: Place<T> };
 
-/** What waits under one name stays in its order, and the names take turns: a flood under one of them holds up no other. */
+/**
+ * A queue in which the names take turns, so that a flood under one name does not hold up others. Entries under the same name stay in order.
+ */
 export function createLanes<T>() {
   const lanes = new Map<string, Lane<T>>();
-  // It also comes to those that were added since, so it has ended only when nothing is left.
+  // This iterator also reaches names that were added after its start, so it only ends when the queue is empty.
   let turns = lanes.entries();
   return {
     isEmpty: () => !lanes.size,
-    /** Under how many names something waits. */
+    /** The number of names under which entries wait. */
     count: () => lanes.size,
     add(name: string, one: T) {
       const lane = lanes.get(name);

@@ -5,16 +5,16 @@ import { runGateway, runSiblings, temporaryFolder } from './testing/runGateway';
 import { runPushService } from './testing/runPushService';
 import { connectTestClient, type TestClient, testEnvelope } from './testing/testClient';
 
-const PEOPLE = 12;
+const PEOPLE_AWAY = 12;
 
-test('a push service that takes nothing for ten minutes leaves nobody asleep, though the gateway restarts meanwhile', async () => {
+test('after a push service refused everything for ten minutes, all phones are woken, even if the gateway restarted meanwhile', async () => {
   const dataDir = temporaryFolder();
   let gateway = await runGateway({ dataDir, pushToLoopback: true });
   const service = await runPushService();
   onTestFinished(service.stop);
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const away: TestClient[] = [];
-  for (let i = 0; i < PEOPLE; i++) {
+  for (let i = 0; i < PEOPLE_AWAY; i++) {
     const one = await connectTestClient(gateway.origin);
     await one.befriend(ann.did);
     await one.post('/push/subscribe', { did: one.did, subscription: service.subscription(String(i)) });
@@ -34,10 +34,10 @@ test('a push service that takes nothing for ten minutes leaves nobody asleep, th
     expect([await ann.receipt(), await eve.receipt()]).toEqual([undefined, undefined]);
     for (let i = 0; i < 4; i++) await gateway.advance(15_000);
   }
-  // Nobody else has to see to these letters any more.
+  // The waiting pushes are stored, so no other gateway has to wake anybody for these messages.
   const unwoken = `SELECT 1 FROM mail WHERE ${inject('postgresUrl') ? 'wake IS NOT NULL' : 'unwoken = 1'}`;
   await expect.poll(() => gateway.store.query(unwoken)).toEqual([]);
-  // It is asked now and then, and not once more by everybody.
+  // The gateway tries the push service now and then, and not once for each person.
   expect(service.state.refused).toBeLessThan(150);
   const back = await connectTestClient(gateway.origin, { identity: reader!.identity });
   await back.receipt();
@@ -57,14 +57,14 @@ test('a push service that takes nothing for ten minutes leaves nobody asleep, th
       await gateway.advance(15_000);
       return new Set(heard()).size;
     })
-    .toBe(2 * (PEOPLE - 1));
+    .toBe(2 * (PEOPLE_AWAY - 1));
   for (let i = 0; i < 10; i++) await gateway.advance(60_000);
-  // Each conversation once, and none that was read. Nothing rings for a call that is over.
+  // Each phone is woken once for each conversation, but not if its owner has read it. A call that is over does not ring.
   expect(heard()).toEqual([...new Set(heard())]);
   expect(service.pushes.filter(({ to, body }) => to === '0' || body.c)).toEqual([]);
 });
 
-test('friends are woken first, one refused phone holds up no other, and a frozen page keeps nobody asleep', async () => {
+test('waiting pushes to friends are sent first, one refused phone delays no others, and a frozen page does not prevent a push', async () => {
   const { store } = await runGateway();
   const chores: (() => unknown)[] = [];
   let time = 0;
@@ -133,11 +133,11 @@ test('friends are woken first, one refused phone holds up no other, and a frozen
     { did: 'frozen', sender: 's', phone: 'p', host: 'h', thread: 't', wake: 'w', letter: 1, isFriend: true },
     'away',
   );
-  // They might just be reading.
+  // The reader is connected and might just be reading, so the first attempt waits.
   expect([await pass(1), await pass(1_000), await pass(11_000)]).toEqual([[], [], ['frozen']]);
 });
 
-test('what was written while the database was away is one push for each conversation, whichever gateway files it', async () => {
+test('messages sent while the database was away cause one push for each conversation, whichever gateway stores it', async () => {
   const gateways = inject('postgresUrl')
     ? await runSiblings(2, { pushToLoopback: true })
     : [await runGateway({ pushToLoopback: true })];
@@ -166,7 +166,7 @@ test('what was written while the database was away is one push for each conversa
     .toEqual([1, 0]);
 });
 
-test('waiting pushes take room of who wrote, who has it back once the phones are woken', async () => {
+test('a waiting push uses up room of the message’s sender until the phone is woken', async () => {
   const gateway = await runGateway({ pushToLoopback: true, textQuotaBytes: 20_000 });
   const service = await runPushService();
   onTestFinished(service.stop);
@@ -182,7 +182,7 @@ test('waiting pushes take room of who wrote, who has it back once the phones are
     readers.push(reader);
     ann.relay(testEnvelope(ann.did, reader.did));
     await ann.receipt();
-    // A push is collected for a moment.
+    // Pushes about one conversation are collected for a moment before they are sent.
     await new Promise((resolve) => setTimeout(resolve, 500));
   }
   const waiting = async () => (await gateway.store.query('SELECT 1 FROM late_pushes')).length;

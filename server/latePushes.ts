@@ -1,7 +1,6 @@
 /**
- * Phones whose push service took nothing when somebody wrote to them. They are woken once it does: friends first, for each conversation
- * once, and only while there is something that they have not read. They lie in the database, since an outage may be long, and this
- * gateway may end before it does.
+ * Pushes that a push service did not accept are sent when it works again: to friends first, once for each conversation, and only if there
+ * is something unread. They wait in the database, because an outage may be long, and this gateway may stop before it is over.
  */
 import type { Did } from '../src/foundation/records';
 import type { Allowances } from './allowances';
@@ -15,8 +14,9 @@ import type { Store, Value } from './store/store';
 import { storedLimits } from './storedLimits';
 
 /**
- * `phone` is a hash of its endpoint at `host`. `thread` and `letter`: the conversation, and the last letter of it. `wake`: what the push says.
- * `sender`: who wrote the first letter that waits, for whom the entry counts.
+ * `phone` is a hash of the phone's endpoint at the push service `host`. `thread` is the conversation, and `letter` the mailbox number of
+ * its last envelope. `wake` is the wake id in the push. `sender` is the person who wrote the first waiting message, and whose room the
+ * entry uses.
  */
 export type LatePush = {
   did: Did;
@@ -31,23 +31,23 @@ export type LatePush = {
 type Place = Pick<LatePush, 'did' | 'phone' | 'thread'>;
 type Row = Omit<LatePush, 'isFriend'> & { is_friend: number; tries: number };
 
-/** When one phone alone is refused, the pauses grow, and after a day nobody tries any more. */
-const FIRST_MS = 3_000;
-const LONGEST_MS = 300_000;
-const MOST_TRIES = 300;
-/** When the database has just come back, all that was written meanwhile comes within this time. */
-export const RETURNING_MS = 10_000;
-const WAITS = { away: 0, refused: FIRST_MS, returning: RETURNING_MS };
-/** Whoever has one in hand for longer has ended. */
-const IN_HAND_MS = 180_000;
-const MOST_IN_HAND = 500;
-/** Of these nobody knows yet whether their service takes any. */
-const MOST_UNSURE = 20;
-/** Strangers who have written to one person. */
-const MOST_OF_ONE = 100;
-/** What other gateways have left is looked for so often. */
-const LOOK_MS = 30_000;
-const ROW_BYTES = storedLimits.late_pushes.bytes;
+/** If only one phone is refused, the pauses between retries grow. After about a day there are no more retries. */
+const FIRST_PUSH_RETRY_PAUSE_MS = 3_000;
+const MAX_PUSH_RETRY_PAUSE_MS = 300_000;
+const MAX_PUSH_RETRIES = 300;
+/** When the database is back after an outage, messages that were written meanwhile arrive within ten seconds. */
+export const DATABASE_CATCH_UP_MS = 10_000;
+const PAUSE_BEFORE_FIRST_RETRY_MS = { away: 0, refused: FIRST_PUSH_RETRY_PAUSE_MS, returning: DATABASE_CATCH_UP_MS };
+/** While a gateway sends a waiting push, the others leave that push alone for three minutes. After that, the gateway must have crashed. */
+const PUSH_CLAIM_MS = 180_000;
+const MAX_PARALLEL_PUSH_RETRIES = 500;
+/** Pushes on their way to services of which nobody knows yet whether they accept any. */
+const MAX_RETRIES_TO_UNTESTED_PUSH_SERVICES = 20;
+/** If 100 pushes wait for one person, messages from strangers add no more. */
+const MAX_STRANGER_PUSHES_PER_PERSON = 100;
+/** How often a gateway looks in the database for waiting pushes that other gateways have left. */
+const LATE_PUSH_CHECK_INTERVAL_MS = 30_000;
+const LATE_PUSH_BYTES = storedLimits.late_pushes.bytes;
 
 type Deps = {
   store: Pick<Store, 'query'>;
@@ -57,10 +57,10 @@ type Deps = {
   chores: Chores;
   clock: Pick<Clock, 'now' | 'earliest'>;
   sockets(): Pick<Sockets, 'isOnline'>;
-  /** The wake ids of older ones are gone. */
+  /** How long pushes are retried. After this time, their wake ids have expired. */
   lifetimeMs(): number;
   roomAt(host: string): number;
-  /** Undefined when the phone is no longer theirs. */
+  /** Sends a push again. Resolves to undefined if the phone no longer belongs to this person. */
   post(push: LatePush): Promise<Outcome | undefined>;
   report(event: string, error: unknown): void;
 };
@@ -69,57 +69,58 @@ export function createLatePushes(deps: Deps) {
   const { mailbox, disk, allowances, chores, clock, sockets, lifetimeMs, roomAt, post, report } = deps;
   const { query } = deps.store;
   const { now } = clock;
-  /** Where somebody waits. */
+  /** The push services for which pushes are waiting. */
   let hosts = new Set<string>();
-  /** They were connected at the last look. */
-  const seen = new Set<string>();
+  /** Waiting pushes whose readers were connected at the last attempt to send them. */
+  const connectedBefore = new Set<string>();
   const inHand = { sure: new Set<string>(), unsure: new Set<string>() };
 
-  /** The database subtracts their bytes from what their senders have stored, by a trigger. */
+  /** A trigger in the database also subtracts the bytes from what the senders have stored. */
   async function removeWhere(which: string, ...values: Value[]): Promise<number> {
     const gone = await query<{ sender: Did }>(`DELETE FROM late_pushes WHERE ${which} RETURNING sender`, ...values);
-    for (const { sender } of gone) allowances.use(sender, -ROW_BYTES, true);
+    for (const { sender } of gone) allowances.use(sender, -LATE_PUSH_BYTES, true);
     return gone.length;
   }
 
-  /** Unless another letter has come meanwhile. */
+  /** Deletes a waiting push, unless another message has arrived in its conversation meanwhile. */
   const remove = ({ did, phone, thread, letter }: Place & Pick<LatePush, 'letter'>) =>
     removeWhere('did = ? AND phone = ? AND thread = ? AND letter = ?', did, phone, thread, letter);
 
   async function wake({ is_friend, tries, ...push }: Row) {
     const outcome = await post({ ...push, isFriend: is_friend === 1 });
-    if (outcome === 'away' || (outcome === 'refused' && tries < MOST_TRIES)) return putOff(push, outcome, tries);
-    return (await remove(push)) || putOff(push, 'away', tries);
+    if (outcome === 'away' || (outcome === 'refused' && tries < MAX_PUSH_RETRIES))
+      return postpone(push, outcome, tries);
+    return (await remove(push)) || postpone(push, 'away', tries);
   }
 
-  const putOff = (push: Place, outcome: 'refused' | 'away', tries: number) =>
+  const postpone = (push: Place, outcome: 'refused' | 'away', tries: number) =>
     query(
       'UPDATE late_pushes SET next_at = ?, tries = ? WHERE did = ? AND phone = ? AND thread = ?',
-      now() + (outcome === 'away' ? 0 : Math.min(LONGEST_MS, FIRST_MS * 4 ** tries)),
+      now() + (outcome === 'away' ? 0 : Math.min(MAX_PUSH_RETRY_PAUSE_MS, FIRST_PUSH_RETRY_PAUSE_MS * 4 ** tries)),
       outcome === 'away' ? tries : tries + 1,
       push.did,
       push.phone,
       push.thread,
     );
 
-  async function seeTo(row: Row, name: string, isUnread: boolean) {
-    const wasHere = seen.delete(name);
+  async function retryOrRemove(row: Row, name: string, isUnread: boolean) {
+    const wasHere = connectedBefore.delete(name);
     if (!isUnread) return remove(row);
-    // Whoever is here may just be reading it, or have left a page open that takes nothing.
+    // A connected person may just be reading, so the push waits once more. After that, their page is probably frozen, and the push is sent.
     if (wasHere || !sockets().isOnline(row.did)) return wake(row);
-    seen.add(name);
-    return putOff(row, 'refused', 1);
+    connectedBefore.add(name);
+    return postpone(row, 'refused', 1);
   }
 
-  async function wakeSome(host: string, most: number, kind: keyof typeof inHand) {
-    // A pause that is longer than any was noted by a clock that has been set back since.
+  async function retryDuePushes(host: string, most: number, kind: keyof typeof inHand) {
+    // A pause that is longer than the longest one was noted by a clock that has been set back since.
     const isDue = 'NOT (next_at > ? AND next_at <= ?)';
-    const [from, to] = [now(), now() + LONGEST_MS];
+    const [from, to] = [now(), now() + MAX_PUSH_RETRY_PAUSE_MS];
     const rows = await query<Row>(
       `UPDATE late_pushes SET next_at = ? WHERE host = ? AND ${isDue} AND (did, phone, thread) IN (
          SELECT did, phone, thread FROM late_pushes WHERE host = ? AND ${isDue} ORDER BY is_friend DESC, next_at LIMIT ?
        ) RETURNING did, sender, phone, host, thread, wake, letter, is_friend, tries`,
-      now() + IN_HAND_MS,
+      now() + PUSH_CLAIM_MS,
       host,
       from,
       to,
@@ -134,30 +135,35 @@ export function createLatePushes(deps: Deps) {
       const name = [row.did, row.phone, row.thread].join(' ');
       if (inHand.sure.has(name) || inHand.unsure.has(name)) continue;
       inHand[kind].add(name);
-      seeTo(row, name, areUnread[i]!)
+      retryOrRemove(row, name, areUnread[i]!)
         .catch((error) => report('a phone could not be woken', error))
         .finally(() => inHand[kind].delete(name));
     }
   }
 
   chores.every(1_000, async () => {
-    // In turns.
+    // Takes the push services in turn, so that none has to wait for long.
     for (const host of [...hosts]) {
       const room = roomAt(host);
       const kind = room > 1 ? 'sure' : 'unsure';
-      const most = Math.min(room, kind === 'sure' ? MOST_IN_HAND - inHand.sure.size : MOST_UNSURE - inHand.unsure.size);
+      const most = Math.min(
+        room,
+        kind === 'sure'
+          ? MAX_PARALLEL_PUSH_RETRIES - inHand.sure.size
+          : MAX_RETRIES_TO_UNTESTED_PUSH_SERVICES - inHand.unsure.size,
+      );
       if (most <= 0) continue;
       hosts.delete(host);
       hosts.add(host);
-      await wakeSome(host, most, kind);
+      await retryDuePushes(host, most, kind);
     }
   });
   const look = async () => {
     const rows = await query<{ host: string }>('SELECT DISTINCT host FROM late_pushes');
     hosts = new Set(rows.map(({ host }) => host));
   };
-  chores.every(LOOK_MS, look);
-  chores.every(LOOK_MS, () =>
+  chores.every(LATE_PUSH_CHECK_INTERVAL_MS, look);
+  chores.every(LATE_PUSH_CHECK_INTERVAL_MS, () =>
     removeWhere(
       '(did, phone, thread) IN (SELECT did, phone, thread FROM late_pushes WHERE since <= ? ORDER BY since LIMIT 5000)',
       clock.earliest() - lifetimeMs(),
@@ -166,16 +172,20 @@ export function createLatePushes(deps: Deps) {
 
   return {
     look,
-    /** Resolves when it is stored, or when its sender has no room left: then nobody wakes this phone for the letter. */
-    async add({ did, sender, phone, host, thread, wake, letter, isFriend }: LatePush, why: keyof typeof WAITS) {
-      if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, ROW_BYTES)) return;
-      // Before anything is written: many at once would all find the same room. The next look at the sum corrects it where no entry is new.
-      allowances.use(sender, ROW_BYTES, true);
+    /** Resolves when the push is stored, or when its sender has no room left. In that case, nobody wakes this phone for the message. */
+    async add(
+      { did, sender, phone, host, thread, wake, letter, isFriend }: LatePush,
+      why: keyof typeof PAUSE_BEFORE_FIRST_RETRY_MS,
+    ) {
+      if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, LATE_PUSH_BYTES)) return;
+      // Counts the room before writing, because parallel calls would otherwise all find the same room. If there was an entry already, the
+      // sum is corrected when it is read the next time.
+      allowances.use(sender, LATE_PUSH_BYTES, true);
       await query(
         `INSERT INTO late_pushes (did, phone, host, thread, wake, letter, is_friend, tries, next_at, since, sender)
          SELECT CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS BIGINT), CAST(? AS INTEGER), 0,
            CAST(? AS BIGINT), CAST(? AS BIGINT), CAST(? AS TEXT)
-         WHERE ? = 1 OR (SELECT count(*) FROM late_pushes WHERE did = ?) < ${MOST_OF_ONE}
+         WHERE ? = 1 OR (SELECT count(*) FROM late_pushes WHERE did = ?) < ${MAX_STRANGER_PUSHES_PER_PERSON}
          ON CONFLICT (did, phone, thread) DO UPDATE
          SET wake = excluded.wake, letter = excluded.letter, is_friend = late_pushes.is_friend | excluded.is_friend`,
         did,
@@ -185,7 +195,7 @@ export function createLatePushes(deps: Deps) {
         wake,
         letter,
         Number(isFriend),
-        now() + WAITS[why],
+        now() + PAUSE_BEFORE_FIRST_RETRY_MS[why],
         now(),
         sender,
         Number(isFriend),
@@ -193,7 +203,7 @@ export function createLatePushes(deps: Deps) {
       );
       hosts.add(host);
     },
-    /** False unless this phone has still to hear of the conversation. Then it does so next, and once. */
+    /** If a push for the same phone and conversation is already waiting, updates it and has it sent next. Otherwise returns false. */
     async join({ did, phone, host, thread, wake, letter }: LatePush): Promise<boolean> {
       if (!hosts.has(host)) return false;
       const rows = await query(

@@ -10,7 +10,7 @@ import { createBundles } from './bundles';
 import { createChores } from './chores';
 import { createHttp, type Route } from './http';
 import { createIntake } from './intake';
-import { createAddressQuota, createCrowdPaces, createPace, createQuota } from './rates';
+import { createAddressQuota, createPace, createQuota, createSharedPaces } from './rates';
 import { createRounds } from './rounds';
 import { defaultSettings, settingsFromEnvironment } from './settings';
 import { createSources } from './sources';
@@ -25,7 +25,7 @@ import {
 } from './testing/testClient';
 import { createTurns } from './turns';
 
-test('only a trusted proxy says whom a request is for', () => {
+test('only a trusted proxy can say from which address a request comes', () => {
   const read = createAddressReader(['127.0.0.1', '::1', '10.1.0.0/16']);
   const cases: [what: string, connected: string, forwarded: string | undefined, address: string][] = [
     ['nobody between', '203.0.113.5', undefined, '203.0.113.5'],
@@ -43,7 +43,7 @@ test('only a trusted proxy says whom a request is for', () => {
   expect(() => createAddressReader(['proxy'])).toThrow('proxy');
 });
 
-test('limits hold for an address and, wider, for the networks around it, and grow with the people there', () => {
+test('an address has limits, the networks around it have higher ones, and both grow with the number of people there', () => {
   const take = (addresses: string[], crowd = 1) => {
     const quota = createAddressQuota(
       10,
@@ -62,7 +62,7 @@ test('limits hold for an address and, wider, for the networks around it, and gro
   expect(take(['192.0.2.1'], 50)).toBe(500);
 });
 
-test('pace and quotas recover with time', () => {
+test('a client that has used up its limit can go on after some time', () => {
   let time = 0;
   const pace = createPace(50, () => time);
   expect(Array.from({ length: 500 }, () => pace.take()).every((wait) => wait === 0)).toBe(true);
@@ -75,7 +75,7 @@ test('pace and quotas recover with time', () => {
   expect(quota.take('a')).toBe(true);
 });
 
-test('a clock that is set back an hour stops nothing for an hour', () => {
+test('setting the clock back by an hour does not block limits or periodic jobs for an hour', () => {
   let time = 7_200_000;
   const [pace, quota] = [createPace(50, () => time), createQuota(1, 1_000, () => time)];
   const chores = createChores(() => time, console.error);
@@ -91,23 +91,23 @@ test('a clock that is set back an hour stops nothing for an hour', () => {
   chores.stop();
 });
 
-/** What arrived together with the last frame that was read is still answered at once. */
-async function slowed(client: TestClient) {
+/** Resolves when a slowed client gets answers again. It asks three times, because frames that arrived together are answered at once. */
+async function waitForAnswers(client: TestClient) {
   for (let i = 0; i < 3; i++) await client.receipt();
 }
 
-test('who sends too fast is slowed down, and loses nothing', async () => {
+test('a client that sends too fast is slowed down, and loses no messages', async () => {
   const gateway = await runGateway({ framesPerSecond: 100 });
   const ann = await connectTestClient(gateway.origin);
   const bob = await connectTestClient(gateway.origin);
   const startedAt = performance.now();
   for (let i = 0; i < 1_020; i++) ann.relay(testEnvelope(ann.did, bob.did));
-  await slowed(ann);
+  await waitForAnswers(ann);
   expect(performance.now() - startedAt).toBeGreaterThan(150);
   await expect.poll(() => bob.mail().length).toBe(1_020);
 });
 
-test('a message to many counts for more than one to a friend', async () => {
+test('a message to many people counts for more than a message to one friend', async () => {
   const gateway = await runGateway({ framesPerSecond: 100 });
   const ann = await connectTestClient(gateway.origin);
   const recipients = Array.from({ length: 250 }, () => createTestIdentity().did);
@@ -116,22 +116,22 @@ test('a message to many counts for more than one to a friend', async () => {
     const envelope = { type: 'GROUP_FANOUT', sender_did: ann.did, id: String(id) } as const;
     ann.send({ action: 'RelayFanout', data: { recipients, envelope, notify: false } });
   }
-  await slowed(ann);
+  await waitForAnswers(ann);
   expect(performance.now() - startedAt).toBeGreaterThan(400);
 });
 
-test('whoever keeps changing a long list of friends is slowed down', async () => {
+test('a client that keeps changing a long list of friends is slowed down', async () => {
   const gateway = await runGateway({ framesPerSecond: 20 });
   const ann = await connectTestClient(gateway.origin);
   const lists = [0, 1].map(() => Array.from({ length: 2_000 }, () => createTestIdentity().did));
   const startedAt = performance.now();
   for (let i = 0; i < 4; i++)
     ann.send({ action: 'Presence', data: { mode: 'mutual', allow: lists[i % 2]!, friends: [] } });
-  await slowed(ann);
+  await waitForAnswers(ann);
   expect(performance.now() - startedAt).toBeGreaterThan(1_000);
 });
 
-test('who has to send a long queue again is not slowed down by what is here already', async () => {
+test('a client that sends a long queue again is not slowed down for messages that the gateway already has', async () => {
   let standsAt: number | undefined;
   const gateway = await runGateway({ framesPerSecond: 10, recordFrames: true, clock: () => standsAt ?? Date.now() });
   const ann = await connectTestClient(gateway.origin);
@@ -142,13 +142,13 @@ test('who has to send a long queue again is not slowed down by what is here alre
   gateway.cut(ann.did);
   const again = await connectTestClient(gateway.origin, { identity: ann.identity });
   const startedAt = performance.now();
-  // Without time nobody recovers: whoever is slowed down waits for four seconds, and again with each frame.
+  // The clock stands still, so limits do not recover: a slowed client would have to wait for four seconds with each frame.
   standsAt = Date.now();
   const sendAll = async () => {
     for (const envelope of queue) again.relay(envelope);
     await expect.poll(() => gateway.frames.length).toBeGreaterThan(95 + queue.length);
   };
-  // Other gateways keep the mailbox busy, so that all has been read before the first is known to be here already.
+  // Locks the mailbox, as other gateways might do. So all frames are read before the first is recognised as a duplicate.
   if (inject('postgresUrl'))
     await gateway.store.alone('a busy mailbox', async (query) => {
       await lockMailbox(query, did);
@@ -159,7 +159,7 @@ test('who has to send a long queue again is not slowed down by what is here alre
   expect(performance.now() - startedAt).toBeLessThan(20_000);
 });
 
-test('lookups are counted for each address', async () => {
+test('each address has its own limit for lookups', async () => {
   const gateway = await runGateway({ lookupsPerMinute: 2, trustedProxies: ['127.0.0.1'] });
   const ask = async (address: string) =>
     (await fetch(`${gateway.origin}/prekeys/${createTestIdentity().did}`, { headers: { 'X-Forwarded-For': address } }))
@@ -169,7 +169,7 @@ test('lookups are counted for each address', async () => {
   ]);
 });
 
-test('who asks for much comes after all others, in pieces and in order', async () => {
+test('a client that asks for much is served after all others, in parts and in order', async () => {
   const done: string[] = [];
   const turns = createTurns(() => {});
   const join = (name: string, weight: number) => {
@@ -200,7 +200,7 @@ test('who asks for much comes after all others, in pieces and in order', async (
   expect(done.slice(10)).toEqual(['alast']);
 });
 
-test('who waits in line waits on while a database has enough of theirs in hand, and only they do', async () => {
+test('a client has to wait while the database works on too many of its frames, but others do not', async () => {
   const done: string[] = [];
   const turns = createTurns(() => {});
   let inHand = 0;
@@ -235,7 +235,7 @@ test('who waits in line waits on while a database has enough of theirs in hand, 
   expect(done).toHaveLength(5);
 });
 
-/** Rounds of all that this process does. */
+/** Counts the rounds of this process's event loop. */
 function countRounds() {
   const rounds = { count: 0 };
   let timer: ReturnType<typeof setImmediate>;
@@ -248,10 +248,10 @@ function countRounds() {
   return rounds;
 }
 
-test('after a long round all others have many to themselves', async () => {
+test('after a slow round of the event loop, many rounds are free for other clients', async () => {
   const rounds = countRounds();
-  /** Between long frames. On a busy machine few rounds fit into any time. */
-  async function fewest() {
+  /** The smallest number of rounds between two long frames. On a busy machine it may be too small now and then. */
+  async function countFewestRounds() {
     const handledIn: number[] = [];
     const turns = createTurns(() => {});
     const other = turns.join({ handle: () => false, weight: () => 1, onChange() {} });
@@ -270,11 +270,11 @@ test('after a long round all others have many to themselves', async () => {
     const [first, second, third] = handledIn as [number, number, number];
     return Math.min(second - first, third - second);
   }
-  await expect.poll(fewest).toBeGreaterThan(5);
+  await expect.poll(countFewestRounds).toBeGreaterThan(5);
 });
 
-test('those who each ask for little ask for much together, when they come from one address', () => {
-  const crowds = createCrowdPaces(100, () => 0);
+test('many clients at one address that each ask for little count together like one that asks for much', () => {
+  const crowds = createSharedPaces(100, () => 0);
   const [many, site, other] = ['192.0.2.1', '2001:db8:1:1', '192.0.2.2'].map((address) => crowds.join(address));
   for (let i = 0; i < 200; i++) {
     crowds.join('192.0.2.1').take(1);
@@ -283,17 +283,17 @@ test('those who each ask for little ask for much together, when they come from o
   expect([many, site, other].map((crowd) => crowd!.taken())).toEqual([200, 200, 0]);
 });
 
-/** Works on something for so long that nothing else happens. */
+/** Blocks the event loop for `ms` milliseconds. */
 function keepBusy(ms: number) {
   const endsAt = performance.now() + ms;
   while (performance.now() < endsAt);
 }
 
-test('what frames ask of a database in this process holds up nobody until all of them are done', async () => {
+test('other clients come between frames that use a database in this process', async () => {
   const done: string[] = [];
   const turns = createTurns(() => {});
   const flood = turns.join({
-    // As an answer from SQLite comes.
+    // The answer comes a few microtasks later, as from SQLite.
     handle() {
       void Promise.resolve().then(() => Promise.resolve().then(() => done.push('flood') && keepBusy(10)));
       return true;
@@ -309,8 +309,8 @@ test('what frames ask of a database in this process holds up nobody until all of
   expect(pairs).toEqual([]);
 });
 
-/** On a disk with room for a thousand bytes, or `free`. */
-function smallSources(now: () => number = () => 0, say: (line: string) => void = () => {}, free = 1_000) {
+/** Limits for network addresses, on a disk with a thousand free bytes, or `free`. */
+function createSourcesOnSmallDisk(now: () => number = () => 0, say: (line: string) => void = () => {}, free = 1_000) {
   const chores = createChores(now, (error) => expect.unreachable(String(error)));
   onTestFinished(chores.stop);
   const sources = createSources({
@@ -324,10 +324,10 @@ function smallSources(now: () => number = () => 0, say: (line: string) => void =
   return { chores, sources };
 }
 
-test('many accounts from one address fill no more than its share of the disk, each day', () => {
+test('many accounts at one address can fill only the address’s share of the disk, which is new each day', () => {
   let time = 0;
   const said: string[] = [];
-  const { chores, sources } = smallSources(
+  const { chores, sources } = createSourcesOnSmallDisk(
     () => time,
     (line) => void said.push(line),
   );
@@ -337,7 +337,7 @@ test('many accounts from one address fill no more than its share of the disk, ea
   const mayLeave = (bytes: number) => ['a1', 'a2', 'b'].filter((did) => sources.hasRoom(did, bytes));
   expect([mayLeave(10), mayLeave(11)]).toEqual([['a1', 'a2', 'b'], ['b']]);
   expect([110, 111].map((bytes) => sources.hasRoom('a2', bytes, true))).toEqual([true, false]);
-  // Fetched by its readers.
+  // Readers have fetched messages of this size.
   sources.add('a1', -50);
   expect(mayLeave(11)).toHaveLength(3);
   sources.add('a2', 60);
@@ -348,9 +348,9 @@ test('many accounts from one address fill no more than its share of the disk, ea
   expect(said).toEqual([expect.stringContaining('192.0.2.1')]);
 });
 
-test('limits grow with the people at an address, each counted once, and for a while after their line was cut', () => {
+test('limits grow with the people at an address, who still count for a while after they disconnect', () => {
   let time = 0;
-  const { chores, sources } = smallSources(() => time);
+  const { chores, sources } = createSourcesOnSmallDisk(() => time);
   const breadth = () => sources.breadthOf({ name: '192.0.2.1', times: 1 });
   for (let i = 0; i < 60; i++) sources.joined(`did:quor:${i % 30}`, '192.0.2.1');
   expect(breadth()).toBe(30);
@@ -365,8 +365,8 @@ test('limits grow with the people at an address, each counted once, and for a wh
   expect([breadth(), sources.breadthOf({ name: '192.0.2.2', times: 1 })]).toEqual([1, 2]);
 });
 
-test('where files and backups have filled their part, short texts and keys still find room', () => {
-  const { sources } = smallSources();
+test('if files and backups have filled their part of the disk, short messages and keys still find room', () => {
+  const { sources } = createSourcesOnSmallDisk();
   sources.met('a', '192.0.2.1');
   sources.addFile('a', 80);
   expect([sources.hasRoomForFile('a', 1), sources.hasRoom('a', 20), sources.hasRoom('a', 21)]).toEqual([
@@ -376,7 +376,7 @@ test('where files and backups have filled their part, short texts and keys still
   ]);
 });
 
-test('wide characters take the room that they need, and give back no more', async () => {
+test('texts with wide characters count by their bytes, when they are stored and when they are replaced', async () => {
   const gateway = await runGateway({ textQuotaBytes: 10_000 });
   const ann = await connectTestClient(gateway.origin);
   const wide = '€'.repeat(3_000);
@@ -402,7 +402,7 @@ test('wide characters take the room that they need, and give back no more', asyn
   );
 });
 
-test('what is here already grows no further than the share of its address', async () => {
+test('published keys and contact lists cannot grow beyond the share of their address', async () => {
   const { store } = await runGateway();
   let kept = 0;
   const sources = {
@@ -421,15 +421,15 @@ test('what is here already grows no further than the share of its address', asyn
   }
   expect(kept).toBeLessThan(20_000);
   expect(said.at(-1)).toBe('BUNDLE_REJECTED');
-  // It has another date, or one name more or less.
+  // Only a little has changed, such as a date or a name in the list. This is always accepted.
   await publish(connection, { bundle: { identity_key: 'k', x: 'x'.repeat(900) } });
   kept = 30_000;
   await publish(connection, { bundle: { identity_key: 'k', x: 'x'.repeat(950) } });
   expect(said.slice(-2)).toEqual(['BUNDLE_STORED', 'BUNDLE_STORED']);
 });
 
-test('backups that never come to their end take the room of their address', async () => {
-  const { sources } = smallSources(undefined, undefined, 1_000_000);
+test('backups that are never finished use up room of their address', async () => {
+  const { sources } = createSourcesOnSmallDisk(undefined, undefined, 1_000_000);
   const disk = { hasRoomFor: () => true, freeBytes: () => 1_000 };
   const { save } = createBackups({
     disk,
@@ -446,14 +446,14 @@ test('backups that never come to their end take the room of their address', asyn
   const first = begin();
   await expect.poll(() => sources.hasRoom('did:quor:b', 41_000)).toBe(false);
   expect(await begin().saved).toBe('no room left');
-  // Who goes on elsewhere leaves nothing behind at the former address.
+  // If the phone changes its network during the upload, the room is given back to the former address.
   sources.met('did:quor:a', '192.0.2.1');
   first.body.destroy(new Error('the line broke'));
   await expect(first.saved).rejects.toThrow('the line broke');
   expect(sources.hasRoom('did:quor:b', 100_000)).toBe(true);
 });
 
-test('what never comes to its end cannot fill the memory', () => {
+test('requests that are never finished cannot fill the memory', () => {
   const cut: string[] = [];
   const intake = createIntake();
   const open = (address: string, name: string) => intake.open(address, () => cut.push(name));
@@ -470,19 +470,19 @@ test('what never comes to its end cannot fill the memory', () => {
   expect(cut).toEqual(['long']);
   short.add(10 * MB);
   expect(cut).toEqual(['long', 'b4']);
-  // Whoever has the most in many short ones is the first to go, and not a longer one of somebody else.
+  // The network with the most bytes is cut first, even if it has many short requests and another one has a longer one.
   for (let i = 0; i < 5; i++) open('c', `c${i}`).add((5 + i) * MB);
   expect(cut).toEqual(['long', 'b4', 'c3', 'c4']);
 });
 
-test('all uploads of a school come to their end, over a line as slow as it may be', () => {
+test('all uploads of a school are finished, even over a very slow connection', () => {
   const intake = createIntake(() => 50);
   const cut = () => expect.unreachable('an upload was cut off');
   const uploads = Array.from({ length: 100 }, () => intake.open('192.0.2.1', cut));
   for (let i = 0; i < 16; i++) for (const upload of uploads) upload.add(65_536);
 });
 
-test('a request beyond the limit is refused before its body comes', async () => {
+test('a request beyond the limit is refused before its body arrives', async () => {
   const gateway = await runGateway({ lookupsPerMinute: 1 });
   const ask = (text: string) =>
     new Promise<string>((resolve) => {
@@ -497,7 +497,7 @@ test('a request beyond the limit is refused before its body comes', async () => 
   const lookup = (length: number) => `POST /prekeys/lookup HTTP/1.1\r\nHost: x\r\nContent-Length: ${length}\r\n\r\n`;
   expect(await ask(lookup(70_000))).toBe('413');
   expect(await ask(lookup(60_000))).toBe('429');
-  // Nobody else asks on before there is an answer.
+  // No real client sends so many requests without waiting for an answer.
   const health = 'GET /health HTTP/1.1\r\nHost: x\r\n\r\n';
   expect(await ask(health.repeat(100))).toBe('closed');
   expect(await ask(health)).toBe('closed');
@@ -505,7 +505,7 @@ test('a request beyond the limit is refused before its body comes', async () => 
   expect(await ask(health)).toBe('200');
 });
 
-test('an address has so many downloads open, and others go on', async () => {
+test('an address can have a limited number of downloads at once, and does not block those of others', async () => {
   const stuck = () => {
     const file = new Readable({ read() {} });
     file.push('x');
@@ -555,7 +555,7 @@ const httpDeps = (routes: Route[]): Parameters<typeof createHttp>[0] => ({
   report: (_event, error) => expect.unreachable(String(error)),
 });
 
-test('others come between the thousands of questions of one address', async () => {
+test('other work comes between thousands of requests from one address', async () => {
   const rounds = countRounds();
   const answeredIn = new Map<number, number>();
   const answer = () => {
@@ -577,7 +577,7 @@ test('others come between the thousands of questions of one address', async () =
   expect(Math.max(...answeredIn.values())).toBeLessThanOrEqual(20);
 });
 
-test('who asks a hundred things at once leaves rounds of the event loop to others', async () => {
+test('a client that sends a hundred requests at once leaves rounds of the event loop to others', async () => {
   const nextRound = createRounds();
   const done: string[] = [];
   const ask = async (name: string, ms: number) => {
@@ -599,7 +599,7 @@ test('who asks a hundred things at once leaves rounds of the event loop to other
   expect(rounds).toBeGreaterThan(200);
 });
 
-test('an address has so many connections open, and those that ask for nothing give way to others', async () => {
+test('an address can have a limited number of connections, and unused ones are closed for new ones', async () => {
   const gateway = await runGateway();
   const open = async () => {
     const socket = connect(gateway.port, '127.0.0.1');
@@ -617,7 +617,7 @@ test('an address has so many connections open, and those that ask for nothing gi
   for (const socket of sockets) socket.destroy();
 });
 
-test('all networks of one line have so many connections and uploads', async () => {
+test('all IPv6 networks of one customer share their limits for connections and uploads', async () => {
   let stayed = 0;
   const { greet } = createHttp(httpDeps([]));
   for (let i = 0; i < 6_000; i++) {
@@ -649,7 +649,7 @@ test('pings are answered, and a flood of them ends the connection', async () => 
   await closed;
 });
 
-test('settings come from the environment, and a wrong one stops the start', () => {
+test('settings come from the environment, and an invalid one prevents the start', () => {
   const turn = { HALVEX_TURN_URL: 'turn:a, turn:b', HALVEX_TURN_SECRET: 'secret' };
   const settings = settingsFromEnvironment({ PORT: '0', HALVEX_MAILBOX_MB: '1.5', ...turn });
   expect(settings).toMatchObject({ port: 0, mailboxBytes: 1_572_864, turnUrls: ['turn:a', 'turn:b'], host: undefined });
@@ -679,10 +679,10 @@ test('settings come from the environment, and a wrong one stops the start', () =
   expect(said).toEqual(['[gateway] there is no setting HALVEX_MAILBOXDAYS']);
 });
 
-test('what the gateway tells about itself', async () => {
+test('the gateway tells clients about its health, its relay for calls, notices and other gateways', async () => {
   const [own, other] = ['https://one.example.org', 'https://two.example.org'];
   const turn = { turnUrls: ['turn:turn.example.org'], turnSecret: 'secret' };
-  // A host may give all of them the same list.
+  // The host may give all gateways the same list, so it contains this gateway, too.
   const gateway = await runGateway({ ...turn, publicOrigin: own, peers: [own, other] });
   const ask = (path: string) => fetch(gateway.origin + path);
   const get = async (path: string) => (await ask(path)).json();

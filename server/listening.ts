@@ -1,4 +1,6 @@
-/** Where people reach the services: requests, the page, sockets, and the port that helps devices to find each other. */
+/**
+ * Opens everything that clients connect to: https requests, the page, WebSockets, and the port where devices ask for their public address.
+ */
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
@@ -7,7 +9,7 @@ import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { createAddressReader, plainAddress, surroundingsOf } from './addresses';
 import { serveBuilds } from './builds';
-import { createDoor } from './door';
+import { createLoginQueue } from './door';
 import { createHttp, refuse } from './http';
 import { createNetworks, isPrivateAddress } from './networks';
 import { createRoutes } from './routes';
@@ -15,21 +17,24 @@ import type { Services } from './services';
 import { projectRoot } from './settings';
 import { startStun } from './stun';
 
-const NOTICE_EVERY_MS = 5_000;
-/** Of those who are connected from one network, for each line in which newcomers from there wait. */
-const PEOPLE_A_LANE = 10;
-/** Longer than proxies keep an unused connection, or a request could meet its end. Caddy keeps them for two minutes. */
-const IDLE_MS = 150_000;
-/** Connections that wait to be taken. Whoever finds no place among them knocks again after 1, 3 and 7 seconds. */
-const MOST_KNOCKING = 4_096;
+const NOTICE_CHECK_INTERVAL_MS = 5_000;
+/** Newcomers from one network log in through several queues: one for each ten people who are connected from there. */
+const PEOPLE_PER_LOGIN_QUEUE = 10;
+/**
+ * Longer than proxies keep an unused connection, because otherwise a request could arrive just when it is closed. Caddy keeps them for two
+ * minutes.
+ */
+const IDLE_CONNECTION_TIMEOUT_MS = 150_000;
+/** Connections that wait to be accepted. Clients that find no place among them try again after 1, 3 and 7 seconds. */
+const MAX_UNACCEPTED_CONNECTIONS = 4_096;
 
 type Deps = Services & {
-  /** One that listens already. The others leave only the gateway's own paths to us. */
+  /** A server that is already listening. It handles all paths except the gateway's own. */
   givenServer: Server | undefined;
   packBest: boolean;
 };
 
-/** A host puts up a notice by writing this file, without a restart. */
+/** Reads a notice for all users from a file, which the host can write without a restart. */
 function watchNotice({ settings, chores, report }: Pick<Deps, 'settings' | 'chores' | 'report'>): () => string {
   let notice = '';
   const read = () => {
@@ -41,11 +46,11 @@ function watchNotice({ settings, chores, report }: Pick<Deps, 'settings' | 'chor
     }
   };
   read();
-  chores.every(NOTICE_EVERY_MS, read);
+  chores.every(NOTICE_CHECK_INTERVAL_MS, read);
   return () => notice;
 }
 
-/** Whom to count a request for. Says once when a proxy stands before the gateway that nobody has named. */
+/** Finds the address that a request counts for. Logs once if a proxy stands before the gateway that is not in the settings. */
 function createAddressOf({ settings, say }: Pick<Deps, 'settings' | 'say'>) {
   const readAddress = createAddressReader(settings.trustedProxies);
   let proxyNamed = settings.trustedProxies.length > 0;
@@ -90,12 +95,15 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
     isProxy: createNetworks(settings.trustedProxies),
   });
 
-  const door = createDoor();
+  const loginQueue = createLoginQueue();
   let entered = 0;
-  /** A school that comes back all at once has several, or its last ones would wait for half a minute. */
-  function laneOf(address: string): string {
+  /**
+   * The login queue for an address. When a whole school comes back at once, it gets several, because in a single one the last people would
+   * wait for half a minute.
+   */
+  function queueNameOf(address: string): string {
     const name = surroundingsOf(address);
-    const lanes = Math.ceil(services.sources.breadthOf({ name, times: 1 }) / PEOPLE_A_LANE);
+    const lanes = Math.ceil(services.sources.breadthOf({ name, times: 1 }) / PEOPLE_PER_LOGIN_QUEUE);
     return `${name} ${entered++ % lanes}`;
   }
   const upgrade = (request: IncomingMessage, stream: Duplex, head: Buffer) => {
@@ -104,7 +112,7 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
     const address = addressOf(request);
     const leave = () => stream.destroy();
     stream.on('error', leave);
-    door.enter(laneOf(address), () => {
+    loginQueue.add(queueNameOf(address), () => {
       stream.off('error', leave);
       letGo(request.socket);
       sockets.accept(request, stream, head, address);
@@ -117,13 +125,13 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
     );
     own.prependListener('connection', greet);
     own.on('connection', sockets.welcome);
-    own.on('connection', door.knock);
-    // A backup of 300 MB from a slow line.
+    own.on('connection', loginQueue.noteConnection);
+    // The time limit for a request is long enough for a backup of 300 MB over a slow connection.
     own.requestTimeout = 45 * 60_000;
-    own.keepAliveTimeout = IDLE_MS;
-    // Neither side moves any more.
+    own.keepAliveTimeout = IDLE_CONNECTION_TIMEOUT_MS;
+    // Closes connections on which neither side has sent anything for two minutes.
     own.timeout = 2 * 60_000;
-    own.listen({ port: settings.port, host: settings.host, backlog: MOST_KNOCKING });
+    own.listen({ port: settings.port, host: settings.host, backlog: MAX_UNACCEPTED_CONNECTIONS });
     await once(own, 'listening');
     ends.add(() => {
       own.close();

@@ -1,15 +1,15 @@
-/** Runs the gateway for whoever hosts it: settings from the environment, a plain word at the start, an orderly end. */
+/** Runs the gateway for a host: reads the settings from the environment, says where the app can be opened, and stops in order. */
 import cluster from 'node:cluster';
 import { uptime } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import { setFlagsFromString } from 'node:v8';
 import { explainFullDisk } from './disk';
 import { startGateway } from './gateway';
-import { type Started, startProcesses, tellFirst, whenFirstEnds } from './processes';
+import { type Started, startProcesses, tellFirstProcess, whenFirstProcessEnds } from './processes';
 import { type Settings, settingsFromEnvironment } from './settings';
 import { sqliteProblem } from './store/sqlite/sqlite';
 
-/** What a host can do something about, in their words. */
+/** Explains errors at the start that the host can solve. */
 function explain(error: unknown, dataDir: string): string {
   const { code, message } = error as { code?: string; message?: string };
   const fullDisk = explainFullDisk(error, dataDir);
@@ -26,12 +26,16 @@ Put back your last copy of that folder. docs/hosting.md says how, and what to do
   return String(message ?? error);
 }
 
-/** Whoever asks again after this is in a hurry. Sooner it is the same wish, from the terminal and through npm. */
-const SAME_WISH_MS = 1_000;
+/**
+ * A second signal to stop, after more than a second, ends the process at once. An earlier one is probably the same signal, which came from
+ * the terminal and again through npm.
+ */
+const MIN_TIME_BEFORE_FORCED_STOP_MS = 1_000;
 
-const log = (line: string) => (cluster.isWorker ? tellFirst({ line }) : console.error(new Date().toISOString(), line));
+const log = (line: string) =>
+  cluster.isWorker ? tellFirstProcess({ line }) : console.error(new Date().toISOString(), line);
 
-/** `npm start -- take-over`: what lies in the data folder moves into a new PostgreSQL. */
+/** `npm start -- take-over`: copies everything from the data folder to a new PostgreSQL. */
 async function takeOverFolder({ dataDir, databaseUrl }: Settings) {
   if (!databaseUrl) throw new Error('HALVEX_DATABASE is missing: it says which PostgreSQL takes the folder over.');
   const { takeOver } = await import('./store/postgres/takeOver');
@@ -61,9 +65,9 @@ async function startOne(settings: Settings): Promise<Started & { stop(): Promise
 }
 
 async function run() {
-  // On a machine with much memory garbage may take four times the room of all that is needed.
+  // On a machine with much memory, Node would otherwise let garbage grow to four times the memory that is needed.
   setFlagsFromString('--heap-growing-percent=100');
-  // Files are for this user alone, also in a folder that others may open.
+  // Makes new files readable only for this user, even in a folder that is open to others.
   process.umask(0o077);
   const settings = settingsFromEnvironment(process.env, cluster.isWorker ? undefined : log);
   if (process.argv[2] === 'take-over') return takeOverFolder(settings);
@@ -72,7 +76,7 @@ async function run() {
     ? startProcesses({ count, program: fileURLToPath(import.meta.url), log })
     : startOne(settings));
   if (cluster.isWorker) {
-    tellFirst({ started: { address, hasApp } });
+    tellFirstProcess({ started: { address, hasApp } });
   } else {
     console.log(`Halvex is ready: open ${address}`);
     console.log(`Everything it keeps lies in ${databaseUrl ? 'PostgreSQL' : dataDir}`);
@@ -87,11 +91,11 @@ async function run() {
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
     process.on(signal, () => {
-      // Nothing is lost by a sudden end either.
-      if (endingSince && Date.now() - endingSince > SAME_WISH_MS) process.exit(1);
+      // Ending the process suddenly loses no data either.
+      if (endingSince && Date.now() - endingSince > MIN_TIME_BEFORE_FORCED_STOP_MS) process.exit(1);
       end();
     });
-  whenFirstEnds(end);
+  whenFirstProcessEnds(end);
 }
 
 run().catch((error) => {

@@ -2,15 +2,15 @@ import { expect, test } from 'vitest';
 import { runGateway } from './testing/runGateway';
 import { connectTestClient } from './testing/testClient';
 
-const ID = 'a1'.repeat(32);
+const MEETING_ID = 'a1'.repeat(32);
 
-test('a signal reaches those who named the same id lately, three at most, and nobody else', async () => {
+test('a signal reaches at most three other devices that named the same meeting lately, and nobody else', async () => {
   const gateway = await runGateway();
   const [old, late, second, third, fourth, stranger] = await Promise.all(
     Array.from({ length: 6 }, () => connectTestClient(gateway.origin)),
   );
   type Client = typeof old;
-  const say = async (one: Client, data: string, id = ID) => {
+  const say = async (one: Client, data: string, id = MEETING_ID) => {
     one!.send({ action: 'Meet', data: { id, data } });
     await one!.receipt();
   };
@@ -25,13 +25,13 @@ test('a signal reaches those who named the same id lately, three at most, and no
   await say(second, 'ready');
   expect([await heardBy(old), await heardBy(second), await heardBy(stranger)]).toEqual([['ready'], [], []]);
 
-  // Eleven minutes after its only word, the first one is no longer part of it.
+  // This device sent its only signal eleven minutes ago, so it no longer takes part.
   gateway.advance(2 * 60_000);
   await say(second, 'still here');
   expect(await heardBy(old)).toEqual(['ready']);
 
   for (const one of [third, fourth, late, old]) await say(one, 'in');
-  // A fifth takes the place of the one that was silent for longest.
+  // The fifth device takes the place of the one that has been silent for longest.
   expect(await heardBy(second)).toEqual(['in', 'in', 'in']);
   await say(second, 'x'.repeat(16_384));
   await say(second, 'x'.repeat(16_385));

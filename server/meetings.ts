@@ -1,7 +1,7 @@
 /**
- * Two devices that have nothing but a code in common: whoever names the same id hears what the others send. The gateway can read
- * none of it, and keeps nothing but who was there. They may be on different gateways: each knows who is where, and what they say goes
- * only to those who have one of them.
+ * Connects two devices that share nothing but a code: each device that names the same id receives what the others send. The gateway cannot
+ * read it, and only remembers which connections take part. These may be at different gateways. So each gateway knows where they are, and
+ * passes signals only to gateways that have one of them.
  */
 import { readText } from '../src/foundation/readers';
 import type { Chores } from './chores';
@@ -10,15 +10,15 @@ import { memoryLimits } from './memoryLimits';
 import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
 
-const STAY_MS = 600_000;
-const MOST_OTHERS = 3;
-const MOST_DATA = 16 * 1_024;
+const MEETING_TIMEOUT_MS = 600_000;
+const MAX_OTHER_DEVICES_PER_MEETING = 3;
+const MAX_MEETING_SIGNAL_BYTES = 16 * 1_024;
 const isMeetingId = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
 type Deps = { siblings: Siblings; chores: Chores; sockets(): Sockets; now(): number };
 
 export function createMeetings({ siblings, chores, sockets, now }: Deps) {
-  /** When each connection last named the id, the latest at the end. */
+  /** For each id, when each connection last named it. The latest is at the end. */
   const meetings = new Map<string, Map<string, number>>();
   const idsOf = new Map<string, Set<string>>();
 
@@ -41,13 +41,15 @@ export function createMeetings({ siblings, chores, sockets, now }: Deps) {
     if (oldest && idsOf.get(place)!.size >= memoryLimits.meetings.most) leave(place, oldest);
     const places = meetings.get(id) ?? new Map<string, number>();
     const [longestSilent] = places.keys();
-    if (longestSilent && places.size > MOST_OTHERS) leave(longestSilent, id);
+    if (longestSilent && places.size > MAX_OTHER_DEVICES_PER_MEETING) leave(longestSilent, id);
     meetings.set(id, places.set(place, now()));
     idsOf.set(place, (idsOf.get(place) ?? new Set()).add(id));
   }
 
   const othersAt = (id: string, from: string) =>
-    [...(meetings.get(id) ?? [])].flatMap(([place, at]) => (place === from || now() - at > STAY_MS ? [] : [place]));
+    [...(meetings.get(id) ?? [])].flatMap(([place, at]) =>
+      place === from || now() - at > MEETING_TIMEOUT_MS ? [] : [place],
+    );
 
   function tellThoseHere(id: string, from: string, data: string) {
     for (const place of othersAt(id, from)) sockets().named(place)?.send({ event: 'MEET', id, data });
@@ -55,7 +57,7 @@ export function createMeetings({ siblings, chores, sockets, now }: Deps) {
 
   const meet: FrameHandlers['Meet'] = (connection, { id, data }) => {
     const text = readText(data);
-    if (!isMeetingId(id) || text === undefined || Buffer.byteLength(text) > MOST_DATA) return;
+    if (!isMeetingId(id) || text === undefined || Buffer.byteLength(text) > MAX_MEETING_SIGNAL_BYTES) return;
     const place = connection.name;
     enter(place, id);
     siblings.tell('meeting entered', `${place} ${id}`);
@@ -79,9 +81,9 @@ export function createMeetings({ siblings, chores, sockets, now }: Deps) {
     for (const place of idsOf.keys()) if (gatewayOf(place) === gateway) leaveAll(place);
   });
 
-  chores.every(STAY_MS / 10, () => {
+  chores.every(MEETING_TIMEOUT_MS / 10, () => {
     for (const [id, places] of [...meetings])
-      for (const [place, at] of [...places]) if (now() - at > STAY_MS) leave(place, id);
+      for (const [place, at] of [...places]) if (now() - at > MEETING_TIMEOUT_MS) leave(place, id);
   });
 
   return {

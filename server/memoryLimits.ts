@@ -1,15 +1,15 @@
 /**
- * Every queue and list in memory that somebody can fill: for whom its entries count, how much there may be, and what happens then. What is
- * stored stands in `storedLimits`.
+ * Every queue and list in memory that clients can fill: for whom its entries count, how many there may be, and what happens beyond that.
+ * For stored data see `storedLimits`.
  */
 const MB = 1024 * 1024;
 
 type MemoryLimit = {
   countsFor: 'account' | 'address' | 'connection' | 'everybody';
-  /** Entries, or bytes, of the one for whom they count. */
+  /** The most entries or bytes of one account, address or connection, as `countsFor` says. */
   most?: number;
   bytes?: number;
-  /** Of all together. */
+  /** The most entries or bytes of all accounts, addresses or connections together. */
   mostOfAll?: number;
   bytesOfAll?: number;
   atLimit: string;
@@ -23,12 +23,12 @@ export const memoryLimits = {
     bytesOfAll: 128 * MB,
     atLimit: 'the longest one of the address that has the most is cut',
   },
-  /** Frames that wait for their turn. */
+  /** Frames of clients that wait for their turn. */
   frames: { countsFor: 'connection', most: 1_000, atLimit: 'nothing more is read from the connection for a while' },
-  /** Frames on which the database still works. */
+  /** Frames of clients on which the database still works. */
   undone: { countsFor: 'address', most: 2_500, atLimit: 'the other frames of the address wait' },
   uploads: { countsFor: 'connection', most: 10, atLimit: 'the upload is refused, and the app tries again' },
-  /** What was sent and is still in memory, since the other side takes nothing. */
+  /** Data that was sent but is still in memory, because the client does not receive it. */
   unsentFrames: {
     countsFor: 'connection',
     bytes: 16 * MB,
@@ -37,21 +37,21 @@ export const memoryLimits = {
   },
   unsentAnswers: { countsFor: 'address', bytes: 64 * MB, atLimit: 'further requests are refused' },
 
-  /** Mail that was sent and has not reached the app. */
+  /** Envelopes that were sent and have not reached the app yet. */
   mailUnderWay: { countsFor: 'connection', bytes: 4 * MB, atLimit: 'the rest waits in the mailbox' },
-  /** Ids of letters that were sent and that the app has not named as saved. */
+  /** Ids of envelopes that were sent, and that the app has not confirmed as stored. */
   openDeliveries: {
     countsFor: 'connection',
     most: 20_000,
     atLimit: 'the oldest are forgotten: these letters stay in the mailbox, and are sent again on the next connection',
   },
-  /** Ids that the app names as saved before the letters were sent on this connection. */
+  /** Ids that the app confirms as stored before the envelopes were sent on this connection. */
   namedEarly: { countsFor: 'connection', most: 5_000, atLimit: 'the others are sent again, and the app drops them' },
 
-  /** Letters whose reader is woken if no app takes them. */
+  /** Envelopes whose readers are woken if no app takes them. */
   watchedLetters: { countsFor: 'account', most: 1_000, atLimit: 'nobody is woken for the others' },
 
-  /** Phones that are just being woken for a letter. One letter may be for 250 people with ten phones each. */
+  /** Phones to which a push about a message is on its way. One message may be for 250 people with ten phones each. */
   phones: { countsFor: 'address', most: 5_000, atLimit: 'further phones are not woken for letters from there' },
   pushes: {
     countsFor: 'account',
@@ -60,19 +60,22 @@ export const memoryLimits = {
     atLimit: 'the last one of the lowest rank is dropped; when there are too many in all, each person has a tenth',
   },
   pushHosts: { countsFor: 'everybody', mostOfAll: 10_000, atLimit: 'the one that was used longest ago is forgotten' },
-  /** Readers of letters that were accepted within a day: 28 bytes for each. A busy group of 200 has eight million. */
+  /**
+   * Recipients of envelopes that were accepted within a day, for recognising duplicates: 28 bytes for each. A busy group of 200 has eight
+   * million.
+   */
   acceptedLetters: {
     countsFor: 'address',
     most: 2 ** 20,
     mostOfAll: 2 ** 23,
     atLimit: 'the oldest of that address go, or of the one that has the most',
   },
-  /** People who are about to be woken. */
+  /** People to whom a push is about to be sent. */
   unwoken: { countsFor: 'everybody', mostOfAll: 5_000, atLimit: 'senders wait for the answer to their letters' },
-  /** Who has heard that somebody is away. */
+  /** Senders who were told that a recipient is away. */
   toldAway: { countsFor: 'everybody', mostOfAll: 500_000, atLimit: 'all are forgotten, and senders hear of it again' },
 
-  /** Changes that a member has made in a group lately. `HALVEX_GROUP_CHANGES` says how many there may be. */
+  /** Recent changes of each member in a group. `HALVEX_GROUP_CHANGES` sets how many are allowed. */
   groupChanges: {
     countsFor: 'account',
     mostOfAll: 100_000,
@@ -80,6 +83,6 @@ export const memoryLimits = {
   },
 
   meetings: { countsFor: 'connection', most: 8, atLimit: 'the oldest is forgotten' },
-  /** People who show themselves only roughly and have come within the last hour. */
+  /** People who came online within the last hour and only show a rough time. */
   arrivals: { countsFor: 'everybody', mostOfAll: 100_000, atLimit: 'friends see at once that somebody has come' },
 } as const satisfies Record<string, MemoryLimit>;

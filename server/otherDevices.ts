@@ -1,13 +1,16 @@
-/** An account belongs on one device at a time. Where it is on several, each of them hears of the others, whichever gateway it is on. */
+/** An account is meant for one device at a time. If it is connected on several, each of them is told, whichever gateways they use. */
 import type { Did } from '../src/foundation/records';
 import { type Connection, gatewayOf } from './connection';
 import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
 
-/** A phone that changed networks leaves a dead socket behind, so only those count that answer. */
-const ANSWER_MS = 3_000;
+/**
+ * Only connections that answer a ping within three seconds count as other devices, because a phone that changed networks leaves a dead
+ * connection behind.
+ */
+const PONG_TIMEOUT_MS = 3_000;
 
-/** The name of a connection, and the browser behind it. If it vanished without a word, also how long ago. */
+/** A connection's name and the id of its browser. If the connection broke without a goodbye, also for how long it had been silent. */
 type Place = readonly [name: string, device: string | undefined, silentMs?: number];
 
 const devicesIn = (places: Map<string, Place[1]>) => new Set([...places].map(([name, device]) => device ?? name));
@@ -15,7 +18,7 @@ const devicesIn = (places: Map<string, Place[1]>) => new Set([...places].map(([n
 type Deps = { siblings: Siblings; sockets(): Sockets; now(): number };
 
 export function createOtherDevices({ siblings, sockets, now }: Deps) {
-  /** Where else the same account answers, by the names of both. */
+  /** For each connection here, the other connections of the same account that have answered. */
   const others = new Map<string, Map<string, Place[1]>>();
 
   const tellCount = (name: string, known: Map<string, Place[1]>) =>
@@ -24,10 +27,10 @@ export function createOtherDevices({ siblings, sockets, now }: Deps) {
       ?.send({ event: 'MULTI_SESSION_CONFLICT', active_count: 1 + devicesIn(known).size });
 
   function add(name: string, [other, device]: Place) {
-    // It has left meanwhile, and the other one cannot know.
+    // This connection has closed meanwhile, which the other device cannot know.
     if (!sockets().named(name)) return tell('device left', other, [name, undefined]);
     const known = others.get(name) ?? new Map<string, Place[1]>();
-    // Two who come in the same moment hear of each other twice.
+    // Two devices that connect at the same moment are announced to each other twice.
     if (known.has(other)) return;
     others.set(name, known.set(other, device));
     tellCount(name, known);
@@ -39,7 +42,7 @@ export function createOtherDevices({ siblings, sockets, now }: Deps) {
     const before = devicesIn(known).size;
     known.delete(other);
     if (known.size) {
-      // Unless another tab of the same browser is still there.
+      // Nothing is sent if another tab of the same browser is still connected.
       if (devicesIn(known).size < before) tellCount(name, known);
       return;
     }
@@ -47,20 +50,23 @@ export function createOtherDevices({ siblings, sockets, now }: Deps) {
     sockets().named(name)?.send({ event: 'MULTI_SESSION_OVER', silent_ms });
   }
 
-  /** Here or on another gateway: the place named first learns of the second one. */
+  /** Tells the connection `name` about another one. If it is at another gateway, the news goes there. */
   function tell(topic: 'device joined' | 'device left', name: string, place: Place) {
     if (gatewayOf(name) !== siblings.own) siblings.tell(topic, JSON.stringify([name, place]), gatewayOf(name));
     else if (topic === 'device joined') add(name, place);
     else remove(name, place[0], place[2]);
   }
 
-  /** Another tab of the same browser is about to close its socket, or cannot since it is frozen. */
+  /**
+   * Asks the account's other connections for an answer. Tabs of the same browser are left out: they are about to disconnect, or cannot
+   * because they are frozen.
+   */
   function askThoseHere(did: Did, newcomer: Place) {
     const askedAt = now();
     for (const { name, device, ping } of sockets().of(did)) {
       if (name === newcomer[0] || (device && device === newcomer[1])) continue;
       ping(() => {
-        if (now() - askedAt > ANSWER_MS) return;
+        if (now() - askedAt > PONG_TIMEOUT_MS) return;
         add(name, newcomer);
         tell('device joined', newcomer[0], [name, device]);
       });

@@ -1,23 +1,23 @@
-/** Reads a large JSON object piece by piece and keeps everything but the rest of its long texts. */
+/** Parses a large JSON object chunk by chunk, and keeps only the beginnings of its long texts. */
 import { type Fields, parseFields } from '../src/foundation/readers';
 
 const QUOTE = 0x22;
 const BACKSLASH = 0x5c;
-const KEPT_OF_A_TEXT = 200;
-/** What is outside the long texts must be small, or this would hold the whole file after all. */
-const MOST_KEPT = 65_536;
+const MAX_KEPT_TEXT_BYTES = 200;
+/** The rest of the object, without its long texts, must be smaller than this. Otherwise the whole file might be kept in memory. */
+const MAX_OUTLINE_BYTES = 65_536;
 
 export function createOutline() {
   const kept: Buffer[] = [];
   let keptBytes = 0;
   let inText = false;
   let escaped = false;
-  /** How much of the present text was kept. */
+  /** The length of the current text so far. */
   let length = 0;
 
   const keep = (piece: Buffer) => {
     keptBytes += piece.length;
-    if (keptBytes <= MOST_KEPT) kept.push(Buffer.from(piece));
+    if (keptBytes <= MAX_OUTLINE_BYTES) kept.push(Buffer.from(piece));
   };
 
   return {
@@ -40,7 +40,7 @@ export function createOutline() {
           else if (chunk[end] === QUOTE) break;
           end++;
         }
-        const room = Math.max(0, KEPT_OF_A_TEXT - length);
+        const room = Math.max(0, MAX_KEPT_TEXT_BYTES - length);
         keep(chunk.subarray(at, Math.min(end, at + room)));
         length += end - at;
         if (end < chunk.length) {
@@ -51,7 +51,7 @@ export function createOutline() {
         at = end;
       }
     },
-    /** Null when it was no JSON object. */
-    read: (): Fields | null => (keptBytes > MOST_KEPT ? null : parseFields(Buffer.concat(kept).toString())),
+    /** The shortened object, or null if it is not a JSON object, or is too large even without its long texts. */
+    read: (): Fields | null => (keptBytes > MAX_OUTLINE_BYTES ? null : parseFields(Buffer.concat(kept).toString())),
   };
 }

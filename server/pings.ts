@@ -1,11 +1,11 @@
-/** The pings and pongs of one WebSocket. A pong proves that all which was sent before its ping has arrived. */
+/** The pings and pongs of one WebSocket. A pong proves that everything sent before its ping has arrived. */
 import type { WebSocket } from 'ws';
 
-/** They come at once. Clients send one in many seconds. */
-const MOST_CONTROLS = 100;
+/** Pings and pongs that a client may send in one round of the event loop. Apps send one in many seconds. */
+const MAX_PINGS_AT_ONCE = 100;
 
 type Options = {
-  /** A flood of either ends the connection. */
+  /** Ends the connection when the client sends too many pings or pongs. */
   cut(): void;
   onPong(): void;
   beforePing(): void;
@@ -18,28 +18,28 @@ export function createPings(socket: WebSocket, { cut, onPong, beforePing }: Opti
   let controls = 0;
   const isOpen = () => socket.readyState === socket.OPEN;
 
-  function counts(): boolean {
+  function countAndCheck(): boolean {
     if (!isOpen()) return false;
     if (!controls)
       setImmediate(() => {
         controls = 0;
       });
-    if (++controls <= MOST_CONTROLS) return true;
+    if (++controls <= MAX_PINGS_AT_ONCE) return true;
     cut();
     return false;
   }
 
   return {
-    /** `then` runs when it has been answered. */
+    /** Sends a ping. `then` runs when it has been answered. */
     send(then: () => void) {
       if (!isOpen()) return;
       sent.push({ id: ++lastSent, then });
       beforePing();
       socket.ping(String(lastSent));
     },
-    /** One answer for all pings of a moment, to the last of them. */
+    /** Answers only the last one of several pings that arrive together. */
     answer(asked: Buffer) {
-      if (!counts()) return;
+      if (!countAndCheck()) return;
       if (!lastAsked)
         setImmediate(() => {
           if (isOpen()) socket.pong(lastAsked);
@@ -48,7 +48,7 @@ export function createPings(socket: WebSocket, { cut, onPong, beforePing }: Opti
       lastAsked = asked;
     },
     hearPong(payload: Buffer) {
-      if (!counts()) return;
+      if (!countAndCheck()) return;
       onPong();
       const id = Number(payload.toString());
       while (sent[0] && sent[0].id <= id) sent.shift()!.then();

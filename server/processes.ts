@@ -1,21 +1,27 @@
-/** Several processes of one machine share the port. The first one serves nobody: it starts the others, speaks for them, and ends them. */
+/**
+ * Runs several gateway processes on one machine, which share the port. The first process serves nobody: it starts the others, writes their
+ * log, and stops them.
+ */
 import cluster from 'node:cluster';
 import { createQuota } from './rates';
 
-/** What somebody who starts a gateway wants to know. */
+/** What the host is told after the gateway has started. */
 export type Started = { address: string; hasApp: boolean };
-type Word = { started: Started } | { line: string };
+type ProcessMessage = { started: Started } | { line: string };
 
-/** One that cannot start is not tried again at once. */
-const PAUSE_MS = 1_000;
-/** All of them have the same to say about the same trouble. */
-const SAME_LINE_MS = 60_000;
+/** A process that has ended is replaced after a second, so that one that cannot start is not started again and again without a pause. */
+const PROCESS_RESTART_DELAY_MS = 1_000;
+/** All processes report the same problems, so equal log lines are written only once a minute. */
+const SAME_LOG_LINE_INTERVAL_MS = 60_000;
 
-/** From one of them to the first, which may have ended in this moment. */
-export const tellFirst = (word: Word) => void process.send?.(word, undefined, undefined, () => {});
+/** Sends a message to the first process. Errors are ignored, because it may have just ended. */
+export const tellFirstProcess = (word: ProcessMessage) => void process.send?.(word, undefined, undefined, () => {});
 
-/** Without the first one nobody new comes to the others. Node would end them in the middle of what they write. */
-export function whenFirstEnds(end: () => void) {
+/**
+ * Stops this process in order when the first process has ended, because no new clients reach it any more. Node would end it in the middle
+ * of its work.
+ */
+export function whenFirstProcessEnds(end: () => void) {
   const { worker } = cluster;
   worker?.once('disconnect', () => {
     worker.exitedAfterDisconnect = true;
@@ -25,16 +31,16 @@ export function whenFirstEnds(end: () => void) {
 
 type Deps = { count: number; program: string; log(line: string): void };
 
-/** Resolves when one of them serves people. Whatever keeps that one from starting, it has said itself. */
+/** Resolves when the first of the processes serves people. If it cannot start, it has logged the reason itself. */
 export async function startProcesses({ count, program, log }: Deps): Promise<Started & { stop(): Promise<void> }> {
-  const lines = createQuota(1, SAME_LINE_MS, Date.now);
+  const lines = createQuota(1, SAME_LOG_LINE_INTERVAL_MS, Date.now);
   let isEnding = false;
   cluster.setupPrimary({ exec: program, args: [] });
   const workers = () => Object.values(cluster.workers ?? {}).flatMap((worker) => worker ?? []);
 
   const started = await new Promise<Started>((resolve) => {
     let isStarted = false;
-    cluster.on('message', (_, word: Word) => {
+    cluster.on('message', (_, word: ProcessMessage) => {
       if ('line' in word) {
         if (lines.take(word.line)) log(word.line);
       } else if (!isStarted) {
@@ -47,7 +53,7 @@ export async function startProcesses({ count, program, log }: Deps): Promise<Sta
       if (isEnding) return;
       if (!isStarted) process.exit(code || 1);
       log(`[gateway] a process has ended (${signal ?? code}), and another one takes its place`);
-      setTimeout(() => isEnding || cluster.fork(), PAUSE_MS);
+      setTimeout(() => isEnding || cluster.fork(), PROCESS_RESTART_DELAY_MS);
     });
     cluster.fork();
   });

@@ -5,7 +5,7 @@ import { promisify } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
 import { createPublicLookup } from './publicLookup';
 
-/** Knows an IPv4 address for some names, and says nothing of the others. */
+/** A name server that knows the IPv4 addresses of some names, and does not answer questions about others. */
 async function startNameServer(addresses: Record<string, string>) {
   const socket = createSocket('udp4');
   onTestFinished(() => void socket.close());
@@ -24,7 +24,7 @@ async function startNameServer(addresses: Record<string, string>) {
   return `127.0.0.1:${socket.address().port}`;
 }
 
-test('a silent name server holds up nobody, and no name leads to a neighbour', async () => {
+test('a name server that does not answer delays no other lookups, and local addresses are refused', async () => {
   const server = await startNameServer({ push: '198.51.100.7', inside: '10.0.0.1' });
   const lookup = createPublicLookup([server]);
   const find = (host: string) =>

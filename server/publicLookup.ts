@@ -1,11 +1,11 @@
-/** Finds the addresses of hosts that strangers named, such as those of push services. */
+/** Looks up the addresses of hosts that users have named, such as those of push services. */
 import { Resolver } from 'node:dns/promises';
 import type { LookupFunction } from 'node:net';
 import { isPrivateAddress } from './networks';
 
 /**
- * Never this machine or its neighbours, whatever the name server says. The system's own lookup would do four at a time for the whole
- * process, files and databases included, and a name server can take half a minute to say nothing.
+ * Refuses this machine and its local network, whatever the name server says. The system's own lookup is not used, because it can take half
+ * a minute if a name server does not answer, and blocks one of only four places that the whole process has for files and databases, too.
  */
 export function createPublicLookup(servers?: readonly string[]): LookupFunction {
   const resolver = new Resolver({ timeout: 2_000, tries: 2 });

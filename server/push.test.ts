@@ -15,21 +15,21 @@ async function startPushService() {
 const subscribe = async (client: TestClient, subscription: unknown, did = client.did) =>
   (await client.post('/push/subscribe', { did, subscription })).status;
 
-/** Ann writes to Bob, whose phone is subscribed. */
+/** Ann writes to Bob, whose phone is subscribed to pushes. */
 async function start({ bobAnswers = true, clock = Date.now } = {}) {
   const gateway = await runGateway({ pushToLoopback: true, clock });
   const service = await startPushService();
   const ann = await connectTestClient(gateway.origin);
   const bob = await connectTestClient(gateway.origin, { autoPong: bobAnswers });
   const last = await connectTestClient(gateway.origin);
-  // Friends are woken in turn, and before all others.
+  // Friends are woken in order, and before all others.
   await bob.befriend(ann.did);
   await last.befriend(ann.did);
   await subscribe(bob, service.subscription('bob'));
   await subscribe(last, service.subscription('last'));
   await last.close();
   let asked = 0;
-  /** What was pushed to a phone so far: one more push to somebody else has arrived behind it. */
+  /** Returns all pushes that a phone has got so far. First it waits for a push to another phone, which arrives after them. */
   const pushedTo = async (name: string) => {
     ann.relay(testEnvelope(ann.did, last.did));
     asked++;
@@ -40,7 +40,7 @@ async function start({ bobAnswers = true, clock = Date.now } = {}) {
   return { gateway, service, ann, bob, pushedTo };
 }
 
-/** From here on time passes only as the test says: the seconds of a busy machine would count, too. */
+/** Stops the clock, so that only the test moves it. On a busy machine, the real seconds would count, too. */
 function stopTime() {
   const [time, elapsed] = [Date.now(), performance.now()];
   vi.spyOn(performance, 'now').mockReturnValue(elapsed);
@@ -48,13 +48,13 @@ function stopTime() {
   return () => time;
 }
 
-test('a push wakes who is away, says nothing of the message, and comes once', async () => {
+test('a push wakes a person who is offline, contains nothing of the message, and is sent once', async () => {
   const { gateway, service, ann, bob, pushedTo } = await start();
   const { publicKey } = await (await fetch(`${gateway.origin}/push/vapid-public-key`)).json();
   expect(publicKey).toMatch(/^[\w-]{87}$/);
   expect(await subscribe(bob, service.subscription('bob'), ann.did)).toBe(401);
 
-  // Connected and answering: no push, also later.
+  // Bob is connected and answers pings, so he gets no push, not even later.
   const envelope = testEnvelope(ann.did, bob.did);
   const asked = new Promise((resolve) => bob.socket.once('ping', resolve));
   ann.relay(envelope);
@@ -73,7 +73,7 @@ test('a push wakes who is away, says nothing of the message, and comes once', as
   expect(wake).toEqual({ sender_did: ann.did, is_call: false, call_mode: '' });
 });
 
-test('pushes about one person replace one another, and push services cannot tell that it is one person', async () => {
+test('pushes about one person replace each other, and push services cannot tell who that person is', async () => {
   const { service, ann, bob, pushedTo } = await start();
   await bob.close();
   for (let i = 1; i <= 2; i++) {
@@ -87,7 +87,7 @@ test('pushes about one person replace one another, and push services cannot tell
   expect(topicsOf('last')).not.toContain(first);
 });
 
-test('what a push service does not take now rings later, unless its reader has come meanwhile', async () => {
+test('a push that the push service refuses is sent later, unless its reader has come online meanwhile', async () => {
   const { gateway, service, ann, bob, pushedTo } = await start();
   const cal = await connectTestClient(gateway.origin);
   await subscribe(cal, service.subscription('cal'));
@@ -102,13 +102,13 @@ test('what a push service does not take now rings later, unless its reader has c
   await back.receipt([data.delivery_id!]);
   await back.close();
   await gateway.advance(4_000);
-  // Once for both letters.
+  // One push stands for both messages to Bob.
   await expect.poll(() => service.pushes.map(({ to }) => to)).toEqual(['bob']);
   await gateway.advance(14_000);
   expect([await pushedTo('bob'), await pushedTo('cal')].map(({ length }) => length)).toEqual([1, 0]);
 });
 
-test('a message to a group is filed under the group, if its writer belongs to it', async () => {
+test('a push about a group message names the group only if its writer is a member', async () => {
   const { gateway, service, ann, bob, pushedTo } = await start();
   await bob.close();
   const group = groupIdOf(ann.did, 'r');
@@ -119,7 +119,7 @@ test('a message to a group is filed under the group, if its writer belongs to it
       data: { recipients: [bob.did], envelope: { type: 'GROUP_FANOUT', sender_did: ann.did, group_id }, notify: true },
     });
   await expect.poll(() => service.pushes.length).toBe(2);
-  // Earlier it would have said the same as the first one.
+  // This message waits for the first push, because otherwise it would need none of its own.
   ann.relay({ ...testEnvelope(ann.did, bob.did), group_id: group });
   await expect.poll(() => service.pushes.length).toBe(3);
   const wakes = (await pushedTo('bob')).map(async ({ w }) => (await fetch(`${gateway.origin}/wake/${w}`)).json());
@@ -127,7 +127,7 @@ test('a message to a group is filed under the group, if its writer belongs to it
   expect(threads.sort()).toEqual([group, group, ann.did].sort());
 });
 
-test('a phone belongs to the last who subscribed it, until it is gone', async () => {
+test('a phone gets pushes for the last account that subscribed it, until the push service says that the phone is gone', async () => {
   const { gateway, service, ann, bob, pushedTo } = await start();
   const eve = await connectTestClient(gateway.origin);
   await eve.befriend(ann.did);
@@ -142,7 +142,7 @@ test('a phone belongs to the last who subscribed it, until it is gone', async ()
   expect(await pushedTo('bob')).toHaveLength(1);
 });
 
-test('a connection that does not answer for ten seconds counts as away', async () => {
+test('a client that answers no pings for ten seconds counts as offline', async () => {
   const { gateway, ann, bob, pushedTo } = await start({ bobAnswers: false, clock: stopTime() });
   const call = { kind: 'call', call_id: 'c1', mode: 'audio' };
   ann.relay(testEnvelope(ann.did, bob.did));
@@ -150,7 +150,7 @@ test('a connection that does not answer for ten seconds counts as away', async (
   await ann.receipt();
   await gateway.advance(9_000);
   expect(await pushedTo('bob')).toEqual([]);
-  // Given up before the silence was noticed: it must not ring now.
+  // The call was cancelled before the gateway noticed the silence, so it must not ring now.
   ann.relay(testEnvelope(ann.did, bob.did, { ...call, call_action: 'cancel', notify: false }));
   await ann.receipt();
   await gateway.advance(1_500);
@@ -158,7 +158,7 @@ test('a connection that does not answer for ten seconds counts as away', async (
   await ann.next('OFFLINE_QUEUED', ({ recipient_did }) => recipient_did === bob.did);
 });
 
-test('a page that is closed or frozen before it saved a message counts as away, though its browser still answers', async () => {
+test('a page that was closed or frozen before it stored a message counts as offline, even if its browser still answers pings', async () => {
   const { gateway, ann, bob, pushedTo } = await start({ clock: stopTime() });
   const toldOfBob = () => ann.events.some((one) => one.event === 'OFFLINE_QUEUED' && one.recipient_did === bob.did);
   const send = () => {
@@ -175,7 +175,7 @@ test('a page that is closed or frozen before it saved a message counts as away, 
 
   await send();
   expect(await later(9_000)).toEqual([]);
-  // Still busy with it.
+  // The page is still busy storing the message.
   await bob.receipt([]);
   const asked = new Promise((resolve) => bob.socket.once('ping', resolve));
   expect(await later(9_000)).toEqual([]);
@@ -184,7 +184,7 @@ test('a page that is closed or frozen before it saved a message counts as away, 
   await bob.next('ONLINE_PEERS');
   expect(await later(2_000)).toHaveLength(1);
   expect(await later(11_000)).toHaveLength(1);
-  // It may only be slow.
+  // The page may only be slow, so Ann is not told that Bob is away.
   expect(toldOfBob()).toBe(false);
 
   await send();
@@ -194,7 +194,7 @@ test('a page that is closed or frozen before it saved a message counts as away, 
   expect(toldOfBob()).toBe(true);
 });
 
-test('a call rings until it is answered, given up or too old', async () => {
+test('a call rings until it is answered, cancelled or too old', async () => {
   const { gateway, ann, bob, pushedTo } = await start({ clock: stopTime() });
   await bob.close();
   const signal = (call_id: string, call_action: string) => {
@@ -215,7 +215,7 @@ test('a call rings until it is answered, given up or too old', async () => {
   await signal('c1', 'ice');
   const [first, ...more] = await aMinuteLater();
   expect(first).toEqual({ w: expect.any(String), c: true, m: 'video', p: 0 });
-  // Each has a connection of its own, so they need not arrive as they left.
+  // Each push has a connection of its own, so they may arrive in another order.
   expect(more.sort((a, b) => Number(a.p) - Number(b.p))).toEqual([1, 2, 3, 4, 5, 6, 7].map((p) => ({ ...first, p })));
   await signal('c2', 'invite');
   await signal('c2', 'cancel');
@@ -225,7 +225,7 @@ test('a call rings until it is answered, given up or too old', async () => {
   expect(await aMinuteLater()).toHaveLength(10);
 });
 
-test('only friends ring a closed phone and hear that its owner is away, who may hide that from them, too', async () => {
+test('only friends can ring a closed phone and see that its owner is offline, which the owner can hide from them, too', async () => {
   const { gateway, service, ann, pushedTo } = await start();
   const eve = await connectTestClient(gateway.origin);
   const shown = { mode: 'mutual', allow: [ann.did], friends: [] } as const;
@@ -253,7 +253,7 @@ test('only friends ring a closed phone and hear that its owner is away, who may 
       const pushes = await pushedTo(what.replaceAll(' ', '-'));
       return [pushes.filter(({ c }) => c).length, pushes.filter(({ c }) => !c).length];
     };
-    // Letters wake them, whoever writes.
+    // Messages wake the phone, even those of strangers.
     await expect.poll(woken, { message: what }).toEqual([ringing.length, 2]);
     expect([ann, eve].filter(hears), what).toEqual(hearing);
     eve.relay({ ...testEnvelope(eve.did, bob.did), type: 'FRIEND_REQUEST' } as never);
@@ -263,7 +263,7 @@ test('only friends ring a closed phone and hear that its owner is away, who may 
   }
 });
 
-test('a flood from one person wakes a phone, and holds up no call', async () => {
+test('thousands of messages from one person cause fewer pushes, and do not delay another person’s call', async () => {
   const { gateway, ann, bob, service, pushedTo } = await start();
   const eve = await connectTestClient(gateway.origin);
   await bob.close();
@@ -275,7 +275,7 @@ test('a flood from one person wakes a phone, and holds up no call', async () => 
   expect([woken > 1, woken < 1_500]).toEqual([true, true]);
 });
 
-test('a flood to a page that takes nothing keeps no friend from waking its reader', async () => {
+test('a flood of messages to a frozen page does not keep a friend from waking its reader', async () => {
   const { gateway, service, ann, bob } = await start({ bobAnswers: false });
   const eve = await connectTestClient(gateway.origin);
   for (let i = 0; i < 1_100; i++) eve.relay(testEnvelope(eve.did, bob.did));
@@ -292,7 +292,7 @@ test('a flood to a page that takes nothing keeps no friend from waking its reade
   await expect.poll(senders).toContain(ann.did);
 });
 
-test('what a push service answers keeps the gateway neither waiting nor listening', async () => {
+test('a push service with endless or unexpected answers does not keep the gateway busy', async () => {
   const { gateway, service, ann, bob } = await start();
   const answers = ['101 Switching Protocols\r\nConnection: Upgrade\r\nUpgrade: any', '201 Created'];
   const lines: Socket[] = [];
@@ -301,7 +301,7 @@ test('what a push service answers keeps the gateway neither waiting nor listenin
     lines.push(line);
     line.on('error', () => {});
     line.once('data', () => line.write(`HTTP/1.1 ${answer}\r\n\r\n`, goOn));
-    /** Without end. */
+    /** Sends data to the gateway without end. */
     function goOn() {
       if (lines.length > 1 && !line.destroyed) line.write(Buffer.alloc(1_000_000), goOn);
     }
@@ -322,7 +322,7 @@ test('what a push service answers keeps the gateway neither waiting nor listenin
   expect(lines[1]!.bytesWritten).toBeLessThan(100_000_000);
 });
 
-test('the gateway posts to no address of its own surroundings', async () => {
+test('the gateway sends no pushes to addresses in its own network', async () => {
   const gateway = await runGateway();
   const client = await connectTestClient(gateway.origin);
   const { subscription } = await startPushService();
@@ -343,7 +343,7 @@ test('the gateway posts to no address of its own surroundings', async () => {
   expect(await subscribe(client, { endpoint: 'https://push.example.org/1', keys })).toBe(200);
 });
 
-test('nobody is woken late for what their open page has taken meanwhile', async () => {
+test('no late push is sent for a message that the open page has taken meanwhile', async () => {
   const { gateway, service, ann, bob, pushedTo } = await start({ bobAnswers: false });
   service.state.isAway = true;
   ann.relay(testEnvelope(ann.did, bob.did));

@@ -1,4 +1,4 @@
-/** Web push: who may be woken where, and the posting itself. A push carries no content and no sender. */
+/** Web push: keeps which phones belong to whom, and sends pushes to them. A push contains no message and no sender. */
 import { request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
 import { isIP } from 'node:net';
@@ -10,7 +10,7 @@ import type { Chores } from './chores';
 import type { Clock } from './clock';
 import { fingerprint, secretFrom, sha256 } from './credentials';
 import type { Disk } from './disk';
-import { createLatePushes, RETURNING_MS } from './latePushes';
+import { createLatePushes, DATABASE_CATCH_UP_MS } from './latePushes';
 import type { Mailbox } from './mail/mailbox';
 import { memoryLimits } from './memoryLimits';
 import { isPrivateAddress } from './networks';
@@ -25,36 +25,39 @@ import type { Sources } from './sources';
 import { one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
-/** `w` wake id, `c` call, `m` its mode, `p` how often this event was pushed before. */
+/** `w`: the wake id. `c`: it is about a call. `m`: the kind of call. `p`: how many pushes about the same event were sent before. */
 export type PushBody = { w: string; c?: true; m?: 'audio' | 'video'; p: number };
 type Subscription = { endpoint: string; did: Did; p256dh: string; auth: string };
-/** `topic`: the conversation or call. `letter`: its number for this person, unless it is a call. `sender`: who wakes them. */
+/**
+ * `topic`: the conversation or call. `letter`: the envelope's number in the recipient's mailbox, undefined for a call. `sender`: the person
+ * whose message or call wakes the recipient.
+ */
 type Outgoing = { did: Did; body: PushBody; topic: string; letter?: number; sender: Did; isFriend: boolean };
 
 const DAY_MS = 86_400_000;
-/** Push services keep nothing longer. */
-const MOST_PUSH_DAYS = 28;
-/** Browsers need 87 characters for the longer one. */
-const MOST_OF_A_KEY = 100;
+/** Push services keep a push for no longer than 28 days. */
+const MAX_PUSH_DAYS = 28;
+/** The longest key that a subscription may contain. Browsers need 87 characters. */
+const MAX_PUSH_KEY_LENGTH = 100;
 /**
- * Only the status of an answer counts. Whoever says more, or goes on announcing one, would have the gateway listen to
- * nobody else.
+ * Limits for the answers of push services, of which only the status matters. Without them, a service that answers without end would keep
+ * the gateway busy.
  */
-const MOST_ANSWERED = 16 * 1024;
-const MOST_ANNOUNCED = 10;
-const COLLECTING_MS = 300;
-/** The longest name that DNS knows. */
-const MOST_OF_A_HOST = 253;
+const MAX_PUSH_SERVICE_ANSWER_BYTES = 16 * 1024;
+const MAX_INTERIM_HTTP_ANSWERS = 10;
+const PUSH_DEBOUNCE_MS = 300;
+/** The longest host name that DNS allows. */
+const MAX_HOST_LENGTH = 253;
 
-/** As long as the mail that they are about: a phone may have been off for a week. */
+/** A push lives as long as the message that it is about, because a phone may be off for a week. */
 export const pushLifetimeMs = ({ mailboxDays }: Pick<Settings, 'mailboxDays'>): number =>
-  Math.min(mailboxDays, MOST_PUSH_DAYS) * DAY_MS;
+  Math.min(mailboxDays, MAX_PUSH_DAYS) * DAY_MS;
 
 type Deps = {
   store: Store;
   settings: Pick<Settings, 'mailboxDays'>;
   publicOrigin: string | undefined;
-  /** Tests run a push service on this machine. */
+  /** Allows push services on this machine, for tests. */
   allowLoopback: boolean;
   disk: Disk;
   sources: Pick<Sources, 'hasRoom' | 'add' | 'surroundingsOf'>;
@@ -70,7 +73,7 @@ type Deps = {
 export async function createPush(deps: Deps) {
   const { store, settings, publicOrigin, allowLoopback, disk, sources, noteRefusal, clock, report } = deps;
   const { query } = store;
-  // A new key would make every client subscribe anew.
+  // The keys are kept, because with new ones every client would have to subscribe again.
   const keys: { publicKey: string; privateKey: string } = JSON.parse(
     await secretFrom(store, 'vapid-keys', () => JSON.stringify(generateVAPIDKeys())),
   );
@@ -81,10 +84,10 @@ export async function createPush(deps: Deps) {
 
   const publicLookup = createPublicLookup();
   const queue = createPushQueue({ now: clock.elapsed, report });
-  /** Each takes a millisecond or two to encrypt, and hundreds may go at once. */
+  /** Pauses between pushes, because each takes a millisecond or two to encrypt, and hundreds may be sent at once. */
   const nextRound = createRounds();
   type Waiting = Outgoing & { done: (() => void)[] };
-  /** By person and conversation. */
+  /** Pushes that wait a moment for further messages, by person and conversation. */
   const collected = new Map<string, Waiting>();
   let waiting: Waiting[] = [];
   let looked = Promise.resolve();
@@ -92,13 +95,13 @@ export async function createPush(deps: Deps) {
   function isAcceptable(endpoint: unknown): endpoint is string {
     if (typeof endpoint !== 'string' || endpoint.length > 2_000 || !URL.canParse(endpoint)) return false;
     const { protocol, hostname } = new URL(endpoint);
-    if (hostname.length > MOST_OF_A_HOST) return false;
+    if (hostname.length > MAX_HOST_LENGTH) return false;
     if (allowLoopback) return protocol === 'https:' || protocol === 'http:';
     const host = hostname.replace(/^\[|\]$/g, '');
     return protocol === 'https:' && host !== 'localhost' && !(isIP(host) && isPrivateAddress(host));
   }
 
-  /** False when the service will take it later. Rejects when it takes nothing. */
+  /** Returns false if the service will accept the push later. Rejects if the service fails or does not answer. */
   async function post(
     { endpoint, did, p256dh, auth }: Subscription,
     body: PushBody,
@@ -109,8 +112,8 @@ export async function createPush(deps: Deps) {
       vapidDetails: { subject, ...keys },
       TTL: body.c ? 45 : pushLifetimeMs(settings) / 1_000,
       urgency: body.c ? 'high' : 'normal',
-      // A newer push about the same person or call replaces one that the device has not fetched yet. Push services read the
-      // topic: it is another one for each recipient, and nobody else can work out who is behind it.
+      // A newer push about the same person or call replaces one that the device has not fetched yet. Push services can read the topic. So
+      // it is a hash that differs for each recipient, and does not reveal who is behind it.
       topic: sha256(`${keys.privateKey} ${did} ${topic}`).digest('base64url').slice(0, 32),
     });
     const status = await new Promise<number>((resolve, reject) => {
@@ -118,19 +121,19 @@ export async function createPush(deps: Deps) {
       const request = ask(endpoint, {
         method: details.method,
         headers: details.headers as Record<string, string>,
-        // In all: a service that answers letter by letter would otherwise keep its place for ever.
+        // Limits the whole request. Otherwise a service that answers one byte at a time could keep it open forever.
         signal: AbortSignal.timeout(patienceMs),
         lookup: allowLoopback ? undefined : publicLookup,
       });
       let announced = 0;
-      request.on('information', () => ++announced > MOST_ANNOUNCED && request.destroy());
+      request.on('information', () => ++announced > MAX_INTERIM_HTTP_ANSWERS && request.destroy());
       request.on('response', (response) => {
-        if (Number(response.headers['content-length']) <= MOST_ANSWERED) response.resume();
+        if (Number(response.headers['content-length']) <= MAX_PUSH_SERVICE_ANSWER_BYTES) response.resume();
         else response.on('data', () => request.destroy());
         resolve(response.statusCode ?? 0);
       });
       request.on('error', reject);
-      // Whoever wants to speak another protocol instead ends it without an error.
+      // Without this, a service that tries to switch to another protocol would end the request without an error.
       request.on('close', () => reject(new Error('the push service gave no answer')));
       request.end(details.body);
     });
@@ -173,38 +176,42 @@ export async function createPush(deps: Deps) {
     },
   });
 
-  // What was late when the gateway ended.
+  // Continues with the pushes that were waiting when the gateway stopped.
   await late.look();
 
-  /** Phones that are just being woken, by the network of those who wake them. */
-  const inHand = createTally();
+  /** The phones to which pushes are on their way, counted for the networks of those who wake them. */
+  const phonesBeingWoken = createTally();
   async function wakeInTurn(subscription: Subscription, push: Outgoing): Promise<boolean> {
     const source = sources.surroundingsOf(push.sender);
-    const full = inHand.over(source, 1, ({ times }) => memoryLimits.phones.most * times);
+    const full = phonesBeingWoken.over(source, 1, ({ times }) => memoryLimits.phones.most * times);
     if (full && push.letter !== undefined) {
       noteRefusal(full.name, 'wakes so many phones that some hear nothing', 'HALVEX_FRAMES_PER_SECOND');
       return false;
     }
-    inHand.add(source, 1);
+    phonesBeingWoken.add(source, 1);
     try {
       return await wakePhone(subscription, push, source);
     } finally {
-      inHand.add(source, -1);
+      phonesBeingWoken.add(source, -1);
     }
   }
 
-  /** True when the phone hears of it. A call rings now or never, and whatever else its service does not take is kept until it does. */
+  /**
+   * Sends a push, and returns true if the phone gets it. A push about a call is sent now or never. Other pushes are stored and sent later
+   * if the push service does not accept them now.
+   */
   async function wakePhone(subscription: Subscription, push: Outgoing, source: string): Promise<boolean> {
     const { did, sender, body, topic: thread, letter, isFriend } = push;
     if (letter === undefined) return (await sendTo(subscription, push)) === 'taken';
     const { host } = new URL(subscription.endpoint);
     const one = { did, sender, phone: phoneOf(subscription), host, thread, wake: body.w, letter, isFriend };
-    // What was written while the database was away comes over many lines, and to several gateways.
-    if (performance.now() - (store.returnedAt?.() ?? Number.NEGATIVE_INFINITY) < RETURNING_MS) {
+    // Messages that were written while the database was away arrive over many connections and at several gateways. Their pushes are
+    // collected in the database.
+    if (performance.now() - (store.returnedAt?.() ?? Number.NEGATIVE_INFINITY) < DATABASE_CATCH_UP_MS) {
       await late.add(one, 'returning');
       return false;
     }
-    // One letter may be for thousands of phones, whose services take nothing: others come between.
+    // Pauses, because one message may be for thousands of phones whose push services accept nothing.
     await nextRound(source);
     if (await late.join(one)) return false;
     const outcome = await sendTo(subscription, push);
@@ -215,7 +222,7 @@ export async function createPush(deps: Deps) {
     return outcome === 'taken';
   }
 
-  /** Where they are is looked up for all together: nobody waits for the flood to one phone. */
+  /** Looks up the phones of all people who have to be woken in one query, so that a flood to one phone delays nobody. */
   async function sendAll() {
     if (!waiting.length) return;
     const all = waiting;
@@ -249,12 +256,12 @@ export async function createPush(deps: Deps) {
   return {
     publicKey: keys.publicKey,
 
-    /** An endpoint belongs to the last person who subscribed it. */
+    /** A phone belongs to the last account that subscribed it. */
     async subscribe(did: Did, subscription: unknown): Promise<'subscribed' | 'unusable' | 'no room left'> {
       const endpoint = readFields(subscription)?.endpoint;
       const { p256dh, auth } = readFields(readFields(subscription)?.keys) ?? {};
       if (!isAcceptable(endpoint) || typeof p256dh !== 'string' || typeof auth !== 'string') return 'unusable';
-      if (Math.max(p256dh.length, auth.length) > MOST_OF_A_KEY) return 'unusable';
+      if (Math.max(p256dh.length, auth.length) > MAX_PUSH_KEY_LENGTH) return 'unusable';
       if (Buffer.from(p256dh, 'base64url').length !== 65 || Buffer.from(auth, 'base64url').length < 16)
         return 'unusable';
       const bytes = storedLimits.subscriptions.bytes + endpoint.length;
@@ -289,8 +296,8 @@ export async function createPush(deps: Deps) {
     },
 
     /**
-     * `done` runs when one of their phones has it, or nobody else has to see to it. What is about a conversation waits a moment: several
-     * texts that come together, as after an outage, are one push.
+     * `done` runs when one of the person's phones has the push, or when nobody has to care for it any more. Pushes about a conversation
+     * wait a moment, so that several messages that arrive together, as after an outage, cause only one.
      */
     send({ done = () => {}, ...push }: Outgoing & { done?(): void }) {
       if (push.letter === undefined) return sendSoon({ ...push, done: [done] });
@@ -302,7 +309,7 @@ export async function createPush(deps: Deps) {
       setTimeout(() => {
         sendSoon(collected.get(about)!);
         collected.delete(about);
-      }, COLLECTING_MS);
+      }, PUSH_DEBOUNCE_MS);
     },
   };
 }

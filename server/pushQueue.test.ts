@@ -4,7 +4,7 @@ import { createPushQueue } from './pushQueue';
 function start() {
   let time = 0;
   const queue = createPushQueue({ now: () => time, report() {} });
-  /** Posts that have left, in order, and how each of them may end. */
+  /** The requests to push services, in order, and functions to answer each of them. */
   const posts: { name: string; rank: string; answer(): void; refuse(): void; fallSilent(): void }[] = [];
   const outcomes: string[] = [];
   const settle = async () => {
@@ -37,7 +37,7 @@ function start() {
   };
 }
 
-test('hosts that never answer hold up nobody, and are asked less and less', async () => {
+test('push services that never answer delay nobody, and are tried less and less often', async () => {
   const { add, posts, names, settle, wait, ended } = start();
   add('ann', 'good');
   posts.pop()!.answer();
@@ -64,11 +64,11 @@ test('hosts that never answer hold up nobody, and are asked less and less', asyn
     for (const post of posts.splice(0)) post.fallSilent();
     await settle();
   }
-  // Every letter hears that nobody has to see to it any more.
+  // All pushes have ended, even those that were never sent.
   expect(ended()).toBe(1 + 1_990 + 50 + 1 + 60);
 });
 
-test('thousands of accounts of one network, whose phones take their time, hold up no call of others', async () => {
+test('slow pushes for thousands of accounts in one network do not delay the calls of others', async () => {
   const { add, posts, names, settle } = start();
   for (const host of ['good', 'slow']) add('ann', host);
   for (const post of posts.splice(0)) post.answer();
@@ -86,7 +86,7 @@ test('thousands of accounts of one network, whose phones take their time, hold u
   expect(posts).toEqual([]);
 });
 
-test('when a service falls silent, whoever still waits for a turn hears of it, too', async () => {
+test('if a push service stops answering, the pushes that still wait for their turn end, too', async () => {
   const { add, posts, settle, wait, ended } = start();
   add('ann', 'slow');
   posts.pop()!.answer();
@@ -100,7 +100,7 @@ test('when a service falls silent, whoever still waits for a turn hears of it, t
   expect(ended()).toBe(1 + 1_000);
 });
 
-test('each person has a share, calls go first, and a host that is away for a moment is soon asked again', async () => {
+test('each person has a share of the places, calls go first, and a push service that fails for a moment is soon tried again', async () => {
   const { add, posts, names, settle, wait } = start();
   add('ann', 'good');
   posts.pop()!.answer();
@@ -129,7 +129,7 @@ test('each person has a share, calls go first, and a host that is away for a mom
   expect(posts).toHaveLength(4);
 });
 
-test('a friend rings a phone through a flood of strangers', async () => {
+test('a friend’s push reaches a phone in spite of thousands of pushes from strangers', async () => {
   const { add, posts, settle, ended } = start();
   add('ann', 'good');
   posts.pop()!.answer();
@@ -137,14 +137,14 @@ test('a friend rings a phone through a flood of strangers', async () => {
   for (let i = 0; i < 1_000; i++) add('ann', 'good');
   add('ann', 'good', 'friend');
   for (let i = 0; i < 1_000; i++) add('ann', 'good');
-  // The others have to give way.
+  // Pushes of strangers beyond the limit were dropped.
   expect(ended()).toBe(1 + 2_001 - 10 - 200);
   posts[0]!.answer();
   await settle();
   expect(posts.map(({ rank }) => rank).indexOf('friend')).toBe(10);
 });
 
-test('a service that refuses everybody is left alone until it takes one again, and one refused phone holds up no other', async () => {
+test('a push service that refuses everybody is left alone until it accepts a push again, and one refused phone delays no others', async () => {
   const { add, posts, outcomes, settle, wait, roomAt } = start();
   const refuse = async (did: string) => {
     add(did, 'good');
@@ -167,7 +167,7 @@ test('a service that refuses everybody is left alone until it takes one again, a
     expect(roomAt('good')).toBe(1);
     add('ann', 'good');
     add('bob', 'good');
-    // One of them finds out for the other.
+    // Only one push is sent to find out whether the service works again. The other one waits for the result.
     expect([posts.length, roomAt('good')]).toEqual([1, 0]);
     if (hasRecovered) posts.pop()!.answer();
     else posts.pop()!.refuse();

@@ -1,63 +1,65 @@
 /**
- * Who posts next. Where pushes go is named by whoever subscribes, and nothing says that somebody answers there: each person has a share
- * of the places, calls go first and friends before strangers, and all hosts that have not answered yet have a few places together.
+ * Decides which push is sent next. Users name the push services themselves, and some may never answer. So each person has a share of the
+ * places, calls go before messages, friends before strangers, and all services that have not answered yet share a few places.
  */
 import type { Did } from '../src/foundation/records';
 import { memoryLimits } from './memoryLimits';
 import { createTally } from './rates';
 
-/** Who goes first, and who is the last to give way. */
-const RANKS = { call: 2, friend: 1, other: 0 } as const;
+/** Pushes with a higher rank are sent first, and dropped last. */
+const PUSH_RANKS = { call: 2, friend: 1, other: 0 } as const;
 
 type Job = {
   did: Did;
-  /** Where the one is who wakes them. */
+  /** The network of the sender who wakes this person. */
   source: string;
   host: string;
-  rank: keyof typeof RANKS;
-  /** False when the service does not take this one now. Rejects when it takes none, or gives no answer. */
+  rank: keyof typeof PUSH_RANKS;
+  /** Sends the push. Returns false if the push service does not accept this push now. Rejects if it accepts none, or does not answer. */
   run(patienceMs: number): Promise<boolean>;
   end(outcome: Outcome): void;
 };
-/** `refused`: others at this host may be taken. `away`: none is. `dropped`: there are too many for this person. */
+/** `refused`: the service may accept pushes to other people. `away`: it accepts none. `dropped`: too many pushes wait for this person. */
 export type Outcome = 'taken' | 'refused' | 'away' | 'dropped';
-type Line = { running: Set<Job>; waiting: Job[] };
+type PersonQueue = { running: Set<Job>; waiting: Job[] };
 type Host = {
   isKnown: boolean;
-  /** Before there was an answer only one push is on its way. */
+  /** As long as a service has not answered, only one push is on its way there. */
   isAsked: boolean;
   waiting: Job[];
-  /** When it last took one. */
+  /** When the service last accepted a push; -1 if it never has. */
   tookAt: number;
-  /** Since then, each of them another person's. */
+  /** The people whose pushes the service has refused since it last accepted one. */
   refused: Set<Did>;
-  /** One after another, and until when it is left alone for that. */
+  /** How often the service has failed in a row, and until when it is left alone for that. */
   silences: number;
   restsUntil: number;
 };
 
-const MOST_AT_ONCE = 200;
-const MOST_OF_ONE = 10;
-/** Accounts cost nothing, and a host may take its time for each answer. */
-const MOST_OF_SOURCE = 60;
-/** So many may be under way to hosts that have not answered yet. */
-const MOST_UNSURE = 20;
-const PATIENCE_MS = 15_000;
-const UNSURE_PATIENCE_MS = 5_000;
-const FIRST_REST_MS = 2_000;
-const LONGEST_REST_MS = 600_000;
-/** A host that has taken some before rests no longer than this: it may be back at any moment. */
-const LONGEST_OUTAGE_MS = 15_000;
-/** Whoever refuses so many people one after another refuses everybody. A single one may have been woken too often. */
-const REFUSES_ALL = 3;
+const MAX_PARALLEL_PUSHES = 200;
+const MAX_PARALLEL_PUSHES_PER_PERSON = 10;
+/** How many pushes may be on their way for the senders in one network. Accounts cost nothing, and a push service may be slow. */
+const MAX_PARALLEL_PUSHES_PER_NETWORK = 60;
+/** How many pushes may be on their way to services that have not answered yet. */
+const MAX_PUSHES_TO_UNTESTED_SERVICES = 20;
+const PUSH_TIMEOUT_MS = 15_000;
+const UNTESTED_PUSH_SERVICE_TIMEOUT_MS = 5_000;
+const FIRST_PUSH_SERVICE_PAUSE_MS = 2_000;
+const MAX_PUSH_SERVICE_PAUSE_MS = 600_000;
+/** A push service that has worked before is left alone for no longer than 15 seconds, because it may be back at any moment. */
+const MAX_PAUSE_OF_TESTED_PUSH_SERVICE_MS = 15_000;
+/**
+ * A push service that refuses three people in a row refuses everybody. If it refuses only one, that person may have been woken too often.
+ */
+const PUSH_REFUSALS_UNTIL_PAUSE = 3;
 
 type Deps = { now(): number; report(event: string, error: unknown): void };
 
 export function createPushQueue({ now, report }: Deps) {
-  const lines = new Map<Did, Line>();
+  const lines = new Map<Did, PersonQueue>();
   const hosts = new Map<string, Host>();
   const ready: Job[] = [];
-  const unsure: Host[] = [];
+  const hostsToTry: Host[] = [];
   let running = 0;
   const runningFrom = createTally();
   let runningUnsure = 0;
@@ -74,7 +76,7 @@ export function createPushQueue({ now, report }: Deps) {
       restsUntil: 0,
     };
     const found = hosts.get(host) ?? fresh;
-    // The one that was used last is forgotten last.
+    // Removes and adds the entry, so that the push service that was used longest ago is forgotten first.
     hosts.delete(host);
     if (hosts.size >= memoryLimits.pushHosts.mostOfAll) hosts.delete(hosts.keys().next().value!);
     hosts.set(host, found);
@@ -82,13 +84,13 @@ export function createPushQueue({ now, report }: Deps) {
   }
 
   const insert = (jobs: Job[], job: Job) => {
-    const before = jobs.findLastIndex(({ rank }) => RANKS[rank] >= RANKS[job.rank]);
+    const before = jobs.findLastIndex(({ rank }) => PUSH_RANKS[rank] >= PUSH_RANKS[job.rank]);
     jobs.splice(before + 1, 0, job);
   };
 
-  /** The next ones of a person, as many as they may have at once. */
-  function admit(line: Line) {
-    while (line.running.size < MOST_OF_ONE && line.waiting.length) {
+  /** Starts the next pushes for a person, as many as may be on their way at once. */
+  function startNextOf(line: PersonQueue) {
+    while (line.running.size < MAX_PARALLEL_PUSHES_PER_PERSON && line.waiting.length) {
       const job = line.waiting.shift()!;
       line.running.add(job);
       waiting--;
@@ -98,11 +100,11 @@ export function createPushQueue({ now, report }: Deps) {
 
   function place(job: Job) {
     const host = hostOf(job);
-    if (host.restsUntil > now()) return leave(job, 'away');
+    if (host.restsUntil > now()) return finish(job, 'away');
     if (host.isKnown) return insert(ready, job);
     insert(host.waiting, job);
     if (host.isAsked || host.waiting.length > 1) return;
-    unsure[job.rank === 'call' || host.tookAt >= 0 ? 'unshift' : 'push'](host);
+    hostsToTry[job.rank === 'call' || host.tookAt >= 0 ? 'unshift' : 'push'](host);
   }
 
   function end(job: Job, outcome: Outcome) {
@@ -113,50 +115,50 @@ export function createPushQueue({ now, report }: Deps) {
     }
   }
 
-  function leave(job: Job, outcome: Outcome) {
+  function finish(job: Job, outcome: Outcome) {
     const line = lines.get(job.did)!;
     line.running.delete(job);
     if (!line.running.size && !line.waiting.length) lines.delete(job.did);
     end(job, outcome);
-    // Not at once: a long line to a silent host would take as many levels.
+    // Goes on in the next round of the event loop, because a long queue for a failing service would cause a deep recursion.
     if (line.waiting.length) setImmediate(() => advance(line));
   }
 
-  function advance(line: Line) {
-    admit(line);
+  function advance(line: PersonQueue) {
+    startNextOf(line);
     start();
   }
 
   function start() {
-    while (running < MOST_AT_ONCE - MOST_UNSURE) {
-      const next = ready.findIndex(({ source }) => !runningFrom.over(source, 1, () => MOST_OF_SOURCE));
+    while (running < MAX_PARALLEL_PUSHES - MAX_PUSHES_TO_UNTESTED_SERVICES) {
+      const next = ready.findIndex(({ source }) => !runningFrom.over(source, 1, () => MAX_PARALLEL_PUSHES_PER_NETWORK));
       const [job] = next < 0 ? [] : ready.splice(next, 1);
       if (!job) break;
       if (!hostOf(job).isKnown) {
-        // It has fallen silent since.
+        // The push service has stopped answering since this push was ready to be sent.
         place(job);
         continue;
       }
       running++;
       runningFrom.add(job.source, 1);
-      void ask(job, PATIENCE_MS).then(() => {
+      void ask(job, PUSH_TIMEOUT_MS).then(() => {
         running--;
         runningFrom.add(job.source, -1);
         start();
       });
     }
-    while (runningUnsure < MOST_UNSURE && unsure.length) {
-      const host = unsure.shift()!;
+    while (runningUnsure < MAX_PUSHES_TO_UNTESTED_SERVICES && hostsToTry.length) {
+      const host = hostsToTry.shift()!;
       const job = host.waiting.shift();
       if (!job) continue;
       runningUnsure++;
       host.isAsked = true;
-      void ask(job, UNSURE_PATIENCE_MS).then(() => {
+      void ask(job, UNTESTED_PUSH_SERVICE_TIMEOUT_MS).then(() => {
         runningUnsure--;
         host.isAsked = false;
         const rest = host.isKnown || host.restsUntil > now() ? host.waiting.splice(0) : [];
         for (const one of rest) place(one);
-        if (host.waiting.length) unsure.push(host);
+        if (host.waiting.length) hostsToTry.push(host);
         start();
       });
     }
@@ -174,21 +176,21 @@ export function createPushQueue({ now, report }: Deps) {
         host.silences = 0;
         host.restsUntil = 0;
       }
-      if (isTaken || host.refused.add(job.did).size < REFUSES_ALL) host.isKnown = true;
-      else leaveAlone(host, askedAt);
+      if (isTaken || host.refused.add(job.did).size < PUSH_REFUSALS_UNTIL_PAUSE) host.isKnown = true;
+      else pauseHost(host, askedAt);
     } catch (error) {
       report('push failed', error);
-      leaveAlone(host, askedAt);
+      pauseHost(host, askedAt);
     }
-    if (isTaken) leave(job, 'taken');
-    else leave(job, host.restsUntil > now() ? 'away' : 'refused');
+    if (isTaken) finish(job, 'taken');
+    else finish(job, host.restsUntil > now() ? 'away' : 'refused');
   }
 
-  function leaveAlone(host: Host, askedAt: number) {
-    // It has taken others meanwhile, or the same outage was noted already.
+  function pauseHost(host: Host, askedAt: number) {
+    // The service has accepted other pushes meanwhile, or the same outage was already noted.
     if (host.tookAt >= askedAt || host.restsUntil > now()) return;
-    const longest = host.tookAt < 0 ? LONGEST_REST_MS : LONGEST_OUTAGE_MS;
-    host.restsUntil = now() + Math.min(longest, FIRST_REST_MS * 2 ** host.silences++);
+    const longest = host.tookAt < 0 ? MAX_PUSH_SERVICE_PAUSE_MS : MAX_PAUSE_OF_TESTED_PUSH_SERVICE_MS;
+    host.restsUntil = now() + Math.min(longest, FIRST_PUSH_SERVICE_PAUSE_MS * 2 ** host.silences++);
     host.isKnown = false;
   }
 
@@ -207,10 +209,10 @@ export function createPushQueue({ now, report }: Deps) {
 
   return {
     add,
-    /** How many pushes it can be given now: none while it is left alone, and one when nobody knows whether it takes any. */
+    /** How many pushes the service can be given now: none while it is left alone, and one while nobody knows whether it works. */
     roomAt(name: string): number {
       const host = hosts.get(name);
-      if (host?.isKnown) return MOST_AT_ONCE;
+      if (host?.isKnown) return MAX_PARALLEL_PUSHES;
       return host && (host.restsUntil > now() || host.isAsked || host.waiting.length) ? 0 : 1;
     },
   };

@@ -1,24 +1,26 @@
-/** How much somebody may ask for in a time. */
+/** Limits for how much a client may ask for in a certain time. */
 import { type Network, networksOf } from './addresses';
 
-/** However much was asked for at once, nobody waits longer: clients give up a connection that is silent for 12 seconds. */
-const LONGEST_WAIT_MS = 4_000;
+/**
+ * A client never has to wait longer, however much it asked for at once, because apps give up a connection that is silent for 12 seconds.
+ */
+const MAX_CLIENT_SLOWDOWN_MS = 4_000;
 
-/** `perSecond` for long, ten times as many at once. */
+/** Allows `perSecond` in the long run, and ten times as many at once. */
 export function createPace(perSecond: number, now: () => number) {
   const burst = 10 * perSecond;
   let tokens = burst;
   let at = now();
   return {
-    /** Milliseconds to wait before the next one; 0 while there is room. */
+    /** Counts a request, and returns how many milliseconds the client has to wait before the next one; 0 if there is no need to wait. */
     take(cost = 1): number {
       const before = at;
       at = now();
       tokens = Math.min(burst, tokens + (Math.max(0, at - before) * perSecond) / 1_000) - cost;
-      tokens = Math.max(tokens, (-LONGEST_WAIT_MS * perSecond) / 1_000);
+      tokens = Math.max(tokens, (-MAX_CLIENT_SLOWDOWN_MS * perSecond) / 1_000);
       return tokens >= 0 ? 0 : Math.ceil((-tokens * 1_000) / perSecond);
     },
-    /** How much was taken lately. */
+    /** How much the client asked for lately. */
     taken: () => Math.max(0, burst - tokens - (Math.max(0, now() - at) * perSecond) / 1_000),
     giveBack(cost: number) {
       tokens += cost;
@@ -27,10 +29,10 @@ export function createPace(perSecond: number, now: () => number) {
 }
 
 /**
- * All who come from one address share a pace, and so do those of the networks around it: accounts cost nothing, and
- * thousands that each ask for little are as much work as one that asks for all of it.
+ * All clients at one address share a limit, and so do those in the networks around it. Accounts cost nothing, and thousands of clients that
+ * each ask for little cause as much work as one that asks for all of it.
  */
-export function createCrowdPaces(perSecond: number, now: () => number) {
+export function createSharedPaces(perSecond: number, now: () => number) {
   const paces = new Map<string, { pace: ReturnType<typeof createPace>; times: number; members: number }>();
   return {
     join(address: string) {
@@ -44,7 +46,7 @@ export function createCrowdPaces(perSecond: number, now: () => number) {
         take(cost: number) {
           for (const { crowd } of crowds) crowd.pace.take(cost);
         },
-        /** How much was taken lately, measured by what one address may have. */
+        /** How much these clients asked for lately, measured by the limit of one address. */
         taken() {
           let most = 0;
           for (const { crowd } of crowds) most = Math.max(most, crowd.pace.taken() / crowd.times);
@@ -58,16 +60,16 @@ export function createCrowdPaces(perSecond: number, now: () => number) {
   };
 }
 
-/** `since`: when the first of them was counted. */
+/** `since`: when the first request of the present time window was counted. */
 type Counted = { count: number; since: number };
 
-/** Counts per key; each key's window begins with its first count. */
+/** Limits requests for each key. The time window of a key begins with its first request. */
 export function createQuota(most: number, windowMs: number, now: () => number) {
   const counts = new Map<string, Counted>();
   let sweepAt = 1_000;
   const current = (key: string) => {
     const entry = counts.get(key);
-    // One that is still to come was counted before the clock was set back.
+    // If `since` is in the future, the clock was set back since.
     return entry && Math.abs(now() - entry.since) < windowMs ? entry : undefined;
   };
   const isSpent = (key: string, times = 1) => (current(key)?.count ?? 0) >= most * times;
@@ -88,14 +90,17 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
   return {
     isSpent,
     add,
-    /** What was counted in the present window. */
+    /** How many requests were counted for a key in its present time window. */
     countedFor: (key: string): Counted => ({ ...(current(key) ?? { count: 0, since: now() }) }),
-    /** `counted` for another key. What was counted before this key's window began no longer counts here, so it cannot be taken back. */
+    /**
+     * Takes back requests that were counted under another key, too. This key's time window may have restarted since, and then they no
+     * longer count here.
+     */
     takeBack(key: string, { count, since }: Counted) {
       const entry = current(key);
       if (entry && entry.since <= since) entry.count = Math.max(0, entry.count - count);
     },
-    /** Counts and tells whether it was still allowed. */
+    /** Counts a request, and returns whether it is allowed. */
     take(key: string): boolean {
       const allowed = !isSpent(key);
       if (allowed) add(key);
@@ -104,7 +109,7 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
   };
 }
 
-/** Counts for addresses and the networks around them. `breadthOf` says how many times `most` each of them may have. */
+/** Limits requests for addresses and for the networks around them. `breadthOf` says how many times `most` each of them may have. */
 export function createAddressQuota(
   most: number,
   windowMs: number,
@@ -131,7 +136,7 @@ export function createAddressQuota(
   };
 }
 
-/** What there is at the moment, for each address and the networks around it. */
+/** Adds up what exists at the moment, such as open connections, for each address and the networks around it. */
 export function createTally() {
   const sums = new Map<string, number>();
   return {
@@ -142,14 +147,14 @@ export function createTally() {
         else sums.delete(name);
       }
     },
-    /** The first network that would have more than it may. */
+    /** The first of the networks around an address that would exceed its limit with this amount. */
     over(address: string, amount: number, mostOf: (network: Network) => number): Network | undefined {
       for (const network of networksOf(address))
         if ((sums.get(network.name) ?? 0) + amount > mostOf(network)) return network;
       return undefined;
     },
     sumOf: ({ name }: Network) => sums.get(name) ?? 0,
-    /** Measured by what it may have. */
+    /** The sum of a network, relative to the size of its limit. */
     shareOf: ({ name, times }: Network) => (sums.get(name) ?? 0) / times,
     clear: () => sums.clear(),
   };

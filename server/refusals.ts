@@ -1,16 +1,16 @@
-/** Whoever is refused for want of room sees it, and their host reads why: once a day for each of them and each setting. */
+/** Logs why somebody was refused because of a limit, so that the host can change it: once a day for each person or address, and setting. */
 import { createQuota } from './rates';
 
 const DAY_MS = 86_400_000;
-/** Accounts cost nothing, and a flood of them must not fill the log. */
-const MOST_A_DAY = 500;
+/** The log names at most 500 refusals each day. Accounts cost nothing, and a flood of them must not fill it. */
+const MAX_LOG_LINES_PER_DAY = 500;
 
 export type Refusals = ReturnType<typeof createRefusals>;
 
 export function createRefusals({ now, say }: { now(): number; say(line: string): void }) {
   const told = createQuota(1, DAY_MS, now);
-  const lines = createQuota(MOST_A_DAY, DAY_MS, now);
-  /** `setting` is what the host can change about it. */
+  const lines = createQuota(MAX_LOG_LINES_PER_DAY, DAY_MS, now);
+  /** `setting` names the setting by which the host can raise the limit. */
   return (source: string, why: string, setting: string): void => {
     if (told.take(`${source} ${setting}`) && lines.take('')) say(`${source} ${why} (${setting})`);
   };

@@ -1,16 +1,18 @@
 import { createLanes } from './lanes';
 
-const SLICE_MS = 2;
-/** Others get so many rounds for each millisecond that a slice took, unless they take longer than so many slices. */
-const FREE_ROUNDS = 10;
-const MOST_FREE = 4;
+const TIME_SLICE_MS = 2;
+/**
+ * After each time slice, others get ten rounds of the event loop for each millisecond of the slice, but at most four times its duration.
+ */
+const FREE_EVENT_LOOP_ROUNDS_PER_MS = 10;
+const MAX_PAUSE_PER_WORK_TIME = 4;
 
 /**
- * A little in each round of the event loop, and whoever asks takes turns by name. A round also accepts only one new connection: if it
- * worked on hundreds of requests, nobody else would come in for minutes. So what takes long is followed by rounds without any.
- * `mostFree`: how much longer than the work before them these may take.
+ * Lets long work pause, so that others get their turn: names take turns, and a little is done in each round of the event loop. Each round
+ * accepts only one new connection. If it also handled hundreds of requests, newcomers would wait for minutes. So long work is followed by
+ * rounds without any. `mostFree` says how many times as long as the work these may take.
  */
-export function createRounds(mostFree = MOST_FREE) {
+export function createRounds(mostFree = MAX_PAUSE_PER_WORK_TIME) {
   const waiting = createLanes<() => void>();
   let isBusy = false;
 
@@ -23,23 +25,23 @@ export function createRounds(mostFree = MOST_FREE) {
       return;
     }
     run();
-    // Behind all that follows from it at once, whose time counts.
+    // Continues after the promise callbacks that follow from this work, so that their time counts, too.
     queueMicrotask(() => process.nextTick(goOn, startedAt));
   }
 
   function goOn(startedAt: number) {
     const now = performance.now();
     const tookMs = now - startedAt;
-    if (tookMs < SLICE_MS) next(startedAt);
-    else setImmediate(rest, tookMs * FREE_ROUNDS, now + tookMs * mostFree);
+    if (tookMs < TIME_SLICE_MS) next(startedAt);
+    else setImmediate(leaveRoundsFree, tookMs * FREE_EVENT_LOOP_ROUNDS_PER_MS, now + tookMs * mostFree);
   }
 
-  function rest(rounds: number, latest: number) {
+  function leaveRoundsFree(rounds: number, latest: number) {
     if (rounds < 1 || performance.now() > latest) begin();
-    else setImmediate(rest, rounds - 1, latest);
+    else setImmediate(leaveRoundsFree, rounds - 1, latest);
   }
 
-  /** Resolves when it is this one's turn. */
+  /** Resolves when it is the turn of `name`. */
   return (name: string) =>
     new Promise<void>((resolve) => {
       waiting.add(name, resolve);

@@ -1,4 +1,4 @@
-/** Everything the gateway answers outside the socket, as one table. */
+/** The table of all https requests that the gateway answers. */
 import { createHmac } from 'node:crypto';
 import {
   type AnswerTo,
@@ -28,10 +28,10 @@ import type { Store } from './store/store';
 import type { Switches } from './switches';
 import type { VaultCopies } from './vaultCopies';
 
-const TURN_HOURS = 12;
-const MOST_VAULT_BYTES = 1024 * 1024;
-/** Account copies in an hour from one address that nobody vouches for. */
-const MOST_UNPROVEN_COPIES = 30;
+const TURN_CREDENTIALS_HOURS = 12;
+const MAX_ACCOUNT_COPY_BYTES = 1024 * 1024;
+/** How many account copies one address can store in an hour without logging in. */
+const MAX_ACCOUNT_COPIES_WITHOUT_LOGIN = 30;
 
 type Deps = {
   settings: Settings;
@@ -51,9 +51,9 @@ type Deps = {
   sources: Pick<Sources, 'breadthOf'>;
   vaultCopies: VaultCopies;
   now(): number;
-  /** The notice that the host has put up, if any. */
+  /** The notice for all users that the host has written, or an empty text. */
   notice(): string;
-  /** Undefined where this gateway answers no such questions. */
+  /** The port at which this gateway tells devices their public address; undefined if it does not. */
   stunPort(): number | undefined;
 };
 
@@ -100,12 +100,12 @@ export function createRoutes(deps: Deps): Route[] {
     takes,
     answer,
   });
-  /** Each lookup has its own count per address, so that one busy screen does not block another. */
+  /** Each lookup has its own limit for each address, so that one busy screen does not block another. */
   const limited = (route: Route): Route => ({
     ...route,
     quota: createAddressQuota(settings.lookupsPerMinute, 60_000, now, deps.sources.breadthOf),
   });
-  /** When a request names a DID, the token has to prove that very one. */
+  /** Returns the DID that a request names if its token belongs to the same account. */
   const proven = (ask: Pick<Ask, 'bearer'>, did: unknown): Did | undefined =>
     ask.bearer !== undefined && personDid(did) === ask.bearer ? ask.bearer : undefined;
   const stored = async <A>(answer: A): Promise<A> => {
@@ -114,12 +114,12 @@ export function createRoutes(deps: Deps): Route[] {
   };
   const done = () => stored({ json: { ok: true as const } });
 
-  /** Credentials in the form that coturn checks against the shared secret. */
+  /** Credentials for the relay for calls, in the form that coturn checks with the shared secret. */
   function iceServers() {
     const { turnUrls, turnSecret } = settings;
     if (!turnUrls.length) return [];
     if (!turnSecret) return [{ urls: turnUrls }];
-    const username = `${Math.floor(now() / 1_000) + TURN_HOURS * 3_600}:halvex`;
+    const username = `${Math.floor(now() / 1_000) + TURN_CREDENTIALS_HOURS * 3_600}:halvex`;
     const credential = createHmac('sha1', turnSecret).update(username).digest('base64');
     return [{ urls: turnUrls, username, credential }];
   }
@@ -150,7 +150,7 @@ export function createRoutes(deps: Deps): Route[] {
       headers: {
         'Content-Type': 'application/octet-stream',
         'Cache-Control': 'public, max-age=31536000, immutable',
-        // Files share the page's origin: without these an uploaded page could run there and read everybody's keys.
+        // Files have the same origin as the app. Without these headers, an uploaded page could run there and read the user's keys.
         'X-Content-Type-Options': 'nosniff',
         'Content-Disposition': 'attachment',
         'Content-Security-Policy': 'sandbox',
@@ -158,7 +158,7 @@ export function createRoutes(deps: Deps): Route[] {
     };
   }
 
-  const unprovenCopies = createAddressQuota(MOST_UNPROVEN_COPIES, 3_600_000, now);
+  const unprovenCopies = createAddressQuota(MAX_ACCOUNT_COPIES_WITHOUT_LOGIN, 3_600_000, now);
   async function putVault({ body, bearer, address }: Asked<'POST /quorid/vault/put'>) {
     if (bearer === undefined && !unprovenCopies.take(address)) return refuse(429, 'too many requests');
     const { auth_token: authToken, encrypted_blob: blob, nickname } = body;
@@ -169,7 +169,7 @@ export function createRoutes(deps: Deps): Route[] {
     if (!deps.disk.hasRoomFor('mail')) return refuse(507, 'no room left');
     const { password_set_at: given = 0 } = body;
     const passwordSetAt = readTime(given);
-    // No moment that a clock shows, and nothing that every database could keep.
+    // Refuses numbers that are not a possible time, or that some databases cannot store.
     if (passwordSetAt === undefined || passwordSetAt !== given) return refuse(400, 'not a time');
     const filed = await vaultCopies.put({ handle, did, nickname, authToken, blob, passwordSetAt }, bearer);
     if (typeof filed === 'object') return stored({ json: { ok: true as const, password_set_at: filed.setAt } });
@@ -218,8 +218,8 @@ export function createRoutes(deps: Deps): Route[] {
     const handle = readHandle(ask.body.quor_id);
     if (!handle) return refuse(400, 'not a handle');
     const { nickname, avatar } = ask.body;
-    // The app does so after each login.
-    await vaultCopies.noteHome(did, ask.address);
+    // Apps register their handle after each login, so this is where the network of the login is noted.
+    await vaultCopies.noteLoginNetwork(did, ask.address);
     const filed = await directory.register(did, handle, nickname, avatar);
     return filed === 'registered' ? done() : refuse({ taken: 409, 'no room left': 507 }[filed], filed);
   }
@@ -275,11 +275,11 @@ export function createRoutes(deps: Deps): Route[] {
     limited(get('/quorid/by-did/*', async ({ name }) => found(await directory.ofDid(name)))),
     limited(get('/quorid/search/*', async ({ name }) => found(await directory.search(name)))),
     limited(post('/quorid/register', register)),
-    limited(post('/quorid/vault/put', putVault, MOST_VAULT_BYTES)),
+    limited(post('/quorid/vault/put', putVault, MAX_ACCOUNT_COPY_BYTES)),
     post('/quorid/vault/fetch', fetchVault),
     limited(get('/quorid/vault/phrase', phrase)),
     limited(get('/quorid/vault/people', people)),
-    limited(post('/quorid/vault/people', putPeople, MOST_VAULT_BYTES)),
+    limited(post('/quorid/vault/people', putPeople, MAX_ACCOUNT_COPY_BYTES)),
 
     { ...get('/blobs/*', blob), isFile: true },
     limited(post('/backup/upload', uploadBackup, 'stream')),

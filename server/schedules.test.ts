@@ -1,7 +1,7 @@
 /**
- * People write, read and leave things at a gateway on whose host everything goes wrong, at random. Afterwards its books have to be
- * right: whatever was receipted is there once or was read, the room of each person is what lies there of them, and nothing lies
- * there that nobody waits for. `SCHEDULES=100` runs as many new ones, `SEED=123` one again. Otherwise they are always the same.
+ * People use a gateway while its host has all kinds of trouble, at random. Afterwards the stored data has to be right: each confirmed
+ * message is there once or was read, the used room of each person is what they have stored, and nothing is left over. `SCHEDULES=100` runs
+ * that many new schedules, `SEED=123` repeats one. Without these, the schedules are always the same.
  */
 import { randomBytes } from 'node:crypto';
 import { onTestFailed, onTestFinished, test } from 'vitest';
@@ -17,32 +17,32 @@ import { connectTestClient, createTestIdentity, type TestClient, type TestIdenti
 
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
-const STEPS = 30;
-const PATIENCE_MS = Number(process.env.PATIENCE_MS ?? 60_000);
-/** Small, so that boxes fill up. */
-const MOST_MAIL = 100;
-const MOST_FILE_BYTES = 6 * 16_384;
+const STEPS_PER_SCHEDULE = 30;
+const CHECK_TIMEOUT_MS = Number(process.env.PATIENCE_MS ?? 60_000);
+/** The limit is small, so that mailboxes get full. */
+const MAX_MAILBOX_ENVELOPES = 100;
+const FILE_QUOTA_BYTES = 6 * 16_384;
 
 type Frame = Extract<GatewayAction, { action: 'Relay' | 'RelayFanout' }>;
 type Text = {
   id: string;
   readers: readonly Person[];
-  /** "maybe": taken by a database that has since lost it. */
+  /** "maybe": the message was accepted by a database that has lost it since. */
   state: 'waiting' | 'taken' | 'refused' | 'maybe';
-  /** How often each of its readers had been woken before. */
+  /** How many pushes each reader had got before this message. */
   pushes: readonly number[];
 };
 type Person = {
   name: string;
   identity: TestIdentity;
   client?: TestClient;
-  /** What the gateway has not receipted yet, as the app keeps it. */
+  /** Frames that the gateway has not confirmed yet, like the app's outbox. */
   queue: Frame[];
-  /** The ids of the deliveries that brought each text. */
+  /** For each message id, the ids of the deliveries that contained it. */
   got: Map<string, Set<string>>;
-  /** What the gateway need not keep any longer. */
+  /** Messages that this person has stored, so the gateway no longer needs to keep them. */
   saved: Set<string>;
-  /** The last ones that the gateway took. */
+  /** The latest account copy, backup and keys that the gateway has accepted from this person. */
   copy?: { token: string; blob: string };
   backup?: number;
   bundle?: number;
@@ -53,7 +53,7 @@ type World = {
   people: Person[];
   texts: Text[];
   pushesTo(person: Person): number;
-  /** Whether the push service refuses everybody. */
+  /** True while the push service refuses everybody. */
   pushes: { isAway: boolean };
   log: string[];
   problems: string[];
@@ -61,7 +61,7 @@ type World = {
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-/** On any gateway, again and again, as the app does. */
+/** Connects to a random gateway, and retries until it works, as the app does. */
 async function login({ host, chance }: World, person: Person): Promise<TestClient> {
   for (;;) {
     if (person.client?.socket.readyState === person.client?.socket.OPEN && person.client) return person.client;
@@ -71,11 +71,11 @@ async function login({ host, chance }: World, person: Person): Promise<TestClien
   }
 }
 
-/** The ids that were refused, or nothing when the line ended before the answer. */
+/** The ids that the gateway refused, or undefined if the connection broke before its answer. */
 const receiptOf = (client: TestClient, saved: string[] = []) =>
   Promise.race([client.receipt(saved).then((refused) => refused ?? []), client.closed.then(() => undefined)]);
 
-/** Sends what has no receipt yet until it has one. */
+/** Sends the frames in the queue until the gateway has confirmed all of them. */
 async function deliver(world: World, person: Person) {
   while (person.queue.length) {
     const client = await login(world, person);
@@ -95,7 +95,7 @@ async function deliver(world: World, person: Person) {
   }
 }
 
-/** The app takes its time from the gateway. */
+/** The gateway's time, which the app uses as well. */
 async function timeAt(world: World, person: Person): Promise<number> {
   for (;;) {
     const client = await login(world, person);
@@ -108,7 +108,7 @@ const textsFor = ({ texts }: World, person: Person) => texts.filter(({ readers }
 const countOf = (world: World, person: Person) =>
   textsFor(world, person).filter(({ id }) => !person.saved.has(id)).length;
 
-/** Puts a text into the queue of its writer. `twins`: DIDs that nobody has, and that end like those of the readers. */
+/** Puts a message into the queue of its writer. `twins`: DIDs that belong to nobody, but end like those of the readers. */
 function compose(world: World, from: Person, readers: readonly Person[], { twins = [] as Did[], size = 10 } = {}) {
   const id = randomBytes(16).toString('base64url');
   const common = { id, sender_did: from.identity.did, notify: true, ct: 'x'.repeat(size) };
@@ -127,7 +127,7 @@ function compose(world: World, from: Person, readers: readonly Person[], { twins
     });
 }
 
-/** Takes note of what has come to this connection. */
+/** Notes the messages that have arrived on this connection. */
 function hear(person: Person) {
   const mail = person.client?.mail() ?? [];
   for (const { envelope, delivery_id } of mail) {
@@ -163,33 +163,33 @@ async function post(world: World, person: Person, path: string, body: unknown): 
       () => 500,
     );
     if (status !== 500 && status !== 401) return status;
-    // A token can be too old for a wrong clock.
+    // To a gateway whose clock is wrong, a token can seem expired.
     if (status === 401) await leave(person);
     await pause(20);
   }
 }
 
-/** The group to which all belong. */
+/** The id of the group in which everybody is a member. */
 const ferns = ({ people }: World) => groupIdOf(people[0]!.identity.did, 'r');
 
 const steps = {
   async write(world: World, by: Person, other: Person) {
     const count = 1 + world.chance.below(6);
-    for (let i = 0; i < count && countOf(world, other) < MOST_MAIL / 2; i++)
+    for (let i = 0; i < count && countOf(world, other) < MAX_MAILBOX_ENVELOPES / 2; i++)
       compose(world, by, [other], { size: world.chance.pick([10, 10, 20_000]) });
     await deliver(world, by);
   },
   async writeToAll(world: World, by: Person) {
-    const readers = world.people.filter((one) => one !== by && countOf(world, one) < MOST_MAIL / 2);
+    const readers = world.people.filter((one) => one !== by && countOf(world, one) < MAX_MAILBOX_ENVELOPES / 2);
     const victim = world.chance.pick(readers);
     const twin = `did:quor:${randomBytes(8).toString('hex')}${victim?.identity.did.slice(-16)}`;
     if (readers.length > 1) compose(world, by, readers, { twins: world.chance.below(2) ? [twin] : [] });
     if (victim) compose(world, by, [victim], { twins: [twin] });
     await deliver(world, by);
   },
-  /** Signals and pieces of files, which give way to what people write. */
+  /** Sends signals and pieces of files, which are dropped first when a mailbox is full. */
   async flood(world: World, by: Person, other: Person) {
-    const frames = Array.from({ length: MOST_MAIL }, (): Frame => {
+    const frames = Array.from({ length: MAX_MAILBOX_ENVELOPES }, (): Frame => {
       const id = randomBytes(16).toString('base64url');
       const envelope = { id, sender_did: by.identity.did, notify: false, ct: 'x'.repeat(100) };
       return world.chance.below(4)
@@ -217,14 +217,17 @@ const steps = {
   async kill({ host, chance }: World) {
     await host.kill(chance.below(host.gateways.length), chance.pick([0, 0, -HOUR_MS / 2, HOUR_MS]));
   },
-  /** Somebody sets it right a moment later, or a reader comes before that. What then comes is newer than what bears a later date. */
+  /**
+   * Sets one gateway's clock wrong for a moment, while people go on using it. What they store later has to count as newer, even if earlier
+   * data has a later date.
+   */
   async clock(world: World, by: Person, other: Person) {
     const { host, chance } = world;
     const i = chance.below(host.gateways.length);
     host.setClock(i, chance.pick([-31 * DAY_MS, -HOUR_MS, HOUR_MS, 31 * DAY_MS]));
     await host.pass(0);
     const dated = chance.pick(['backup', 'copy'] as const);
-    for (const step of [dated, chance.pick(doings)]) await steps[step](world, by, other);
+    for (const step of [dated, chance.pick(userSteps)]) await steps[step](world, by, other);
     await host.pass(10_000);
     host.setClock(i, 0);
     await host.pass(0);
@@ -241,14 +244,14 @@ const steps = {
     });
     await work;
   },
-  /** The gateway goes on with a copy of its data that lacks what people have done since. */
+  /** Replaces the gateway's data by an older copy, which lacks what people have done since. */
   async restore(world: World, by: Person, other: Person) {
     const { host, chance, people, texts, log } = world;
     const before = texts.length;
     const things = people.map(({ copy, backup, bundle }) => ({ copy, backup, bundle }));
     const putBack = await host.backUp();
     for (let i = chance.below(8); i >= 0; i--) {
-      const step = chance.pick(doings);
+      const step = chance.pick(userSteps);
       const [one, two] = chance.below(2) ? [by, other] : [other, by];
       log.push(`  ${one.name} ${step} ${two.name}, which is lost`);
       await steps[step](world, one, two);
@@ -256,7 +259,7 @@ const steps = {
     await putBack();
     for (const [i, person] of people.entries()) Object.assign(person, things[i]);
     for (const text of texts.slice(before)) if (text.state === 'taken') text.state = 'maybe';
-    // People who stayed hear of what comes next.
+    // People who stayed connected have to get what is sent from now on.
     await steps.write(world, by, other);
   },
   async silence({ pushes }: World) {
@@ -273,7 +276,7 @@ const steps = {
     const body = { did: by.identity.did, timestamp: number, messageCount: 1, envelopeB64: 'AAAA' };
     if ((await post(world, by, '/backup/upload', body)) === 200) by.backup = number;
   },
-  /** Now and then under a new password, and now and then as a broken app would. */
+  /** Stores an account copy, sometimes with a new password, and sometimes with an invalid date, like a broken app. */
   async copy(world: World, by: Person) {
     const { chance } = world;
     const isNew = !by.copy || chance.below(2) === 0;
@@ -294,7 +297,8 @@ const steps = {
         () => 500,
       );
     let status = isBroken ? await put() : await post(world, by, '/quorid/vault/put', body);
-    // After a kill the clock may go on from a little earlier, and pass the date of the former password meanwhile.
+    // After a crash, the gateway's clock may go on from a slightly earlier time. Until it has passed the date of the former password, a new
+    // one is refused.
     if (status === 412 && isNew && !isBroken) {
       body.password_set_at = await timeAt(world, by);
       status = await post(world, by, '/quorid/vault/put', body);
@@ -316,8 +320,8 @@ const steps = {
     if (await receiptOf(client)) by.bundle = numbers.at(-1);
   },
 };
-/** What people do, whatever happens to the host. */
-const doings = [
+/** What people do. The other steps are accidents of the host. */
+const userSteps = [
   'write',
   'write',
   'writeToAll',
@@ -331,9 +335,9 @@ const doings = [
   'group',
   'bundle',
 ] as const;
-const accidents = ['kill', 'clock', 'trouble', 'restore', 'silence'] as const;
+const hostSteps = ['kill', 'clock', 'trouble', 'restore', 'silence'] as const;
 
-/** What the database says of itself, in the words of each: what is there that should not be. */
+/** Queries for each kind of database that find wrong data: what is there but should not be, and how much room is used. */
 type Room = { did: Did; bytes: number };
 const mailOf = {
   own: {
@@ -358,9 +362,9 @@ const miscounted = `
     ON recipient = did
   WHERE people.count <> coalesce(box.count, 0) OR people.bytes <> coalesce(box.bytes, 0) OR people.quiet <> coalesce(box.quiet, 0)`;
 
-/** Asks until there is nothing to say any more: several gateways write some things a moment later. */
+/** Repeats a check until it finds no problems, because several gateways write some things a moment later. */
 async function settle(world: World, what: string, findProblems: () => Promise<unknown[]> | unknown[]) {
-  const until = performance.now() + PATIENCE_MS;
+  const until = performance.now() + CHECK_TIMEOUT_MS;
   for (;;) {
     const found = await findProblems();
     if (!found.length) return;
@@ -371,7 +375,7 @@ async function settle(world: World, what: string, findProblems: () => Promise<un
 
 async function checkBooks(world: World) {
   const { host, people } = world;
-  // Room is noted every ten seconds.
+  // The used room is written every ten seconds.
   await host.pass(10_000);
   await host.pass(10_000);
   const { query } = host.gateways[0]!.store;
@@ -393,12 +397,13 @@ async function checkBooks(world: World) {
   });
 }
 
-/** Whoever is away is woken for each text that waits. */
+/** Checks that people who are offline got pushes for their unread messages. */
 async function checkWoken(world: World) {
   const { host, people, pushesTo } = world;
   for (const person of people) await leave(person);
   await host.forgetKilled();
-  // A restored copy may say that a gateway is just waking somebody. The others believe that for up to three minutes (`latePushes`).
+  // A restored copy of the database may say that a gateway is just sending a push. Other gateways then wait for up to three minutes
+  // (`latePushes`).
   for (let i = 0; i < 18; i++) await host.pass(11_000);
   await settle(world, 'people who were not woken', () =>
     people.flatMap((person) => {
@@ -424,11 +429,11 @@ async function checkTexts(world: World) {
   }
 }
 
-/** When all is read there is room for as much as on the first day. */
+/** Checks that a mailbox has room for as many messages as in the beginning, after everything was read. */
 async function checkRoom(world: World) {
   const { host, people } = world;
   const dids = JSON.stringify(people.map(({ identity }) => identity.did));
-  // It takes room until it is removed, and several gateways do so a moment later.
+  // Waiting pushes use up room until they are deleted, which several gateways do a moment later.
   await settle(world, 'phones that are still to be woken for what was read', async () => {
     await host.pass(10_000);
     return host.gateways[0]!.store.query('SELECT did, host, next_at FROM late_pushes');
@@ -440,9 +445,9 @@ async function checkRoom(world: World) {
     ),
   );
   const [writer, ...readers] = people;
-  // Connected, so that nobody has to be woken.
+  // Connects the readers, so that nobody has to be woken.
   for (const reader of readers) await login(world, reader);
-  for (let i = 0; i < MOST_MAIL; i++) compose(world, writer!, readers);
+  for (let i = 0; i < MAX_MAILBOX_ENVELOPES; i++) compose(world, writer!, readers);
   await deliver(world, writer!);
   await checkTexts(world);
 }
@@ -452,7 +457,7 @@ async function checkThings(world: World, when: string) {
   const { origin, store } = host.gateways[0]!;
   for (const person of people) {
     const { name, copy, backup, bundle, identity } = person;
-    // With a new token: the former one may be too old.
+    // Logs in again for a new token, because the former one may have expired.
     await leave(person);
     const client = await login(world, person);
     const headers = { Authorization: `Bearer ${client.token}`, 'X-Quor-Did': identity.did };
@@ -468,10 +473,10 @@ async function checkThings(world: World, when: string) {
   }
   const files = await store.query<{ did: Did; count: number }>('SELECT did, count(*) AS count FROM files GROUP BY did');
   for (const { did, count } of files)
-    if (count * 16_384 > MOST_FILE_BYTES) world.problems.push(`${did} has left ${count} files`);
+    if (count * 16_384 > FILE_QUOTA_BYTES) world.problems.push(`${did} has left ${count} files`);
 }
 
-/** Whatever a clock was, each gateway knows the time soon after it was set right. */
+/** Checks that each gateway knows the time soon after its clock was corrected. */
 async function checkClocks(world: World) {
   const { host, people } = world;
   await host.pass(60_000);
@@ -486,7 +491,7 @@ async function checkClocks(world: World) {
   }
 }
 
-/** Each gateway goes on with the log as it lies there. */
+/** Checks that each gateway can read the log of the group and add to it. */
 async function checkGroup(world: World) {
   const founder = world.people[0]!;
   await leave(founder);
@@ -503,7 +508,7 @@ async function checkGroup(world: World) {
   }
 }
 
-/** Somebody has a device on each gateway: what one of them changes counts for all. */
+/** One person has a device at each gateway. What one of these devices changes has to count for all of them. */
 async function checkDevices(world: World, owner: Person, friend: Person) {
   const { host } = world;
   const show = (client: TestClient, allow: Did[]) =>
@@ -534,8 +539,8 @@ async function run(chance: Chance, log: string[]) {
   const service = await runPushService();
   const host = await startFragileHost({
     pushToLoopback: true,
-    mailboxCount: MOST_MAIL,
-    blobQuotaBytes: MOST_FILE_BYTES,
+    mailboxCount: MAX_MAILBOX_ENVELOPES,
+    blobQuotaBytes: FILE_QUOTA_BYTES,
     framesPerSecond: 10_000,
     lookupsPerMinute: 10_000,
     strangersPerAddress: 1_000,
@@ -549,19 +554,19 @@ async function run(chance: Chance, log: string[]) {
   for (const person of people) {
     const subscription = service.subscription(person.name);
     await post(world, person, '/push/subscribe', { did: person.identity.did, subscription });
-    // A copy under a handle that nobody has does not stay.
+    // The handle has to be registered, because account copies under other handles are deleted after a while.
     await post(world, person, '/quorid/register', { did: person.identity.did, quor_id: person.name });
   }
   await commit(await login(world, people[0]!), ferns(world), founding(people.map(({ identity }) => identity.did)));
   await receiptOf(people[0]!.client!);
-  for (let i = 0; i < STEPS; i++) {
-    const step = chance.below(4) ? chance.pick(doings) : chance.pick(accidents);
+  for (let i = 0; i < STEPS_PER_SCHEDULE; i++) {
+    const step = chance.below(4) ? chance.pick(userSteps) : chance.pick(hostSteps);
     const by = chance.pick(people);
     const other = chance.pick(people.filter((one) => one !== by));
     log.push(`${by.name} ${step} ${other.name}`);
     await steps[step](world, by, other);
   }
-  // In the end people have mail on their screens that they have not saved, and every other time the power fails then.
+  // In the end, people have received messages that they have not stored yet. In half of the schedules, the power then fails.
   for (const person of people) await login(world, person);
   await steps.write(world, people[0]!, people[1]!);
   await steps.writeToAll(world, people[2]!);
@@ -582,19 +587,19 @@ async function run(chance: Chance, log: string[]) {
   await checkGroup(world);
   await checkDevices(world, people[2]!, people[3]!);
   await checkThings(world, 'at once');
-  // Nothing that is still of use goes with time.
+  // Data that is still needed must not be deleted with time.
   await host.pass(32 * DAY_MS);
   await checkThings(world, 'a month later');
   return world.problems;
 }
 
-// A test each, so that the gateways of one schedule stop before those of the next start.
+// Each schedule is a test of its own, so that its gateways stop before the next one starts.
 test.each(seedsToPlay(2))(
-  'whatever happens to its host, the books of a gateway are right: SEED=%i',
+  'stored data stays right through random crashes, wrong clocks, full disks and lost data: SEED=%i',
   { timeout: 600_000 },
   async (seed) => {
     const log: string[] = [];
-    // Also when the schedule hangs: a timeout throws away whatever the test would say.
+    // Also logs the schedule if it hangs, because a test that runs into its timeout cannot report anything itself.
     onTestFailed(() => console.log([`SEED=${seed}`, ...log].join('\n')));
     const problems = await run(createChance(seed), log).catch((error) => [error.stack]);
     if (problems.length) throw new Error(problems.join('\n'));

@@ -1,4 +1,4 @@
-/** The next release changes the tables, while they are full and, with PostgreSQL, while gateways of this release go on. */
+/** The next release changes the tables of a filled database. With PostgreSQL, gateways of this release still run meanwhile. */
 import { expect, inject, test } from 'vitest';
 import { groupIdOf } from '../src/protocol/groups/groupId';
 import { schema as postgresSchema } from './store/postgres/schema';
@@ -11,13 +11,13 @@ import { connectTestClient, createTestIdentity, testEnvelope } from './testing/t
 const server = inject('postgresUrl');
 const schema = (server ? postgresSchema : sqliteSchema) as string[];
 const nextStep = server
-  ? // Each table gets one more column. Gateways of the release before read and write these tables, too.
+  ? // Each table gets one more column. Gateways of this release go on reading and writing these tables.
     `DO $$ DECLARE name TEXT; BEGIN FOR name IN SELECT tablename FROM pg_tables WHERE schemaname = 'public' LOOP
        EXECUTE format('ALTER TABLE %I ADD COLUMN later TEXT NOT NULL DEFAULT ''''', name); END LOOP; END $$;
      CREATE TABLE later AS SELECT did, mode FROM presence;`
   : 'CREATE TABLE later AS SELECT did, mode FROM presence;';
 
-/** Starts a gateway of the next release. Those that start afterwards are of this one. */
+/** Starts a gateway of the next release. Gateways that are started afterwards belong to this release again. */
 async function startNext(...options: Parameters<typeof runGateway>) {
   schema.push(nextStep);
   try {
@@ -28,7 +28,7 @@ async function startNext(...options: Parameters<typeof runGateway>) {
 }
 
 /** Ann adds a friend, changes a group, writes to Bob, who is offline, and registers a handle. */
-async function live(
+async function fillGateway(
   origin: string,
   { ann, bob }: Record<'ann' | 'bob', ReturnType<typeof createTestIdentity>>,
   n: number,
@@ -45,37 +45,37 @@ async function live(
   return writer;
 }
 
-async function finds(origin: string, identity: ReturnType<typeof createTestIdentity>, last: number) {
+async function expectMessages(origin: string, identity: ReturnType<typeof createTestIdentity>, last: number) {
   const reader = await connectTestClient(origin, { identity });
   const letters = () => reader.mail().map(({ envelope }) => envelope.ct);
   await expect.poll(letters).toEqual(Array.from({ length: last }, (_, i) => `letter ${i + 1}`));
 }
 
-test('a step runs on a filled database, and nothing is lost', async () => {
+test('the next release changes the tables of a filled database, and nothing is lost', async () => {
   const dataDir = temporaryFolder();
   const databaseUrl = server && (await createDatabase(server));
   const people = { ann: createTestIdentity(), bob: createTestIdentity() };
   const before = await runGateway({ dataDir, databaseUrl });
-  await (await live(before.origin, people, 1)).close();
+  await (await fillGateway(before.origin, people, 1)).close();
   await before.stop();
 
   const next = await startNext({ dataDir, databaseUrl });
   expect(await next.store.query('SELECT mode FROM later')).toEqual([{ mode: 'mutual' }]);
-  await live(next.origin, people, 2);
-  await finds(next.origin, people.bob, 2);
+  await fillGateway(next.origin, people, 2);
+  await expectMessages(next.origin, people.bob, 2);
 });
 
-test.runIf(server)('a gateway of the release before goes on beside it, and starts again', async () => {
+test.runIf(server)('a gateway of this release works next to one of the next release, and can start again', async () => {
   const databaseUrl = await createDatabase(server!);
   const people = { ann: createTestIdentity(), bob: createTestIdentity() };
   const before = await runGateway({ databaseUrl });
-  // Each of its connections to the database remembers what it has asked.
-  for (let n = 1; n <= 10; n++) await live(before.origin, people, n);
+  // Each connection to the database remembers its queries, so all connections are used before the tables change.
+  for (let n = 1; n <= 10; n++) await fillGateway(before.origin, people, n);
   const next = await startNext({ databaseUrl });
-  for (let n = 11; n <= 20; n++) await live(before.origin, people, n);
-  await live(next.origin, people, 21);
+  for (let n = 11; n <= 20; n++) await fillGateway(before.origin, people, n);
+  await fillGateway(next.origin, people, 21);
   await before.stop();
   const again = await runGateway({ databaseUrl });
-  await live(again.origin, people, 22);
-  for (const { origin } of [next, again]) await finds(origin, people.bob, 22);
+  await fillGateway(again.origin, people, 22);
+  for (const { origin } of [next, again]) await expectMessages(origin, people.bob, 22);
 });

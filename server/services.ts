@@ -1,4 +1,4 @@
-/** Puts together what the gateway does, whoever asks for it: the database, everything that it keeps there, and the sockets. */
+/** Creates the gateway's services: the database, everything that uses it, and the WebSockets. */
 import { readAsText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { createAccountPeople } from './accountPeople';
@@ -12,7 +12,6 @@ import type { Clock } from './clock';
 import type { ReceivedFrame } from './connection';
 import { createTokens, gatewayDid } from './credentials';
 import { createDirectory } from './directory';
-import type { Ends } from './ends';
 import { createGroups } from './groups';
 import { createHealth } from './health';
 import { createIntake } from './intake';
@@ -26,27 +25,28 @@ import { createPush } from './push';
 import { createRefusals } from './refusals';
 import { createRounds } from './rounds';
 import type { Settings } from './settings';
+import type { ShutdownSteps } from './shutdownSteps';
 import { createSockets, type Sockets } from './sockets';
 import { createSources } from './sources';
 import { openOwnDatabase } from './store/sqlite/ownDatabase';
 import type { Switches } from './switches';
 import { createVaultCopies } from './vaultCopies';
 
-const FAREWELL_MS = 2_000;
+const SHUTDOWN_TIMEOUT_MS = 2_000;
 
-/** Whoever ends does not wait for a database that is away. */
-const soon = (work: Promise<unknown>) =>
-  Promise.race([work.catch(() => {}), new Promise((resolve) => setTimeout(resolve, FAREWELL_MS).unref())]);
+/** Waits until the work is done, but only for a moment, because the database may be away when the gateway stops. */
+const withTimeout = (work: Promise<unknown>) =>
+  Promise.race([work.catch(() => {}), new Promise((resolve) => setTimeout(resolve, SHUTDOWN_TIMEOUT_MS).unref())]);
 
 export type ServiceDeps = {
   settings: Settings;
   clock: Clock;
   chores: Chores;
   switches: Switches;
-  ends: Ends;
+  ends: ShutdownSteps;
   report(event: string, error: unknown): void;
   say(line: string): void;
-  /** False when all of it goes with the process. */
+  /** False if all data is deleted when the process ends, as in tests. */
   durable: boolean;
   pushToLoopback: boolean;
   random(): number;
@@ -62,12 +62,12 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
   const deps = { ...given, now, sockets: () => sockets };
   const { databaseUrl: url } = settings;
   const database = url
-    ? // Fetched when it is wanted: a gateway alone is smaller without it.
+    ? // Loaded only when it is needed, because a single gateway uses less memory without it.
       await (await import('./store/postgres/sharedDatabase')).joinSharedDatabase({ ...deps, url })
     : openOwnDatabase({
         ...deps,
         durable,
-        // Clients come back at once and repeat whatever they had no receipt for.
+        // Disconnects all clients after a failed commit. They come back at once, and send everything again that was not confirmed.
         onLost() {
           allowances.reload();
           groups.forget();
@@ -95,7 +95,7 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
   const alerts = createAlerts({ ...base, push, groups });
   const delivery = createDelivery({ ...base, mailbox, alerts });
   const presence = createPresence(base);
-  ends.add(() => soon(presence.settled()));
+  ends.add(() => withTimeout(presence.settled()));
   const meetings = createMeetings(base);
   const otherDevices = createOtherDevices(base);
   const bundles = createBundles(base);
@@ -130,7 +130,7 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
         delivery.heard(connection, saved);
         if (switches.withholdPongs) return;
         const askedAt = Number(readAsText(client_timestamp));
-        // Clients take the pong as the receipt for everything they sent before.
+        // Clients take the answer to a heartbeat as a receipt for everything that they sent before.
         const notes = takeNotes(connection);
         const answer = () =>
           connection.send({
@@ -151,7 +151,7 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
     },
   );
   ends.add(() => sockets.close());
-  // Whoever is told of the gateway's keys from now on finds them again.
+  // Clients are told the gateway's keys from now on, so these have to be on the disk.
   await store.committed();
 
   return {

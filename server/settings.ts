@@ -1,4 +1,4 @@
-/** Every setting of the gateway. The environment names them in `settingsFromEnvironment`, docs/hosting.md in one table. */
+/** Every setting of the gateway. `settingsFromEnvironment` says how the environment names them, and docs/hosting.md has a table of them. */
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -6,56 +6,62 @@ import { getHeapStatistics } from 'node:v8';
 import { isNetwork } from './networks';
 
 export type Settings = {
-  /** 0 takes any free port. */
+  /** The port for https requests and WebSockets. 0 takes any free port. */
   port: number;
-  /** Address to listen on; absent means all of them. */
+  /** The address to listen on; if it is missing, all addresses of this machine. */
   host?: string;
-  /** Everything the gateway keeps: its key, mail, key bundles, files, backups. With `databaseUrl` only what is its own. */
+  /**
+   * The folder for everything that the gateway stores: its key, mailboxes, key bundles, files, backups. With `databaseUrl`, it only has
+   * what concerns this gateway alone.
+   */
   dataDir: string;
-  /** "postgres://…", which keeps all of that for several gateways that serve the same people. */
+  /** The "postgres://…" address of a database that stores all of this for several gateways that serve the same people. */
   databaseUrl?: string;
-  /** How large the disk of that database is: nobody here can look. */
+  /** The size of that database's disk, which the gateway cannot measure. */
   databaseDiskBytes?: number;
-  /** Under which addresses people reach the others, if each has one of its own. */
+  /** The public addresses of the other gateways, if each has one of its own. */
   peers: string[];
-  /** How many processes of this machine serve people. More than one takes `databaseUrl`. */
+  /** How many processes on this machine serve people. More than one needs `databaseUrl`. */
   processes: number;
-  /** The built page. */
+  /** The folder with the built page. */
   appDir: string;
-  /** Where people reach this gateway from outside, for example "https://chat.example.org". */
+  /** The public address of this gateway, for example "https://chat.example.org". */
   publicOrigin?: string;
-  /** Addresses or networks whose X-Forwarded-For is believed. */
+  /** Addresses or networks of proxies whose X-Forwarded-For header is trusted. */
   trustedProxies: string[];
-  /** "turn:" addresses of a relay for calls, and the secret it shares with this gateway. */
+  /** The "turn:" addresses of a relay for calls, and the secret that it shares with this gateway. */
   turnUrls: string[];
   turnSecret?: string;
-  /** UDP, where the gateway itself helps devices to find each other. 0: it does not. A relay does it, too. */
+  /**
+   * The UDP port at which devices can ask for their public address, which they need for direct connections. 0: none. It is not used if
+   * there is a relay, which does the same.
+   */
   stunPort: number;
-  /** What waits for one person: deliveries, bytes, days. */
+  /** Limits for the mailbox of one person: envelopes, bytes, days. */
   mailboxCount: number;
   mailboxBytes: number;
   mailboxDays: number;
-  /** Uploaded files per person. */
+  /** Bytes of uploaded files for each person. */
   blobQuotaBytes: number;
-  /** What a person may leave here besides files: letters that wait for others, commits of groups, copies of their account. */
+  /** Bytes that each person can store besides files: envelopes that wait for others, commits of groups, copies of their account. */
   textQuotaBytes: number;
-  /** All backups of one person. A single one may take all of it. */
+  /** Bytes of all backups of one person. A single backup may use all of it. */
   backupBytes: number;
-  /** Frames a second that one connection may send for long; ten times as many at once. */
+  /** Frames a second that one connection can send in the long run; ten times as many at once. */
   framesPerSecond: number;
-  /** Changes that a member may make in one group at once. Each day, a quarter of them is free again. */
+  /** Changes that a member can make in one group at once. Each day, a quarter of them becomes free again. */
   groupChanges: number;
-  /** Requests a minute from one address to each of the open lookups. */
+  /** Requests a minute from one address, for each kind of lookup that needs no login. */
   lookupsPerMinute: number;
-  /** Connections from one address that have not proved who they are. */
+  /** Connections from one address that have not logged in. */
   strangersPerAddress: number;
-  /** Connections of one process. When there are more, those have to go whose network has the most. */
+  /** Connections of one process. If there are more, some of the network with the most are closed. */
   connections: number;
-  /** Uploads and backups are refused when the disk has less than this left, so that mail still finds room. */
+  /** Uploads and backups are refused when the disk has fewer free bytes than this, so that messages still find room. */
   reservedBytes: number;
 };
 
-/** The folder of package.json: the same from the sources and from the built file, wherever the process was started. */
+/** The folder of package.json. It is found from the sources and from the built file, wherever the process was started. */
 export function projectRoot(): string {
   const start = dirname(fileURLToPath(import.meta.url));
   for (let folder = start; folder !== dirname(folder); folder = dirname(folder))
@@ -64,10 +70,10 @@ export function projectRoot(): string {
 }
 
 const MB = 1024 * 1024;
-/** What one may take in memory, as long as nobody means harm. */
-const BYTES_OF_A_CONNECTION = 100_000;
+/** Memory that one connection may need in ordinary use. */
+const BYTES_PER_CONNECTION = 100_000;
 
-/** Linux says how many files this process may open. */
+/** Reads from Linux how many files this process may open. Other systems count as unlimited. */
 function mostOpenFiles(): number {
   try {
     const limits = readFileSync('/proc/self/limits', 'utf8');
@@ -77,13 +83,16 @@ function mostOpenFiles(): number {
   }
 }
 
-/** As many as fit into the memory, and into the open files: some of these are left for everything else. */
-const usualConnections = () =>
-  Math.floor(Math.min(getHeapStatistics().heap_size_limit / BYTES_OF_A_CONNECTION, 0.75 * mostOpenFiles()));
+/** As many as fit into the memory and into the limit for open files, of which a quarter is left for everything else. */
+const defaultConnections = () =>
+  Math.floor(Math.min(getHeapStatistics().heap_size_limit / BYTES_PER_CONNECTION, 0.75 * mostOpenFiles()));
 const isOrigin = (entry: string) => /^https?:\/\/[^/]+\/*$/.test(entry);
 const isRelay = (entry: string) => /^(turn|stun)s?:/.test(entry);
 
-/** Its password stands in it, so nothing may show it. With "@", "/" or "#" as they are, a part of it would pass for a host. */
+/**
+ * Checks the address of a database. It contains the password, so no error message may show it. If "@", "/" or "#" in the password are not
+ * encoded, a part of it would count as the host name.
+ */
 function isDatabase(url: string): boolean {
   if (!/^postgres(ql)?:\/\/./.test(url) || !URL.canParse(url)) return false;
   const { pathname, search, hash } = new URL(url);
@@ -109,11 +118,11 @@ export const defaultSettings = (root = projectRoot()): Settings => ({
   groupChanges: 1_000,
   lookupsPerMinute: 300,
   strangersPerAddress: 20,
-  connections: usualConnections(),
+  connections: defaultConnections(),
   reservedBytes: 512 * MB,
 });
 
-/** A setting that cannot be read stops the start: a gateway with a wrong limit or folder would look healthy. */
+/** An invalid setting prevents the start, because a gateway with a wrong limit or folder would seem to work. */
 export function settingsFromEnvironment(
   env: Record<string, string | undefined>,
   log: (line: string) => void = () => {},
@@ -175,7 +184,7 @@ export function settingsFromEnvironment(
     throw new Error('HALVEX_DATABASE is missing: only gateways on one PostgreSQL can serve the same people');
   if (!settings.turnSecret && settings.turnUrls.some((url) => url.startsWith('turn')))
     throw new Error('HALVEX_TURN_SECRET is missing: browsers refuse the relay of HALVEX_TURN_URL without it');
-  // Only a word, since container systems add names of their own.
+  // Unknown names are only logged, because container systems add names of their own.
   for (const name of Object.keys(env))
     if (name.startsWith('HALVEX_') && !known.has(name)) log(`[gateway] there is no setting ${name}`);
   return settings;

@@ -1,4 +1,4 @@
-/** Several gateways on one database: people notice nothing of where they and their friends are. */
+/** Several gateways on one database: it makes no difference for people which of them they and their friends use. */
 import { request } from 'node:http';
 import { expect, inject, onTestFinished, test } from 'vitest';
 import type { Did } from '../src/foundation/records';
@@ -10,8 +10,8 @@ import { lockMailbox, runSiblings } from './testing/runGateway';
 import { runPushService } from './testing/runPushService';
 import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from './testing/testClient';
 
-/** Without PostgreSQL they are left out; `preparePostgres` says so. */
-const together = test.runIf(inject('postgresUrl'));
+/** These tests need PostgreSQL. If it is missing, they are skipped, and `preparePostgres` says so. */
+const testWithPostgres = test.runIf(inject('postgresUrl'));
 
 const show = (client: TestClient, allow: Did[], mode: 'mutual' | 'hidden' = 'mutual') =>
   client.send({ action: 'Presence', data: { mode, allow, friends: [] } });
@@ -20,96 +20,108 @@ async function list(client: TestClient) {
   return (await client.next('ONLINE_PEERS')).peers;
 }
 
-together('a group has one order for its members on all gateways, each of whom hears of every change once', async () => {
-  const gateways = await runSiblings(3);
-  const people = await Promise.all(gateways.map(({ origin }) => connectTestClient(origin)));
-  const ferns = groupIdOf(people[0]!.did, 'r');
-  await commit(people[0]!, ferns, founding(people.map(({ did }) => did)));
-  for (const one of people) await one.next('GROUP_COMMIT');
-  const rounds = 20;
-  await Promise.all(
-    people.map(async (one, who) => {
-      for (let i = 0; i < rounds; i++) await commit(one, ferns, { kind: 'rename', name: `${who} ${i}` });
-    }),
-  );
-  const last = 1 + rounds * people.length;
-  const logs = [];
-  for (const one of people) {
-    await one.next('GROUP_COMMIT', ({ data }) => data.seq === last);
-    const heard = one.events.flatMap((event) => (event.event === 'GROUP_COMMIT' ? [event.data] : []));
-    expect(heard.map(({ former_at }) => former_at)).toEqual(
-      [undefined, ...heard.map((each) => each.taken_at)].slice(0, last),
+testWithPostgres(
+  'members at different gateways see a group’s changes in the same order, and each change once',
+  async () => {
+    const gateways = await runSiblings(3);
+    const people = await Promise.all(gateways.map(({ origin }) => connectTestClient(origin)));
+    const ferns = groupIdOf(people[0]!.did, 'r');
+    await commit(people[0]!, ferns, founding(people.map(({ did }) => did)));
+    for (const one of people) await one.next('GROUP_COMMIT');
+    const rounds = 20;
+    await Promise.all(
+      people.map(async (one, who) => {
+        for (let i = 0; i < rounds; i++) await commit(one, ferns, { kind: 'rename', name: `${who} ${i}` });
+      }),
     );
-    logs.push(heard.map(({ former_at: _, ...each }) => each));
-  }
-  expect(logs[0]!.map(({ seq }) => seq)).toEqual(Array.from({ length: last }, (_, i) => i + 1));
-  expect(logs[1]).toEqual(logs[0]);
-  expect(logs[2]).toEqual(logs[0]);
-  people[1]!.send({ action: 'GroupSync', data: { group_id: ferns, after_seq: 0 } });
-  expect((await people[1]!.next('GROUP_SYNC')).commits).toEqual(logs[0]);
-});
-
-together('of a flood to a busy database only so much lies in memory, however often its sender comes back', async () => {
-  const [gateway] = (await runSiblings(1, { recordFrames: true })) as [Gateway];
-  const { did } = createTestIdentity();
-  const friend = await connectTestClient(gateway.origin);
-  friend.relay(testEnvelope(friend.did, did));
-  await friend.receipt();
-  const floods: TestClient[] = [];
-  await gateway.store.alone('a busy mailbox', async (query) => {
-    await lockMailbox(query, did);
-    for (let i = 0; i < 12; i++) {
-      const flood = await connectTestClient(gateway.origin);
-      floods.push(flood);
-      for (let n = 0; n < 450; n++) flood.relay(testEnvelope(flood.did, did));
-      if (i % 2) flood.socket.terminate();
+    const last = 1 + rounds * people.length;
+    const logs = [];
+    for (const one of people) {
+      await one.next('GROUP_COMMIT', ({ data }) => data.seq === last);
+      const heard = one.events.flatMap((event) => (event.event === 'GROUP_COMMIT' ? [event.data] : []));
+      expect(heard.map(({ former_at }) => former_at)).toEqual(
+        [undefined, ...heard.map((each) => each.taken_at)].slice(0, last),
+      );
+      logs.push(heard.map(({ former_at: _, ...each }) => each));
     }
-    await connectTestClient(gateway.origin);
-    expect(gateway.frames.length).toBeLessThan(3_000);
-  });
-  // The others have waited, and nothing is lost.
-  const last = floods[10]!;
-  await last.receipt();
-  expect(gateway.frames.filter((frame) => frame.did === last.did && frame.action === 'Relay')).toHaveLength(450);
-});
+    expect(logs[0]!.map(({ seq }) => seq)).toEqual(Array.from({ length: last }, (_, i) => i + 1));
+    expect(logs[1]).toEqual(logs[0]);
+    expect(logs[2]).toEqual(logs[0]);
+    people[1]!.send({ action: 'GroupSync', data: { group_id: ferns, after_seq: 0 } });
+    expect((await people[1]!.next('GROUP_SYNC')).commits).toEqual(logs[0]);
+  },
+);
 
-together('letters to people who may never come count for about what they take on the disk', async () => {
-  const [gateway] = (await runSiblings(1)) as [Gateway];
-  const ann = await connectTestClient(gateway.origin);
-  const look = async () => {
-    const [row] = await gateway.store.query<{ size: number; counted: number }>(
-      `SELECT pg_database_size(current_database()) AS size, coalesce(sum(bytes), 0) AS counted
+testWithPostgres(
+  'a flood of messages to a busy database uses only limited memory, even if its sender reconnects again and again',
+  async () => {
+    const [gateway] = (await runSiblings(1, { recordFrames: true })) as [Gateway];
+    const { did } = createTestIdentity();
+    const friend = await connectTestClient(gateway.origin);
+    friend.relay(testEnvelope(friend.did, did));
+    await friend.receipt();
+    const floods: TestClient[] = [];
+    await gateway.store.alone('a busy mailbox', async (query) => {
+      await lockMailbox(query, did);
+      for (let i = 0; i < 12; i++) {
+        const flood = await connectTestClient(gateway.origin);
+        floods.push(flood);
+        for (let n = 0; n < 450; n++) flood.relay(testEnvelope(flood.did, did));
+        if (i % 2) flood.socket.terminate();
+      }
+      await connectTestClient(gateway.origin);
+      expect(gateway.frames.length).toBeLessThan(3_000);
+    });
+    // The other messages of the flood have waited, and none is lost.
+    const last = floods[10]!;
+    await last.receipt();
+    expect(gateway.frames.filter((frame) => frame.did === last.did && frame.action === 'Relay')).toHaveLength(450);
+  },
+);
+
+testWithPostgres(
+  'messages to people who may never come count for about as much room as they use on the disk',
+  async () => {
+    const [gateway] = (await runSiblings(1)) as [Gateway];
+    const ann = await connectTestClient(gateway.origin);
+    const look = async () => {
+      const [row] = await gateway.store.query<{ size: number; counted: number }>(
+        `SELECT pg_database_size(current_database()) AS size, coalesce(sum(bytes), 0) AS counted
        FROM (SELECT bytes FROM text_usage UNION ALL SELECT bytes FROM text_changes) AS noted`,
-    );
-    return row!;
-  };
-  const before = await look();
-  for (let i = 0; i < 60; i++) {
-    const recipients = Array.from({ length: 250 }, () => createTestIdentity().did);
-    const envelope = { ...testEnvelope(ann.did, ann.did), type: 'GROUP_FANOUT' } as const;
-    ann.send({ action: 'RelayFanout', data: { recipients, envelope, notify: true } });
-  }
-  await ann.receipt();
-  const after = await look();
-  expect((after.size - before.size) / (after.counted - before.counted)).toBeLessThan(2);
-});
+      );
+      return row!;
+    };
+    const before = await look();
+    for (let i = 0; i < 60; i++) {
+      const recipients = Array.from({ length: 250 }, () => createTestIdentity().did);
+      const envelope = { ...testEnvelope(ann.did, ann.did), type: 'GROUP_FANOUT' } as const;
+      ann.send({ action: 'RelayFanout', data: { recipients, envelope, notify: true } });
+    }
+    await ann.receipt();
+    const after = await look();
+    expect((after.size - before.size) / (after.counted - before.counted)).toBeLessThan(2);
+  },
+);
 
-together('what friends on another gateway have read takes no room of its writer’s address any more', async () => {
-  const gateways = await runSiblings(2, { textQuotaBytes: 30_000, blobQuotaBytes: 0 });
-  const [here, elsewhere] = gateways as [Gateway, Gateway];
-  const [ann, bob] = [await connectTestClient(here.origin), await connectTestClient(elsewhere.origin)];
-  const isRead = async () => (await here.store.query('SELECT 1 FROM mail')).length === 0;
-  for (let i = 1; i <= 10; i++) {
-    for (let n = 0; n < 10; n++) ann.relay(testEnvelope(ann.did, bob.did, { ct: 'x'.repeat(500) }));
-    expect(await ann.receipt()).toBeUndefined();
-    await expect.poll(() => bob.mail().length).toBe(10 * i);
-    await bob.receipt(bob.mail().map(({ delivery_id }) => delivery_id!));
-    await expect.poll(isRead).toBe(true);
-    await here.advance(10_000);
-  }
-});
+testWithPostgres(
+  'messages that were read at another gateway no longer use up room of their writer’s address',
+  async () => {
+    const gateways = await runSiblings(2, { textQuotaBytes: 30_000, blobQuotaBytes: 0 });
+    const [here, elsewhere] = gateways as [Gateway, Gateway];
+    const [ann, bob] = [await connectTestClient(here.origin), await connectTestClient(elsewhere.origin)];
+    const isRead = async () => (await here.store.query('SELECT 1 FROM mail')).length === 0;
+    for (let i = 1; i <= 10; i++) {
+      for (let n = 0; n < 10; n++) ann.relay(testEnvelope(ann.did, bob.did, { ct: 'x'.repeat(500) }));
+      expect(await ann.receipt()).toBeUndefined();
+      await expect.poll(() => bob.mail().length).toBe(10 * i);
+      await bob.receipt(bob.mail().map(({ delivery_id }) => delivery_id!));
+      await expect.poll(isRead).toBe(true);
+      await here.advance(10_000);
+    }
+  },
+);
 
-together('two devices meet from different gateways, also with long words', async () => {
+testWithPostgres('two devices can meet through different gateways, also with long signals', async () => {
   const gateways = await runSiblings(2);
   const [old, fresh] = (await Promise.all(gateways.map(({ origin }) => connectTestClient(origin)))) as [
     TestClient,
@@ -120,7 +132,7 @@ together('two devices meet from different gateways, also with long words', async
   say(old, 'is anybody there?');
   await old.receipt();
   const long = 'ä €'.repeat(2_500);
-  // Each side repeats itself until it is answered.
+  // Each device repeats its signal until the other one answers.
   const isHeard = async () => {
     say(fresh, long);
     await fresh.receipt();
@@ -132,7 +144,7 @@ together('two devices meet from different gateways, also with long words', async
   expect((await fresh.next('MEET')).data).toBe('welcome');
 });
 
-together('nobody is kept for ever who was only written to', async () => {
+testWithPostgres('people to whom somebody wrote but who never came are not kept in the database forever', async () => {
   const [gateway] = await runSiblings(1);
   const ann = await connectTestClient(gateway!.origin);
   const { did } = createTestIdentity();
@@ -146,7 +158,7 @@ together('nobody is kept for ever who was only written to', async () => {
   await expect.poll(later).toBe(0);
 });
 
-together('half a word of another gateway ends none', async () => {
+testWithPostgres('a malformed message from another gateway does not crash this one', async () => {
   const said: string[] = [];
   const [gateway] = await runSiblings(1, { log: (line) => void said.push(line) });
   await gateway!.store.query("SELECT pg_notify('halvex', 'gone 1 1 llo\"]]')");
@@ -154,7 +166,7 @@ together('half a word of another gateway ends none', async () => {
   await (await connectTestClient(gateway!.origin)).receipt();
 });
 
-together('who signs in on another gateway is announced as if it were the same one', async () => {
+testWithPostgres('a login at another gateway is announced to the account’s other devices', async () => {
   const gateways = await runSiblings(2);
   const [laptop, phone] = ['laptop', 'phone'];
   const first = await connectTestClient(gateways[0]!.origin, { device: laptop });
@@ -167,7 +179,7 @@ together('who signs in on another gateway is announced as if it were the same on
   expect(first.events.filter(({ event }) => event === 'MULTI_SESSION_CONFLICT')).toHaveLength(1);
 });
 
-together('friends see each other come and go on any gateway, also when that one dies', async () => {
+testWithPostgres('friends see each other come and go at any gateway, also when a gateway stops', async () => {
   const gateways = await runSiblings(3);
   const identities = [0, 1, 2].map(() => createTestIdentity());
   const dids = identities.map(({ did }) => did);
@@ -180,11 +192,11 @@ together('friends see each other come and go on any gateway, also when that one 
   show(eve, [bob.did]);
   await ann.next('PEER_OFFLINE', ({ did }) => did === eve.did);
   expect(await list(ann)).toEqual([bob.did]);
-  // On two gateways at once, and then on the other one alone.
+  // Bob connects to a second gateway, and later leaves the first one.
   const again = await connectTestClient(gateways[0]!.origin, { identity: bob.identity });
   show(again, dids);
   await again.receipt();
-  // Gateways tell each other everything in order: with this message, Eve's knows where Bob is now.
+  // Gateways tell each other everything in order. So after this message, Eve's gateway knows where Bob is now.
   write(ann, eve.did, 'he has moved');
   await eve.next('INCOMING_MESSAGE');
   await bob.close();
@@ -195,36 +207,39 @@ together('friends see each other come and go on any gateway, also when that one 
   expect(await list(eve)).toEqual([]);
 });
 
-together('a crash of the database hides no friend, and each change of a group comes once all the same', async () => {
-  const postgres = (await startPostgres())!;
-  onTestFinished(postgres.stop);
-  const gateways = await runSiblings(2, { databaseUrl: await createDatabase(postgres.url) });
-  const people = await Promise.all(gateways.map(({ origin }) => connectTestClient(origin)));
-  const dids = people.map(({ did }) => did);
-  const ferns = groupIdOf(dids[0]!, 'r');
-  await commit(people[0]!, ferns, founding(dids));
-  // Before that nobody else could change the group.
-  for (const one of people) await one.next('GROUP_COMMIT');
-  for (const one of people) show(one, dids);
-  for (const one of people) await expect.poll(() => list(one).then((peers) => peers.length)).toBe(1);
+testWithPostgres(
+  'a crash of the database makes no friend look offline, and each change of a group still arrives once',
+  async () => {
+    const postgres = (await startPostgres())!;
+    onTestFinished(postgres.stop);
+    const gateways = await runSiblings(2, { databaseUrl: await createDatabase(postgres.url) });
+    const people = await Promise.all(gateways.map(({ origin }) => connectTestClient(origin)));
+    const dids = people.map(({ did }) => did);
+    const ferns = groupIdOf(dids[0]!, 'r');
+    await commit(people[0]!, ferns, founding(dids));
+    // Before the other member has received this commit, they cannot change the group.
+    for (const one of people) await one.next('GROUP_COMMIT');
+    for (const one of people) show(one, dids);
+    for (const one of people) await expect.poll(() => list(one).then((peers) => peers.length)).toBe(1);
 
-  await postgres.end('SIGQUIT');
-  for (const one of people) await commit(one, ferns, { kind: 'rename', name: one.did });
-  expect(await Promise.all(people.map(list))).toEqual([[dids[1]], [dids[0]]]);
-  await postgres.start();
-  for (const one of people) await one.next('GROUP_COMMIT', ({ data }) => data.seq === 3);
-  // Who comes now is seen by those who were there before.
-  const late = await connectTestClient(gateways[1]!.origin);
-  show(late, dids);
-  for (const one of people) show(one, [...dids, late.did]);
-  for (const one of people) await expect.poll(() => list(one).then((peers) => peers.length)).toBe(2);
-  for (const { events } of people) {
-    expect(events.flatMap((event) => (event.event === 'GROUP_COMMIT' ? [event.data.seq] : []))).toEqual([1, 2, 3]);
-    expect(events.some(({ event }) => event === 'PEER_OFFLINE')).toBe(false);
-  }
-});
+    await postgres.end('SIGQUIT');
+    for (const one of people) await commit(one, ferns, { kind: 'rename', name: one.did });
+    expect(await Promise.all(people.map(list))).toEqual([[dids[1]], [dids[0]]]);
+    await postgres.start();
+    for (const one of people) await one.next('GROUP_COMMIT', ({ data }) => data.seq === 3);
+    // A person who connects now is seen by those who were connected before.
+    const late = await connectTestClient(gateways[1]!.origin);
+    show(late, dids);
+    for (const one of people) show(one, [...dids, late.did]);
+    for (const one of people) await expect.poll(() => list(one).then((peers) => peers.length)).toBe(2);
+    for (const { events } of people) {
+      expect(events.flatMap((event) => (event.event === 'GROUP_COMMIT' ? [event.data.seq] : []))).toEqual([1, 2, 3]);
+      expect(events.some(({ event }) => event === 'PEER_OFFLINE')).toBe(false);
+    }
+  },
+);
 
-together('who guesses a password has no more tries for having more gateways', async () => {
+testWithPostgres('several gateways do not give an attacker more guesses at a password', async () => {
   const gateways = await runSiblings(2);
   const ann = await connectTestClient(gateways[0]!.origin);
   const copy = { quor_id: 'fern', did: ann.did, auth_token: 'right', encrypted_blob: 'one' };
@@ -238,12 +253,12 @@ together('who guesses a password has no more tries for having more gateways', as
   write(ann, bob.did, 'before');
   await bob.next('INCOMING_MESSAGE');
   for (let i = 0; i < 10; i++) expect(await open(0, 'guess')).toBe(401);
-  // Gateways tell each other everything in order: with this message, the other one also knows of the guesses.
+  // Gateways tell each other everything in order. So after this message, the other gateway knows of the wrong guesses, too.
   write(ann, bob.did, 'after');
   await bob.next('INCOMING_MESSAGE', () => textsOf(bob).includes('after'));
   expect(await open(1, 'right')).toBe(429);
 
-  // Once the owner has found their password at one gateway, their typos count at none.
+  // After the owner has signed in at one gateway, their earlier typos count at none.
   for (const { advance } of gateways) await advance(15 * 60_000);
   for (let i = 0; i < 9; i++) expect(await open(0, 'a typo')).toBe(401);
   expect(await open(1, 'right')).toBe(200);
@@ -257,89 +272,98 @@ const write = (from: TestClient, to: Did, text: string, fields = {}) => {
   return envelope;
 };
 
-together('letters come once and in order, also from a sender who moves on with a queue', async () => {
-  const gateways = await runSiblings(3);
-  const ann = await connectTestClient(gateways[0]!.origin);
-  const bob = await connectTestClient(gateways[2]!.origin);
-  const queue = Array.from({ length: 60 }, (_, i) => write(ann, bob.did, String(i)));
-  // Nobody knows how much of it was heard.
-  await bob.next('INCOMING_MESSAGE');
-  gateways[0]!.cut(ann.did);
-  const moved = await connectTestClient(gateways[1]!.origin, { identity: ann.identity });
-  for (const envelope of queue) moved.relay(envelope);
-  write(moved, bob.did, 'last');
-  expect(await moved.receipt()).toBeUndefined();
-  await bob.next('INCOMING_MESSAGE', () => textsOf(bob).at(-1) === 'last');
-  expect(textsOf(bob)).toEqual([...queue.keys()].map(String).concat('last'));
+testWithPostgres(
+  'messages arrive once and in order, even if their sender moves to another gateway and sends all of them again',
+  async () => {
+    const gateways = await runSiblings(3);
+    const ann = await connectTestClient(gateways[0]!.origin);
+    const bob = await connectTestClient(gateways[2]!.origin);
+    const queue = Array.from({ length: 60 }, (_, i) => write(ann, bob.did, String(i)));
+    // The sender does not know how many of the messages were accepted.
+    await bob.next('INCOMING_MESSAGE');
+    gateways[0]!.cut(ann.did);
+    const moved = await connectTestClient(gateways[1]!.origin, { identity: ann.identity });
+    for (const envelope of queue) moved.relay(envelope);
+    write(moved, bob.did, 'last');
+    expect(await moved.receipt()).toBeUndefined();
+    await bob.next('INCOMING_MESSAGE', () => textsOf(bob).at(-1) === 'last');
+    expect(textsOf(bob)).toEqual([...queue.keys()].map(String).concat('last'));
 
-  // What was saved at one place is not sent again at the other.
-  await bob.receipt(bob.mail().map(({ delivery_id }) => delivery_id!));
-  await expect
-    .poll(async () => {
-      const reader = await connectTestClient(gateways[1]!.origin, { identity: bob.identity });
-      await reader.receipt([]);
-      await reader.close();
-      return textsOf(reader);
-    })
-    .toEqual([]);
-});
+    // Messages that the reader has stored at one gateway are not sent again by another one.
+    await bob.receipt(bob.mail().map(({ delivery_id }) => delivery_id!));
+    await expect
+      .poll(async () => {
+        const reader = await connectTestClient(gateways[1]!.origin, { identity: bob.identity });
+        await reader.receipt([]);
+        await reader.close();
+        return textsOf(reader);
+      })
+      .toEqual([]);
+  },
+);
 
-together('somebody is woken once, wherever their letter was when its gateway ended, and a call rings on', async () => {
-  const service = await runPushService();
-  onTestFinished(service.stop);
-  const gateways = await runSiblings(3, { pushToLoopback: true });
-  const [first, second, third] = gateways as [Gateway, Gateway, Gateway];
-  const ann = await connectTestClient(second.origin);
-  const bob = await connectTestClient(first.origin, { autoPong: false });
-  const cal = await connectTestClient(first.origin, { autoPong: false });
-  for (const [name, reader] of Object.entries({ bob, cal })) {
-    await reader.post('/push/subscribe', { did: reader.did, subscription: service.subscription(name) });
-    // Until the database knows that the reader is online, a message to them would send a push at once.
-    const isPlaced = () => second.store.query("SELECT 1 FROM people WHERE did = ? AND places <> ''", reader.did);
-    await expect.poll(isPlaced).toHaveLength(1);
-    write(ann, reader.did, 'unread');
-    await reader.next('INCOMING_MESSAGE');
-  }
-  // A gateway had taken this one whose clock was ahead.
-  const ahead = 'UPDATE mail SET accepted_at = accepted_at + ?, waking_since = accepted_at + ? WHERE recipient = ?';
-  await second.store.query(ahead, 40 * 86_400_000, 40 * 86_400_000, cal.did);
-  await first.stop();
-  await Promise.all([second.advance(21_000), third.advance(21_000)]);
-  await expect.poll(() => service.pushes.map(({ to }) => to).sort()).toEqual(['bob', 'cal']);
-  const { body } = service.pushes[0]!;
-  expect(await (await fetch(`${third.origin}/wake/${body.w}`)).json()).toMatchObject({ sender_did: ann.did });
+testWithPostgres(
+  'after a gateway has stopped, others wake the readers of its messages once, and its calls go on ringing',
+  async () => {
+    const service = await runPushService();
+    onTestFinished(service.stop);
+    const gateways = await runSiblings(3, { pushToLoopback: true });
+    const [first, second, third] = gateways as [Gateway, Gateway, Gateway];
+    const ann = await connectTestClient(second.origin);
+    const bob = await connectTestClient(first.origin, { autoPong: false });
+    const cal = await connectTestClient(first.origin, { autoPong: false });
+    for (const [name, reader] of Object.entries({ bob, cal })) {
+      await reader.post('/push/subscribe', { did: reader.did, subscription: service.subscription(name) });
+      // Until the database knows that the reader is online, a message to them would send a push at once.
+      const isPlaced = () => second.store.query("SELECT 1 FROM people WHERE did = ? AND places <> ''", reader.did);
+      await expect.poll(isPlaced).toHaveLength(1);
+      write(ann, reader.did, 'unread');
+      await reader.next('INCOMING_MESSAGE');
+    }
+    // This message was accepted by a gateway whose clock was ahead.
+    const ahead = 'UPDATE mail SET accepted_at = accepted_at + ?, waking_since = accepted_at + ? WHERE recipient = ?';
+    await second.store.query(ahead, 40 * 86_400_000, 40 * 86_400_000, cal.did);
+    await first.stop();
+    await Promise.all([second.advance(21_000), third.advance(21_000)]);
+    await expect.poll(() => service.pushes.map(({ to }) => to).sort()).toEqual(['bob', 'cal']);
+    const { body } = service.pushes[0]!;
+    expect(await (await fetch(`${third.origin}/wake/${body.w}`)).json()).toMatchObject({ sender_did: ann.did });
 
-  const call = { kind: 'call', call_id: 'c1', mode: 'audio' };
-  write(ann, bob.did, '', { ...call, call_action: 'invite' });
-  await ann.receipt();
-  const rings = () => service.pushes.flatMap(({ body }) => (body.c ? [body.p] : []));
-  await expect.poll(rings).toEqual([0]);
-  await second.stop();
-  await third.advance(6_000);
-  await expect.poll(rings).toEqual([0, 1]);
-  const again = await connectTestClient(third.origin, { identity: ann.identity });
-  write(again, bob.did, '', { ...call, call_action: 'cancel', notify: false });
-  await again.receipt();
-  await third.advance(6_000);
-  write(again, bob.did, 'one more push');
-  await expect.poll(() => service.pushes.at(-1)!.body.c).toBeUndefined();
-  expect(rings()).toEqual([0, 1]);
-});
+    const call = { kind: 'call', call_id: 'c1', mode: 'audio' };
+    write(ann, bob.did, '', { ...call, call_action: 'invite' });
+    await ann.receipt();
+    const rings = () => service.pushes.flatMap(({ body }) => (body.c ? [body.p] : []));
+    await expect.poll(rings).toEqual([0]);
+    await second.stop();
+    await third.advance(6_000);
+    await expect.poll(rings).toEqual([0, 1]);
+    const again = await connectTestClient(third.origin, { identity: ann.identity });
+    write(again, bob.did, '', { ...call, call_action: 'cancel', notify: false });
+    await again.receipt();
+    await third.advance(6_000);
+    write(again, bob.did, 'one more push');
+    await expect.poll(() => service.pushes.at(-1)!.body.c).toBeUndefined();
+    expect(rings()).toEqual([0, 1]);
+  },
+);
 
-together('a frozen page keeps nobody asleep whom a gateway was about to wake when it ended', async () => {
-  const service = await runPushService();
-  onTestFinished(service.stop);
-  const [gateway] = (await runSiblings(1, { pushToLoopback: true })) as [Gateway];
-  const [ann, bob] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
-  await bob.post('/push/subscribe', { did: bob.did, subscription: service.subscription('bob') });
-  write(ann, bob.did, 'unread');
-  await bob.next('INCOMING_MESSAGE');
-  await gateway.store.query('UPDATE mail SET waking_since = accepted_at');
-  for (const ms of [11_000, 60_000]) await gateway.advance(ms);
-  await expect.poll(() => service.pushes.map(({ to }) => to)).toEqual(['bob']);
-});
+testWithPostgres(
+  'a person with a frozen page is woken, even if the gateway that was about to do it has stopped',
+  async () => {
+    const service = await runPushService();
+    onTestFinished(service.stop);
+    const [gateway] = (await runSiblings(1, { pushToLoopback: true })) as [Gateway];
+    const [ann, bob] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
+    await bob.post('/push/subscribe', { did: bob.did, subscription: service.subscription('bob') });
+    write(ann, bob.did, 'unread');
+    await bob.next('INCOMING_MESSAGE');
+    await gateway.store.query('UPDATE mail SET waking_since = accepted_at');
+    for (const ms of [11_000, 60_000]) await gateway.advance(ms);
+    await expect.poll(() => service.pushes.map(({ to }) => to)).toEqual(['bob']);
+  },
+);
 
-together('a sender hears from another gateway that somebody is away', async () => {
+testWithPostgres('a sender is told that a reader at another gateway is away', async () => {
   const [first, second] = (await runSiblings(2)) as [Gateway, Gateway];
   const ann = await connectTestClient(first.origin);
   const bob = await connectTestClient(second.origin, { autoPong: false });
@@ -350,7 +374,7 @@ together('a sender hears from another gateway that somebody is away', async () =
   expect((await ann.next('OFFLINE_QUEUED')).recipient_did).toBe(bob.did);
 });
 
-/** Answers with the status. People of one house ask from its address, whichever gateway the question comes to. */
+/** Returns the status of the answer. People in one house have the same `localAddress` at every gateway. */
 const uploadBackup = (origin: string, { did, token }: TestClient, bytes: number, localAddress: string) =>
   new Promise<number>((resolve, reject) => {
     const headers = { Authorization: `Bearer ${token}`, 'X-Quor-Did': did };
@@ -362,47 +386,50 @@ const uploadBackup = (origin: string, { did, token }: TestClient, bytes: number,
     asked.end(JSON.stringify({ did, envelopeB64: 'A'.repeat(bytes) }));
   });
 
-together('one address has its share of the database’s disk on all gateways together, and nobody else’s', async () => {
-  const said: string[] = [];
-  const MB = 1024 * 1024;
-  const gateways = await runSiblings(2, {
-    databaseDiskBytes: 100 * MB,
-    // What one person may leave is less than a tenth of it.
-    blobQuotaBytes: MB,
-    textQuotaBytes: MB,
-    reservedBytes: 0,
-    log: (line) => void said.push(line),
-  });
-  const [one, other] = gateways as [Gateway, Gateway];
-  const connect = (localAddress: string) => connectTestClient(one.origin, { localAddress });
-  const [house, villa] = ['127.7.0.1', '127.8.0.1'];
-  const ann = await connect(house);
-  const neighbour = await connect(house);
-  const statuses: number[] = [];
-  // Each goes to one of the two in turn, as behind a balancer.
-  await expect
-    .poll(async () => {
-      const status = await uploadBackup(gateways[statuses.length % 2]!.origin, ann, MB, house);
-      statuses.push(status);
-      // Each account keeps three of them.
-      await uploadBackup(other.origin, await connect(house), MB, house);
-      // They tell each other once a second, and would take more than the share until then.
-      await Promise.all(gateways.map((gateway) => gateway.advance(1_000)));
-      return status;
-    })
-    .toBe(507);
-  await expect
-    .poll(() => Promise.all(gateways.map(({ origin }) => uploadBackup(origin, neighbour, MB, house))))
-    .toEqual([507, 507]);
-  expect(said.join()).toMatch(/127\.7\.0\.1 has filled its share.*HALVEX_DATABASE_DISK_MB/);
+testWithPostgres(
+  'all gateways together give each address its share of the database’s disk, and others are not affected',
+  async () => {
+    const said: string[] = [];
+    const MB = 1024 * 1024;
+    const gateways = await runSiblings(2, {
+      databaseDiskBytes: 100 * MB,
+      // The quota of one person is less than a tenth of the disk, so it does not raise the share of an address.
+      blobQuotaBytes: MB,
+      textQuotaBytes: MB,
+      reservedBytes: 0,
+      log: (line) => void said.push(line),
+    });
+    const [one, other] = gateways as [Gateway, Gateway];
+    const connect = (localAddress: string) => connectTestClient(one.origin, { localAddress });
+    const [house, villa] = ['127.7.0.1', '127.8.0.1'];
+    const ann = await connect(house);
+    const neighbour = await connect(house);
+    const statuses: number[] = [];
+    // The uploads go to the two gateways in turn, as behind a load balancer.
+    await expect
+      .poll(async () => {
+        const status = await uploadBackup(gateways[statuses.length % 2]!.origin, ann, MB, house);
+        statuses.push(status);
+        // Another account uploads as well, because each account keeps only three backups.
+        await uploadBackup(other.origin, await connect(house), MB, house);
+        // The gateways tell each other once a second how much they store. Until then, they would accept more than the share.
+        await Promise.all(gateways.map((gateway) => gateway.advance(1_000)));
+        return status;
+      })
+      .toBe(507);
+    await expect
+      .poll(() => Promise.all(gateways.map(({ origin }) => uploadBackup(origin, neighbour, MB, house))))
+      .toEqual([507, 507]);
+    expect(said.join()).toMatch(/127\.7\.0\.1 has filled its share.*HALVEX_DATABASE_DISK_MB/);
 
-  neighbour.relay(testEnvelope(neighbour.did, createTestIdentity().did));
-  expect(await neighbour.receipt()).toBeUndefined();
-  expect(await uploadBackup(other.origin, await connect(villa), MB, villa)).toBe(200);
-  expect(said.join()).not.toContain(villa);
-});
+    neighbour.relay(testEnvelope(neighbour.did, createTestIdentity().did));
+    expect(await neighbour.receipt()).toBeUndefined();
+    expect(await uploadBackup(other.origin, await connect(villa), MB, villa)).toBe(200);
+    expect(said.join()).not.toContain(villa);
+  },
+);
 
-together('a disk of the database whose size is known is never filled to its end', async () => {
+testWithPostgres('the disk of a database is never filled completely if the host has set its size', async () => {
   const said: string[] = [];
   const MB = 1024 * 1024;
   const [gateway] = (await runSiblings(1, { databaseDiskBytes: 150 * MB, log: (line) => void said.push(line) })) as [

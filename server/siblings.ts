@@ -1,26 +1,32 @@
 import type { Query, Store } from './store/store';
 
-/** The other gateways on the same database. What they tell one another is short: who has mail, not what it says. */
+/** The other gateways on the same database. What they tell each other is short: who has new messages, but not their content. */
 export type Siblings = {
-  /** How the others call this process: by another name after each start, at whose end stand the builds that it has. */
+  /**
+   * The name of this process among the gateways. It changes with each start, and ends with the names of the builds of the page that this
+   * gateway has.
+   */
   readonly own: string;
-  /** Tells one of the others, or all of them; never this one. Words leave in their order. */
+  /** Sends news to one of the other gateways, or to all of them, but not to this one. News arrives in the order in which it was sent. */
   tell(topic: string, text: string, to?: string): void;
   /**
-   * Tells all of them and this one, once what `query` writes can be read. It is the one of `Store.alone`: whoever names
-   * the same thing there is heard in the same order everywhere.
+   * Sends news to all gateways and to this one, as soon as what `query` writes can be read. `query` has to be that of `Store.alone`. Then
+   * all gateways receive the news about the same thing in the same order.
    */
   announce(query: Query, topic: string, text: string): Promise<void>;
   hear(topic: string, run: (text: string, from: string) => void): void;
-  /** Words may have been missed since then: whoever keeps a picture of what the others do looks anew. */
+  /**
+   * `run` is called when news may have been missed since a certain time. Code that remembers the state of other gateways then has to read
+   * it again.
+   */
   onGap(run: (since: number) => void): void;
-  /** One of the others has ended or fallen silent, or is back after that. All that are left hear it. */
+  /** `run` is called on all remaining gateways when one of the others has stopped, does not answer, or is back after that. */
   onGone(run: (name: string) => void): void;
-  /** Which builds of the page each one has that runs now, this one included. */
+  /** The builds of the page that each running gateway has, including this one. */
   builds(): Promise<string[]>;
 };
 
-/** A gateway that stands alone hears only itself. */
+/** Used by a gateway that has no others. Its announcements only reach itself. */
 export function noSiblings({ committed }: Pick<Store, 'committed'>): Siblings {
   const heard = new Map<string, (text: string, from: string) => void>();
   return {
@@ -29,7 +35,7 @@ export function noSiblings({ committed }: Pick<Store, 'committed'>): Siblings {
     async announce(_, topic, text) {
       committed().then(
         () => heard.get(topic)?.(text, ''),
-        // It was not written, which others report.
+        // The data was not written. The code that writes it reports this.
         () => {},
       );
     },

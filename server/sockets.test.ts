@@ -6,7 +6,7 @@ import { checkProof } from './credentials';
 import { runGateway } from './testing/runGateway';
 import { connectTestClient, createTestIdentity, openTestSocket, proofFor, testEnvelope } from './testing/testClient';
 
-test('a login made elsewhere by the same rules is accepted', () => {
+test('a login that another program has signed by the same rules is accepted', () => {
   const asked = { challenge: 'c0ffee', gateway_did: 'did:quor:gw', ts: 1_700_000_000_000 };
   const proof = {
     did: 'did:quor:6ba8b859ba0e827383220b02a6bb5dba',
@@ -19,7 +19,7 @@ test('a login made elsewhere by the same rules is accepted', () => {
   expect(checkProof({ ...asked, challenge: 'c0ffef' }, proof)).toEqual({ reason: 'wrong signature' });
 });
 
-test('a proof that proves something else is refused, and the connection ends', async () => {
+test('a login with a wrong proof is refused, and its connection ends', async () => {
   const gateway = await runGateway();
   const me = createTestIdentity();
   const old = await openTestSocket(gateway.origin).next('AUTH_CHALLENGE');
@@ -37,7 +37,7 @@ test('a proof that proves something else is refused, and the connection ends', a
       const asked = await line.next('AUTH_CHALLENGE');
       line.send({ action: 'Auth', data: make(asked) as never });
       await line.next('AUTH_FAIL');
-      // A second try does not count, not even a right one.
+      // A second attempt is ignored, even if its proof is right.
       line.send({ action: 'Auth', data: proofFor(me, asked) });
       return { what, line };
     }),
@@ -49,7 +49,7 @@ test('a proof that proves something else is refused, and the connection ends', a
   expect(lines.filter(({ line }) => line.events.some((one) => one.event === 'AUTH_OK'))).toEqual([]);
 });
 
-test('whoever has not logged in has nothing long to say', async () => {
+test('a client that sends much data before its login is disconnected', async () => {
   const gateway = await runGateway();
   const { socket, closed, next } = openTestSocket(gateway.origin);
   await next('AUTH_CHALLENGE');
@@ -57,7 +57,7 @@ test('whoever has not logged in has nothing long to say', async () => {
   expect(await closed).toBe(1006);
 });
 
-test('a proxy may open a socket on the connection over which it has just sent a photo', async () => {
+test('a proxy can open a WebSocket on a connection over which it has just uploaded a photo', async () => {
   const gateway = await runGateway();
   const agent = new Agent({ keepAlive: true, maxSockets: 1 });
   onTestFinished(() => agent.destroy());
@@ -75,7 +75,7 @@ test('a proxy may open a socket on the connection over which it has just sent a 
   expect(await Promise.race([line.closed, line.next('AUTH_OK')])).toMatchObject({ event: 'AUTH_OK' });
 });
 
-test('a stranger is neither heard nor kept, and gives way to whoever comes from the same address', async () => {
+test('frames before a login are ignored, and such connections are closed for newcomers from the same address', async () => {
   const gateway = await runGateway({ strangersPerAddress: 2 });
   const friend = await connectTestClient(gateway.origin);
   const strangers = [];
@@ -95,7 +95,7 @@ test('a stranger is neither heard nor kept, and gives way to whoever comes from 
   expect(friend.mail()).toEqual([]);
 });
 
-test('who is refused is not kept either, also when the other side stays open', async () => {
+test('a refused connection is closed completely, even if the client keeps its side open', async () => {
   const gateway = await runGateway();
   gateway.switches.refuseConnections = true;
   const refused = connect({ port: gateway.port, host: '127.0.0.1', allowHalfOpen: true });
@@ -106,7 +106,7 @@ test('who is refused is not kept either, also when the other side stays open', a
   await expect.poll(isOpen).toBe(false);
 });
 
-test('when there are too many, those give way whose network has the most, and may come back', async () => {
+test('if there are too many connections, the network with the most loses some, and its clients can come back', async () => {
   const gateway = await runGateway({ connections: 4 });
   const neighbour = await connectTestClient(gateway.origin);
   const come = (identity = createTestIdentity()) =>
@@ -119,7 +119,7 @@ test('when there are too many, those give way whose network has the most, and ma
   for (const client of [neighbour, ...crowd.slice(3), back]) await client.receipt();
 });
 
-test('a heartbeat is answered with its own time, unless the line is dead', async () => {
+test('a heartbeat is answered with its own timestamp, unless the test withholds the answer', async () => {
   const gateway = await runGateway();
   const client = await connectTestClient(gateway.origin);
   await client.receipt();
@@ -130,7 +130,7 @@ test('a heartbeat is answered with its own time, unless the line is dead', async
   expect(client.events.filter((one) => one.event === 'HEARTBEAT_PONG')).toHaveLength(1);
 });
 
-test('a second place to be logged in is announced to both; a dead one and another tab are not', async () => {
+test('an account’s devices are told about each other, but dead connections and other tabs do not count', async () => {
   const gateway = await runGateway();
   const dead = await connectTestClient(gateway.origin, { autoPong: false });
   const frozen = await connectTestClient(gateway.origin, { identity: dead.identity, device: 'laptop' });
@@ -150,7 +150,7 @@ test('a second place to be logged in is announced to both; a dead one and anothe
   await first.next('MULTI_SESSION_OVER');
 });
 
-test('somebody who is everywhere loses the oldest place', async () => {
+test('an account with too many connections loses the oldest one', async () => {
   const gateway = await runGateway();
   const oldest = await connectTestClient(gateway.origin);
   const { identity } = oldest;
@@ -160,7 +160,7 @@ test('somebody who is everywhere loses the oldest place', async () => {
   expect(others.map(({ socket }) => socket.readyState)).toEqual(others.map(() => 1));
 });
 
-test('a connection that answers no pings is given up, a quiet one is not and hears since when it is alone', async () => {
+test('a connection that answers no pings is closed, and the account’s other device is told how long it had been silent', async () => {
   const gateway = await runGateway();
   const dead = await connectTestClient(gateway.origin, { autoPong: false });
   const { identity } = dead;
@@ -182,11 +182,11 @@ test('a connection that answers no pings is given up, a quiet one is not and hea
   expect(await quiet.next('MULTI_SESSION_OVER')).not.toHaveProperty('silent_ms');
 });
 
-test('a large frame may take minutes, and its sender hears that it is coming in', async () => {
+test('a large frame may take minutes to arrive, and its sender is told that it is being received', async () => {
   const gateway = await runGateway();
   const slow = await connectTestClient(gateway.origin, { autoPong: false });
   const line = (slow.socket as unknown as { _socket: Socket })._socket;
-  // A masked text frame of 100 bytes, and then a byte at a time.
+  // The beginning of a masked text frame of 100 bytes. Its content follows one byte at a time.
   line.write(Buffer.from([0x81, 0x80 | 100, 0, 0, 0, 0]));
   for (let i = 1; i <= 20; i++) {
     line.write(' ');
@@ -199,10 +199,10 @@ test('a large frame may take minutes, and its sender hears that it is coming in'
   expect(slow.socket.readyState).toBe(1);
 });
 
-test('the log blames no proxy for those who come back while the gateway ends', async () => {
+test('the log does not blame a proxy for clients that come back while the gateway stops', async () => {
   const said: string[] = [];
   const gateway = await runGateway({ log: (line) => void said.push(line) });
-  // Its farewell takes a second.
+  // This client does not answer, so the gateway needs a second to stop.
   (await connectTestClient(gateway.origin)).socket.pause();
   const stopped = gateway.stop();
   expect(await openTestSocket(gateway.origin).closed).toBe(1006);
@@ -210,7 +210,7 @@ test('the log blames no proxy for those who come back while the gateway ends', a
   expect(said).toEqual([]);
 });
 
-test('odd frames change nothing', async () => {
+test('malformed frames change nothing', async () => {
   const gateway = await runGateway();
   const client = await connectTestClient(gateway.origin);
   const odd = ['', '{', 'null', '[]', '{"action":"Relay"}', '{"action":"toString","data":{}}', '{"action":"New"}'];
@@ -218,11 +218,11 @@ test('odd frames change nothing', async () => {
   for (const action of ['Relay', 'RelayFanout', 'PublishBundle', 'GroupCommit', 'GroupSync', 'Presence', 'Heartbeat'])
     for (const data of [null, 7, [], { envelope: null }, { envelope: [], recipients: 3, mode: {}, saved: [{}] }])
       client.socket.send(JSON.stringify({ action, data }));
-  // Texts that not every database takes.
+  // Some databases do not accept these characters in a text.
   const text = '\0\ud800';
   client.send({ action: 'Presence', data: { mode: 'mutual', allow: [text], friends: [text] } });
   client.relay(testEnvelope(client.did, client.did, { id: text, group_id: text, text }));
-  // It is answered once the letter is written, where nothing else catches what fails.
+  // The heartbeat is answered after the message is stored. At that point, nothing else would catch an error.
   client.send({ action: 'Heartbeat', data: { client_timestamp: { valueOf: 1, toString: 1 } as never, saved: [] } });
   expect((await client.next('INCOMING_MESSAGE')).data.envelope).toMatchObject({ id: text, text });
   await client.next('HEARTBEAT_PONG', (pong) => pong.client_timestamp === null);
@@ -230,7 +230,7 @@ test('odd frames change nothing', async () => {
   expect(client.socket.readyState).toBe(1);
 });
 
-test('the gateway shares the server of somebody else, who keeps all other paths', async () => {
+test('the gateway can share an existing server, which keeps all other paths', async () => {
   const server = createServer((request, response) =>
     gateway.middleware(request, response, () => response.end(`page at ${request.url}`)),
   );

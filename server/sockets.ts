@@ -1,4 +1,4 @@
-/** All connections of this gateway: who is online, who is alive, and who gives way when there are too many. */
+/** All WebSocket connections of this gateway: who is online, which connections still work, and which are closed when there are too many. */
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
@@ -6,17 +6,17 @@ import type { Did } from '../src/foundation/records';
 import { type Network, networksOf, surroundingsOf } from './addresses';
 import type { Chores } from './chores';
 import {
+  ADDRESS_LIMIT_FACTOR,
   type Connection,
   type ConnectionDeps,
   type FrameHandlers,
-  MOST_MISSED_PONGS,
+  MAX_MISSED_PONGS,
   openConnection,
   type SocketState,
-  USUAL_CROWD,
 } from './connection';
 import { cutHeaviest } from './cutHeaviest';
 import { memoryLimits } from './memoryLimits';
-import { createCrowdPaces, createTally } from './rates';
+import { createSharedPaces, createTally } from './rates';
 import type { Refusals } from './refusals';
 import type { Settings } from './settings';
 import type { Siblings } from './siblings';
@@ -31,26 +31,28 @@ type Deps = Pick<ConnectionDeps, 'intake' | 'tokens' | 'gatewayDid' | 'now' | 'c
   siblings: Pick<Siblings, 'own'>;
   sources: Pick<Sources, 'breadthOf'>;
   noteRefusal: Refusals;
-  /** The answer to the first heartbeat waits for it. */
+  /** Called after a login. The answer to the client's first heartbeat waits for the returned promise. */
   onLogin(connection: Connection, address: string): Promise<void>;
   onClosed(connection: Connection): void;
 };
 
-/** The largest real frame is an upload of 1.03 MB. */
+/** The largest frame that apps send is an upload of 1.03 MB. */
 const MAX_FRAME_BYTES = 2 * 1024 * 1024;
 /**
- * Bytes to many people in one round of the event loop. One letter or change of a group may go to thousands of connections, and they may
- * all fetch their mail at the same moment: the others come later, and everybody else between.
+ * How many bytes are sent to many people in one round of the event loop. One message or change of a group may go to thousands of
+ * connections, and thousands may fetch their messages at the same moment. The rest is sent later, so that others get their turn.
  */
 export const MOST_SENT_NOW = 4 * 1024 * 1024;
-/** Connections of one person. */
-const MOST_PLACES = 20;
-/** Neither at once, since clients reconnect without a pause after a socket that opened, nor never, since they would wait. */
-const LOGIN_MS = 18_000;
-const PING_MS = 20_000;
-/** Less than clients put up with silence. */
-const RECEIVING_MS = 5_000;
-const FAREWELL_MS = 1_000;
+const MAX_CONNECTIONS_PER_PERSON = 20;
+/**
+ * Connections without a login are closed after this time. If they were closed at once, clients would reconnect without a pause; if never,
+ * they would wait forever.
+ */
+const LOGIN_TIMEOUT_MS = 18_000;
+const PING_INTERVAL_MS = 20_000;
+/** How often a client is told that its large frame is arriving. Clients give up a connection that is silent for longer. */
+const RECEIVING_NOTICE_INTERVAL_MS = 5_000;
+const CLOSE_TIMEOUT_MS = 1_000;
 
 export function createSockets(deps: Deps, handlers: FrameHandlers) {
   const { settings, switches, sources, now } = deps;
@@ -65,13 +67,13 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   let logins = 0;
   const sockets = new Map<WebSocket, SocketState>();
   const strangers = createTally();
-  /** The one that came first is first. */
-  const unknown = new Set<SocketState>();
-  const forgetStranger = (state: SocketState) => void (unknown.delete(state) && strangers.add(state.address, -1));
+  /** Connections without a login, the oldest first. */
+  const withoutLogin = new Set<SocketState>();
+  const forgetStranger = (state: SocketState) => void (withoutLogin.delete(state) && strangers.add(state.address, -1));
 
   /**
-   * Frames written while one round of input is handled leave together: a system call for each would cost more than all
-   * the rest of relaying it.
+   * Frames that are written while one round of input is handled are sent together. A system call for each would cost more than all other
+   * work on them.
    */
   const corked = new Set<Duplex>();
   const uncork = () => {
@@ -91,13 +93,13 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     handlers,
     turns,
     cork,
-    crowds: createCrowdPaces(USUAL_CROWD * settings.framesPerSecond, deps.clock.elapsed),
+    crowds: createSharedPaces(ADDRESS_LIMIT_FACTOR * settings.framesPerSecond, deps.clock.elapsed),
     undone: createTally(),
     newName: () => `${deps.siblings.own}:${++logins}`,
     onLogin(state, connection) {
       forgetStranger(state);
       const others = [...(online.get(connection.did) ?? [])];
-      if (others.length >= MOST_PLACES) others.shift()!.cut();
+      if (others.length >= MAX_CONNECTIONS_PER_PERSON) others.shift()!.cut();
       online.set(connection.did, new Set([...others, connection]));
       named.set(connection.name, connection);
       return deps.onLogin(connection, state.address);
@@ -116,17 +118,17 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   function open(socket: WebSocket, stream: Duplex, address: string) {
     const state = openConnection(connections, socket, stream, address);
     sockets.set(socket, state);
-    unknown.add(state);
+    withoutLogin.add(state);
     strangers.add(address, 1);
     socket.on('close', () => sockets.delete(socket));
   }
 
   deps.chores.every(1_000, () => {
     for (const [socket, { connection, openedAt }] of sockets)
-      if (!connection && now() - openedAt >= LOGIN_MS) socket.close(4401, 'login');
+      if (!connection && now() - openedAt >= LOGIN_TIMEOUT_MS) socket.close(4401, 'login');
   });
   const sourceOf = (socket: WebSocket) => surroundingsOf(sockets.get(socket)!.address);
-  const giveWay = (most: number, amountOf: (socket: WebSocket) => number, note = (_source: string) => {}) =>
+  const cutLargestNetwork = (most: number, amountOf: (socket: WebSocket) => number, note = (_source: string) => {}) =>
     cutHeaviest([...sockets.keys()], most, {
       amountOf,
       sourceOf,
@@ -135,10 +137,13 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         sockets.get(socket)!.cut();
       },
     });
-  deps.chores.every(1_000, () => giveWay(memoryLimits.unsentFrames.bytesOfAll, (socket) => socket.bufferedAmount));
+  deps.chores.every(1_000, () =>
+    cutLargestNetwork(memoryLimits.unsentFrames.bytesOfAll, (socket) => socket.bufferedAmount),
+  );
 
-  // A file takes minutes on a slow line. Pongs and heartbeats wait behind it there, so the bytes themselves have to speak.
-  deps.chores.every(RECEIVING_MS, () => {
+  // A file takes minutes over a slow connection, and pongs and heartbeats wait behind it. So received bytes also prove that the connection
+  // works.
+  deps.chores.every(RECEIVING_NOTICE_INTERVAL_MS, () => {
     for (const state of sockets.values()) {
       const isReceiving = !state.isHeard && state.stream.bytesRead > state.bytesRead;
       state.bytesRead = state.stream.bytesRead;
@@ -149,34 +154,36 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       state.connection?.send({ event: 'RECEIVING' });
     }
   });
-  deps.chores.every(PING_MS, () => {
+  deps.chores.every(PING_INTERVAL_MS, () => {
     for (const [socket, state] of sockets) {
-      if (++state.missedPongs > MOST_MISSED_PONGS) state.cut();
+      if (++state.missedPongs > MAX_MISSED_PONGS) state.cut();
       else if (socket.readyState === socket.OPEN) socket.ping();
     }
   });
 
   return {
     welcome: turns.welcome,
-    /** Takes over a request for a WebSocket. */
+    /** Accepts a request for a WebSocket. */
     accept(request: IncomingMessage, stream: Duplex, head: Buffer, address: string) {
       if (switches.refuseConnections) {
         stream.on('error', () => {});
-        // Whoever never closes their side would keep it for ever.
+        // Closes the connection completely, because a client that never closes its own side would keep it open forever.
         stream.end('HTTP/1.1 503 Service Unavailable\r\nConnection: close\r\n\r\n', () => stream.destroy());
         return;
       }
       const mostOf = (network: Network) => settings.strangersPerAddress * sources.breadthOf(network);
       const full = strangers.over(address, 1, mostOf);
-      // Not the newcomer: it takes one neighbour who never logs in to fill all places.
-      const first = full && [...unknown].find((one) => networksOf(one.address).some(({ name }) => name === full.name));
+      // Closes the oldest connection without a login and not the new one. Otherwise a neighbour who never logs in could take all places.
+      const first =
+        full && [...withoutLogin].find((one) => networksOf(one.address).some(({ name }) => name === full.name));
       if (first) {
         forgetStranger(first);
         first.cut();
       }
-      // Accounts cost nothing. Some at once, since all are looked through for that; they come back as the last who would have to go.
+      // Accounts cost nothing, so some connections of the network with the most are closed. Several go at once, because all have to be
+      // looked through. If they come back, they are the last ones to be closed.
       if (sockets.size >= settings.connections)
-        giveWay(
+        cutLargestNetwork(
           0.95 * settings.connections,
           () => 1,
           (source) =>
@@ -184,25 +191,25 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         );
       server.handleUpgrade(request, stream, head, (socket) => open(socket, stream, address));
     },
-    of: (did: Did): ReadonlySet<Connection> => online.get(did) ?? nobody,
+    of: (did: Did): ReadonlySet<Connection> => online.get(did) ?? NO_CONNECTIONS,
     named: (name: string): Connection | undefined => named.get(name),
     isOnline: (did: Did) => online.has(did),
     dids: () => online.keys(),
-    /** Ends connections without a closing frame, as a lost network does: those of one DID, or all. */
+    /** Breaks the connections of one DID, or all of them, without a closing frame, like a lost network. */
     cut(did?: Did) {
       for (const state of sockets.values()) if (did === undefined || state.connection?.did === did) state.cut();
     },
-    /** Whoever does not answer the farewell within a moment is cut off. */
+    /** Closes all connections. Clients that do not answer within a moment are cut off. */
     async close() {
       const closed = [...sockets.keys()].map((socket) => new Promise((resolve) => socket.once('close', resolve)));
       for (const socket of sockets.keys()) socket.close(1001, 'restart');
-      const patience = setTimeout(() => this.cut(), FAREWELL_MS);
+      const timeout = setTimeout(() => this.cut(), CLOSE_TIMEOUT_MS);
       await Promise.all(closed);
-      clearTimeout(patience);
+      clearTimeout(timeout);
       turns.stop();
     },
   };
 }
 export type Sockets = ReturnType<typeof createSockets>;
 
-const nobody: ReadonlySet<Connection> = new Set();
+const NO_CONNECTIONS: ReadonlySet<Connection> = new Set();

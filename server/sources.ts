@@ -1,6 +1,6 @@
 /**
- * Accounts cost nothing, so a limit for each keeps nobody from filling the disk. What stays here is therefore also counted for the
- * address that it came from, a day long.
+ * Limits how much can be stored from each network address. Accounts cost nothing, so a limit for each account cannot keep an attacker from
+ * filling the disk. What people store therefore also counts for their address, for one day.
  */
 import type { Did } from '../src/foundation/records';
 import { type Network, networksOf, surroundingsOf } from './addresses';
@@ -11,26 +11,29 @@ import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 
 const DAY_MS = 86_400_000;
-const MOST_KNOWN = 100_000;
-/** A school or a club has one address. */
-const LARGEST_CROWD = 50;
-/** Of a share, for files, backups and long letters: short texts, keys and account copies find room also where these have filled theirs. */
-const PART_OF_FILES = 4 / 5;
-/** What others on the same database keep for an address is heard in such parts of its share. */
-const TOLD_PART = 1 / 200;
-const TELL_MS = 1_000;
-const COUNT_GATEWAYS_MS = 60_000;
-const MOST_TRIES = 10;
-const BACK_WITHIN_MS = 10 * 60_000;
-/** What is written anew is always a little longer or shorter. */
-export const LITTLE_BYTES = 100;
+const MAX_REMEMBERED_ADDRESSES = 100_000;
+/** A school or a club has one address, so the limits of an address grow with the people there, but to no more than 50 times. */
+const MAX_ADDRESS_LIMIT_FACTOR = 50;
+/**
+ * The part of an address's share that files, backups and large envelopes may fill. Short messages, keys and account copies find room beyond
+ * that.
+ */
+const MAX_DISK_SHARE_FOR_FILES = 4 / 5;
+/** A gateway tells the others how many bytes of files came from an address when it is at least this part of the address's share. */
+const MIN_DISK_SHARE_TO_REPORT = 1 / 200;
+const ADDRESS_USAGE_REPORT_INTERVAL_MS = 1_000;
+const GATEWAY_COUNT_INTERVAL_MS = 60_000;
+const MAX_TRIES_TO_FORGET_ADDRESS = 10;
+const STILL_COUNTED_AFTER_DISCONNECT_MS = 10 * 60_000;
+/** When a client replaces stored data, the new data may always be a little longer, even if there is no room. */
+export const ALWAYS_ALLOWED_GROWTH_BYTES = 100;
 
 type Deps = {
   settings: Settings;
   chores: Chores;
   sockets(): { isOnline(did: Did): boolean };
   freeBytes(): number | undefined;
-  /** Who keep what they are left on the same disk. */
+  /** The other gateways, if they store their data on the same disk. */
   siblings?: Pick<Siblings, 'tell' | 'hear' | 'builds'>;
   noteRefusal?: Refusals;
   now(): number;
@@ -40,16 +43,16 @@ type Deps = {
 export function createSources(deps: Deps) {
   const { settings, chores, sockets, freeBytes, siblings, now } = deps;
   const noteRefusal = deps.noteRefusal ?? createRefusals(deps);
-  /** Where people were last. Those who are not connected may be forgotten. */
+  /** The last address of each person. Those of people who are offline may be forgotten. */
   const addresses = new Map<Did, string>();
-  /** Texts, keys and copies that came from each address to this gateway. */
+  /** Bytes of messages, keys and account copies that came to this gateway from each address. */
   const kept = createTally();
-  /** Files and backups, also those that came to the others. */
+  /** Bytes of files and backups from each address, including those that came to the other gateways. */
   const files = createTally();
-  /** Files of which the others have not heard. */
+  /** Bytes of files about which the other gateways have not been told yet. */
   const untold = new Map<string, number>();
   let gateways = 1;
-  /** People who are connected, or were a moment ago, and from where. */
+  /** The addresses of people who are connected, or were a moment ago. */
   const present = new Map<Did, string>();
   const leftAt = new Map<Did, number>();
   const crowds = createTally();
@@ -61,20 +64,23 @@ export function createSources(deps: Deps) {
 
   const sourceOf = (did: Did) => addresses.get(did) ?? '';
 
-  /** If honest people left more each day, the disk would be full within a week. One of them may use all of their room at once. */
+  /**
+   * How many bytes one address can store in a day: a tenth of the free disk or, if that is more, the quota of one person. If ordinary
+   * people stored more each day, the disk would be full within a week.
+   */
   function share(): number {
     const ofOne = settings.blobQuotaBytes + settings.textQuotaBytes;
     const free = freeBytes();
     return free === undefined ? ofOne : Math.max(free / 10, Math.min(free / 2, ofOne));
   }
 
-  // Where nobody knows how large their disk is, each has a share of its own for everybody.
+  // If the size of the database's disk is not known, each gateway counts for itself.
   if (siblings && settings.databaseDiskBytes) {
     siblings.hear('files kept', (text) => {
       for (const [address, bytes] of JSON.parse(text) as [string, number][]) files.add(address, bytes);
     });
-    chores.every(TELL_MS, () => {
-      const least = TOLD_PART * share();
+    chores.every(ADDRESS_USAGE_REPORT_INTERVAL_MS, () => {
+      const least = MIN_DISK_SHARE_TO_REPORT * share();
       const news = [...untold].filter(([, bytes]) => Math.abs(bytes) >= least);
       for (const [address] of news) untold.delete(address);
       if (news.length) siblings.tell('files kept', JSON.stringify(news));
@@ -82,7 +88,7 @@ export function createSources(deps: Deps) {
     const count = async () => {
       gateways = Math.max(1, (await siblings.builds()).length);
     };
-    chores.every(COUNT_GATEWAYS_MS, count);
+    chores.every(GATEWAY_COUNT_INTERVAL_MS, count);
     void count().catch(() => {});
   }
 
@@ -91,13 +97,13 @@ export function createSources(deps: Deps) {
     if (siblings && settings.databaseDiskBytes) untold.set(address, (untold.get(address) ?? 0) + bytes);
   }
 
-  /** People are spread over the gateways, so about as much came to each of the others. */
+  /** People are spread evenly over the gateways, so each of the others has stored about as much from this address. */
   const textsOf = (network: Network) => gateways * kept.sumOf(network);
 
   function isFull(did: Did, bytes: number, isFile: boolean, isTaken: boolean): boolean {
     const full = networksOf(sourceOf(did)).find((network) => {
       const most = share() * network.times * (isTaken ? 2 : 1);
-      const mostFiles = Math.max(PART_OF_FILES * most, Math.min(most, settings.blobQuotaBytes));
+      const mostFiles = Math.max(MAX_DISK_SHARE_FOR_FILES * most, Math.min(most, settings.blobQuotaBytes));
       return textsOf(network) + files.sumOf(network) + bytes > (isFile ? mostFiles : most);
     });
     if (full)
@@ -109,22 +115,25 @@ export function createSources(deps: Deps) {
     return full !== undefined;
   }
 
-  /** Who has not been seen for the longest time, unless they are still here. */
+  /** Forgets the person who has not been seen for the longest time, unless they are still connected. */
   function forgetOne() {
     let tries = 0;
     for (const [did, address] of addresses) {
       addresses.delete(did);
       if (!sockets().isOnline(did)) return;
       addresses.set(did, address);
-      if (++tries === MOST_TRIES) return;
+      if (++tries === MAX_TRIES_TO_FORGET_ADDRESS) return;
     }
   }
 
-  /** By a login, or by a request that proves who asks: with several gateways that may come to one that has not seen their login. */
+  /**
+   * Notes a person's address after a login or a request with a valid token. With several gateways, such a request may come to one that has
+   * not seen the login.
+   */
   function met(did: Did, address: string) {
     addresses.delete(did);
     addresses.set(did, address);
-    if (addresses.size > MOST_KNOWN) forgetOne();
+    if (addresses.size > MAX_REMEMBERED_ADDRESSES) forgetOne();
   }
 
   function forget(did: Did) {
@@ -134,7 +143,7 @@ export function createSources(deps: Deps) {
     leftAt.delete(did);
   }
   chores.every(60_000, () => {
-    for (const [did, at] of leftAt) if (Math.abs(now() - at) >= BACK_WITHIN_MS) forget(did);
+    for (const [did, at] of leftAt) if (Math.abs(now() - at) >= STILL_COUNTED_AFTER_DISCONNECT_MS) forget(did);
   });
 
   return {
@@ -145,24 +154,27 @@ export function createSources(deps: Deps) {
       present.set(did, address);
       crowds.add(address, 1);
     },
-    /** Nowhere connected any more. They still count for a while: a school whose line was cut comes back all at once. */
+    /**
+     * The person is not connected any more. They still count for a while, because a whole school comes back at once after its connection
+     * broke.
+     */
     left: (did: Did): void => void leftAt.set(did, now()),
-    /** Empty where nobody knows it. */
+    /** The last address of a person; empty if it is not known. */
     addressOf: sourceOf,
     surroundingsOf: (did: Did) => surroundingsOf(sourceOf(did)),
-    /** How much the limit of one person at one address has to grow for a network and those who share it. */
+    /** How many times the limit of one person at one address a network may have, with everybody who shares it. */
     breadthOf: (network: Network): number =>
-      network.times * Math.min(LARGEST_CROWD, Math.max(1, crowds.sumOf(network))),
+      network.times * Math.min(MAX_ADDRESS_LIMIT_FACTOR, Math.max(1, crowds.sumOf(network))),
     /**
-     * `isTaken`: by people who are there. Few of them leave it here, and the neighbours of somebody with a grudge go on writing. What grows
-     * that is here already has as much.
+     * `isTaken`: the recipients are online, so only little of it is stored for long. The limit is then twice as high, so that people can go
+     * on writing next to an attacker. The same limit is used for data that replaces older data.
      */
     hasRoom: (did: Did, bytes: number, isTaken = false): boolean => !isFull(did, bytes, false, isTaken),
-    /** The same for files, backups and long letters. */
+    /** Like `hasRoom`, but for files, backups and large envelopes. */
     hasRoomForFile: (did: Did, bytes: number, isTaken = false): boolean => !isFull(did, bytes, true, isTaken),
-    /** Fewer than none when something of theirs is gone. */
+    /** `bytes` is negative when data was deleted. */
     add: (did: Did, bytes: number): void => kept.add(sourceOf(did), bytes),
-    /** What the answer gives back returns to that address, wherever they are by then. */
+    /** The returned function takes the bytes back for the same address, wherever the person is by then. */
     addFile(did: Did, bytes: number): () => void {
       const source = sourceOf(did);
       addFiles(source, bytes);

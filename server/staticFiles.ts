@@ -1,4 +1,4 @@
-/** The files of one build of the page: compressed once, kept in memory, and read again when one was replaced. */
+/** Serves the files of one build of the page. They are compressed once and kept in memory, and read again after they were replaced. */
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { promisify } from 'node:util';
@@ -29,7 +29,7 @@ const toBrotli = promisify(brotliCompress);
 type Encoding = 'br' | 'gzip';
 type CachedFile = { changedAt: number; tag: string; plain: Buffer; packed: Partial<Record<Encoding, Buffer>> };
 
-/** `best` also packs with Brotli, which is a sixth smaller but keeps the processor busy for seconds after the start. */
+/** `best` also compresses with Brotli, which is a sixth smaller but takes some seconds of processor time after the start. */
 export function createStaticFiles(appDir: string, best: boolean) {
   const cache = new Map<string, Promise<CachedFile | undefined>>();
 
@@ -43,7 +43,7 @@ export function createStaticFiles(appDir: string, best: boolean) {
     };
     if (!compressible.test(types[extname(name)] ?? '') || plain.length < 500) return file;
     file.packed.gzip = await toGzip(plain);
-    // Whoever comes before it is done gets gzip.
+    // Until the Brotli version is ready, requests are answered with gzip.
     if (best)
       toBrotli(plain).then(
         (packed) => {
@@ -66,14 +66,17 @@ export function createStaticFiles(appDir: string, best: boolean) {
   }
 
   return {
-    /** Ahead of the first visitor. */
+    /** Reads and compresses all files of the page before the first request. */
     async prepare() {
       const names = await readdir(appDir, { recursive: true }).catch(() => []);
       for (const name of names)
         if (!name.startsWith('.')) await find(name.replaceAll('\\', '/')).catch(() => undefined);
     },
 
-    /** Undefined for a path without a file: an index page in its place would be stored as a picture or script. */
+    /**
+     * Undefined if there is no such file. The index page is no substitute, because browsers would store it as the missing picture or
+     * script.
+     */
     async answer(path: string, accepts: string, knownTag: string | undefined): Promise<Answer | undefined> {
       const name = path === '/' ? 'index.html' : path.slice(1);
       if (name.split('/').some((part) => part === '' || part.startsWith('.')) || /[\\\0]/.test(name)) return undefined;
@@ -88,11 +91,11 @@ export function createStaticFiles(appDir: string, best: boolean) {
         'X-Content-Type-Options': 'nosniff',
         'Cache-Control': isHashed ? 'public, max-age=31536000, immutable' : 'no-cache',
       };
-      // Workers obey the policy that comes with their own script, not the page's.
+      // Workers follow the policy that is sent with their own script, not that of the page.
       if (/^text\/(html|javascript)/.test(type)) headers['Content-Security-Policy'] = headerPolicy;
       if (type.startsWith('text/html')) {
         headers['Referrer-Policy'] = 'no-referrer';
-        // Some browsers do not know "frame-ancestors".
+        // This header does the same for browsers that do not know "frame-ancestors".
         headers['X-Frame-Options'] = 'SAMEORIGIN';
       }
       if (knownTag === file.tag) return { status: 304, headers };

@@ -4,7 +4,7 @@ import { storedLimits } from './storedLimits';
 import { runGateway, temporaryFolder } from './testing/runGateway';
 import { connectTestClient } from './testing/testClient';
 
-test('every table and folder has a limit', async () => {
+test('every table and folder in which the gateway stores something has a limit', async () => {
   const dataDir = temporaryFolder();
   const { origin, store } = await runGateway({ dataDir });
   const ann = await connectTestClient(origin);

@@ -1,32 +1,33 @@
 /**
- * Everything that the gateway stores, by tables and folders: for whom it counts, how much of it one account may have, and what happens then.
+ * Everything that the gateway stores, by table and folder: for whom it counts, how much one account may have, and what happens beyond that.
  *
- * Accounts are free, so everything that counts for an account also counts for the address that it comes from (`sources`), and the log names that
- * address when its share of the disk is full.
+ *
+ * Accounts are free, so everything that counts for an account also counts for its network address (`sources`). The log names an address
+ * that has filled its share of the disk.
  */
 
 type StoredLimit = {
-  /** `gateway`: nobody can make it grow. */
+  /** `gateway`: clients cannot make the table grow. */
   countsFor: 'owner' | 'sender' | 'address of the sender' | 'gateway';
-  /** What one entry takes on the disk besides its content, with its indexes. */
+  /** The bytes that one entry uses on the disk besides its content, including indexes. */
   bytes?: number;
-  /** Entries of one account or, where only addresses count, of one address. */
+  /** The most entries of one account or, where only addresses count, of one address. */
   most?: number;
   atLimit: string;
 };
 
-/** An ext4 disk has an inode for each 16 kB, and tiny files use up the inodes before the bytes. */
+/** An ext4 disk has one inode for each 16 kB, and small files use up the inodes before the bytes. */
 const INODE_BYTES = 16_384;
-const NOTHING = 'nothing: it has a few entries';
+const LIMIT_NEVER_REACHED = 'nothing: it has a few entries';
 const REFUSED = 'it is refused, and the app says so';
-const WITH_MAIL = 'the letter is refused, and its sender sees that it failed';
+const MESSAGE_REFUSED = 'the letter is refused, and its sender sees that it failed';
 
 export const storedLimits = {
-  secrets: { countsFor: 'gateway', atLimit: NOTHING },
+  secrets: { countsFor: 'gateway', atLimit: LIMIT_NEVER_REACHED },
 
-  /** Each reader takes `ROOM_PER_READER` besides the text. */
-  letters: { countsFor: 'sender', atLimit: WITH_MAIL },
-  mail: { countsFor: 'sender', atLimit: WITH_MAIL },
+  /** Each recipient counts as `ROOM_PER_READER` in addition to the text. */
+  letters: { countsFor: 'sender', atLimit: MESSAGE_REFUSED },
+  mail: { countsFor: 'sender', atLimit: MESSAGE_REFUSED },
   accepted: {
     countsFor: 'address of the sender',
     most: 1_000_000,
@@ -53,16 +54,19 @@ export const storedLimits = {
     atLimit: 'names that are new in the list are left out',
   },
 
-  /** In each group a member also has the budget of `groupBudgets`: beyond it the change waits in their app. */
+  /** Besides, `groupBudgets` limits how often a member may change a group. Beyond that, changes wait in the member's app. */
   commits: { countsFor: 'sender', atLimit: 'the change of the group is refused, and the app says so' },
-  /** Made of the commits, and never longer than these. */
+  /** Snapshots of group logs. They are made from the commits, and are never longer than these. */
   group_logs: { countsFor: 'sender', atLimit: 'the change of the group is refused, and the app says so' },
 
-  /** `most`: under handles that their owner has not registered. An address may file a few without a login, which go after 30 days. */
+  /**
+   * `most`: copies under handles that the owner has not registered. Each address can store a few copies without a login, which are deleted
+   * after 30 days.
+   */
   vault_copies: { countsFor: 'owner', bytes: 300, most: 20, atLimit: REFUSED },
   ended_passwords: { countsFor: 'owner', bytes: 150, most: 25, atLimit: 'the oldest go' },
   account_people: { countsFor: 'owner', bytes: 100, most: 1, atLimit: REFUSED },
-  /** One for each network in which the owner of a copy has logged in. */
+  /** One entry for each network from which the owner of an account copy has logged in. */
   homes: {
     countsFor: 'owner',
     bytes: 100,
@@ -74,26 +78,26 @@ export const storedLimits = {
     bytes: INODE_BYTES,
     atLimit: 'files that nobody has asked for in 90 days go, then it is refused',
   },
-  /** The sums for the limits themselves: a row for each account that has something here. */
+  /** Sums for the limits themselves: one row for each account that has stored something. */
   file_room: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last thing of the account' },
   text_usage: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last thing of the account' },
 
-  // Only in PostgreSQL.
-  version: { countsFor: 'gateway', atLimit: NOTHING },
-  gateways: { countsFor: 'gateway', atLimit: NOTHING },
-  /** One for each account that is connected, has keys here or has mail. */
+  // The following tables only exist in PostgreSQL.
+  version: { countsFor: 'gateway', atLimit: LIMIT_NEVER_REACHED },
+  gateways: { countsFor: 'gateway', atLimit: LIMIT_NEVER_REACHED },
+  /** One row for each account that is connected, has published keys, or has messages waiting. */
   people: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last letter to somebody who never was here' },
   present: { countsFor: 'owner', most: 1, atLimit: 'it goes with the connection' },
   /** Changes of `text_usage`, which are added up every few seconds. */
-  text_changes: { countsFor: 'sender', atLimit: WITH_MAIL },
-  /** Files and backups, which lie in folders where a gateway has SQLite. */
+  text_changes: { countsFor: 'sender', atLimit: MESSAGE_REFUSED },
+  /** The content of files and backups. With SQLite, it is in folders instead. */
   contents: { countsFor: 'owner', atLimit: REFUSED },
   pieces: { countsFor: 'owner', atLimit: REFUSED },
 
-  // Folders.
+  // The following entries are folders.
   'blobs/': { countsFor: 'owner', atLimit: 'see `files`' },
-  /** `bytes`: the inodes of the folder and of the file. */
+  /** `bytes`: a backup uses two inodes, one for its folder and one for its file. */
   'backups/': { countsFor: 'owner', bytes: 2 * INODE_BYTES, most: 3, atLimit: 'the oldest backup of the account goes' },
-  /** Uploads that are still coming in: a gateway clears it when it starts. */
+  /** Uploads that are still arriving. The gateway empties this folder when it starts. */
   'unfinished/': { countsFor: 'owner', atLimit: REFUSED },
 } as const satisfies Record<string, StoredLimit>;

@@ -5,27 +5,35 @@ import { answerBinding } from './stun';
 import { freePort } from './testing/postgres';
 import { runGateway } from './testing/runGateway';
 
-const ID = '0102030405060708090a0b0c';
-const question = Buffer.from(`000100002112a442${ID}`, 'hex');
+const REQUEST_ID = '0102030405060708090a0b0c';
+const question = Buffer.from(`000100002112a442${REQUEST_ID}`, 'hex');
 
 test.each([
-  // The address exclusive-or the cookie, and for IPv6 the id behind it.
+  // The expected address is XORed with the STUN cookie, and for IPv6 also with the id behind it.
   ['192.0.2.1', 32853, '00200008', `0001a147${'e112a643'}`],
   ['2001:db8::7', 32853, '00200014', `0002a147${'0113a9fa'}${'010203040506070809' + '0a0b0b'}`],
-])('a device behind %s hears its own address', (address, port, attribute, value) => {
+])('a device behind %s is told its public address', (address, port, attribute, value) => {
   const answer = answerBinding(question, { address, port })!;
-  expect(answer.toString('hex')).toBe(`0101${value.length === 16 ? '000c' : '0018'}2112a442${ID}${attribute}${value}`);
+  expect(answer.toString('hex')).toBe(
+    `0101${value.length === 16 ? '000c' : '0018'}2112a442${REQUEST_ID}${attribute}${value}`,
+  );
 });
 
-test('nothing else is answered', () => {
+test('anything but a valid STUN request gets no answer', () => {
   const from = { address: '192.0.2.1', port: 9 };
-  const others = ['', '0001', `000100042112a442${ID}`, `0101000021 12a442${ID}`, `0001000011112222${ID}`];
+  const others = [
+    '',
+    '0001',
+    `000100042112a442${REQUEST_ID}`,
+    `0101000021 12a442${REQUEST_ID}`,
+    `0001000011112222${REQUEST_ID}`,
+  ];
   for (const text of others) expect(answerBinding(Buffer.from(text.replace(' ', ''), 'hex'), from)).toBeUndefined();
-  // Node throws rather than send there.
+  // Node throws an error when it has to send something to port 0.
   expect(answerBinding(question, { ...from, port: 0 })).toBeUndefined();
 });
 
-test('a gateway that listens on one address answers devices on all; a taken port keeps none from starting', async () => {
+test('the STUN server answers on all addresses of the machine, and a taken port does not prevent the gateway’s start', async () => {
   const stunPort = await freePort();
   const gateway = await runGateway({ host: '127.0.0.1', stunPort });
   expect(await (await fetch(`${gateway.origin}/ice`)).json()).toEqual({ iceServers: [], stunPort });

@@ -1,20 +1,20 @@
-/** How a test makes the gateway misbehave. Nothing here is reachable from outside the process. */
+/** Lets tests make the gateway misbehave. Nothing outside the process can reach these switches. */
 import type { GatewayEvent } from '../src/gateway/wire';
 
 export type Switches = {
-  /** Heartbeats go unanswered, as on a line that died silently. */
+  /** Heartbeats are not answered, as on a connection that broke silently. */
   withholdPongs: boolean;
-  /** New sockets are refused. */
+  /** New WebSockets are refused. */
   refuseConnections: boolean;
-  /** Nobody gets an answer any more, as if the process had ended. */
+  /** Nothing is answered any more, as if the process had ended. */
   isAway: boolean;
-  /** What happens to the answer with a file of the page, `after` whatever it waits for. */
+  /** Changes the answer to a request for a file of the page: it waits for `after`, or fails with `status`. */
   fileAnswer(path: string): { after?: Promise<void>; status?: number } | undefined;
-  /** What happens to the answer to the next upload, `after` whatever it waits for; each entry is used once. */
+  /** Changes the answers to the next uploads, for each one an entry. The answer waits for `after`. */
   blobAnswers: { after?: Promise<unknown>; delayMs?: number; repeat?: number; instead?: GatewayEvent }[];
-  /** Shown to everybody while it is not empty. */
+  /** A notice that all users see while it is not empty. */
   maintenanceNotice: string;
-  /** Where the other gateways are that clients may go on with. */
+  /** The addresses of other gateways that clients can use instead of this one. */
   peerGateways: string[];
 };
 

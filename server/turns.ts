@@ -1,59 +1,62 @@
 /**
- * Everybody shares one thread. Frames of those who ask for little are handled as they come. All others wait in line, behind
- * those who ask for less: whoever keeps the gateway busy holds up nobody but themselves.
+ * All clients share one thread. Frames of clients that ask for little are handled at once. All others wait in a queue, those of the busiest
+ * clients at its end. So a client that keeps the gateway busy only delays itself.
  */
 import { memoryLimits } from './memoryLimits';
 
-/** In frames, lately. No app asks for so much in everyday use. */
-export const LITTLE = 20;
-/** Each of them counts like so much time that others have waited longer. */
-const FRAME_AS_MS = 1_000;
-/** After so long it is time to look who else has come. */
-const SLICE_MS = 10;
+/** A client that asked for fewer frames than this lately is served at once. No app asks for more in everyday use. */
+export const MAX_FRAMES_OF_LIGHT_CLIENT = 20;
+/** For each frame that a client asked for lately, its next frame is handled as if it had arrived a second later. */
+const QUEUE_DELAY_PER_FRAME_MS = 1_000;
+/** After so many milliseconds of work on queued frames, the event loop goes on, because other clients may have sent something. */
+const TIME_SLICE_MS = 10;
 /**
- * Rounds of the event loop for each new connection, unless they take longer than that. Each round accepts only one: without them nobody
- * would come in while somebody else floods the gateway, or connects thousands of times.
+ * After a new connection, so many rounds of the event loop pass before queued frames are handled, unless that takes longer than 40 ms. Each
+ * round accepts only one connection. Without these, nobody could connect while somebody floods the gateway, or connects thousands of times.
  */
-const FREE_ROUNDS = 10;
-const MOST_FREE_MS = 40;
-/** When a round with a slice takes longer than this, the others have as much time to themselves before the next slice, if they need it. */
-const LONG_MS = 50;
-const MOST_REST_MS = 500;
-/** Nobody needed it for so long. */
-const QUIET_MS = 10;
+const FREE_EVENT_LOOP_ROUNDS_PER_CONNECTION = 10;
+const MAX_TIME_OF_FREE_ROUNDS_MS = 40;
+/**
+ * If a round of the event loop with queued frames takes longer than this, other clients get as much time before the queue goes on, if they
+ * need it.
+ */
+const SLOW_EVENT_LOOP_ROUND_MS = 50;
+const MAX_PAUSE_AFTER_SLOW_ROUND_MS = 500;
+/** While the queue pauses for other clients, this is how often to check whether they still need the time. */
+const PAUSE_CHECK_INTERVAL_MS = 10;
 
-/** A frame, or the rest of the work on the one before. */
+/** A frame, or the rest of the work on the frame before it. */
 type Job = Buffer | (() => void);
 type Client = {
-  /** Answers whether a database still works on it. */
+  /** Handles a frame, and returns whether the database still works on it. */
   handle(frame: Buffer): boolean;
-  /** How much was asked for lately, in frames, with the one that is next. */
+  /** How much this client asked for lately, in frames, including the next one. */
   weight(next: Buffer): number;
-  /** Too much of what was begun for them is not done yet: the next one waits for `goOn`. */
+  /** True if too much of this client's work is unfinished. Then its next frame waits for `goOn`. */
   isBusy?(next: Buffer): boolean;
-  /** Something waits now, or nothing any more: meanwhile nothing is read. */
+  /** Called when frames begin to wait, and when none waits any more. In between, nothing is read from the client. */
   onChange(): void;
 };
-type Line = Client & { jobs: Job[]; dueAt: number; isWaiting: boolean; last?: () => void };
+type QueuedClient = Client & { jobs: Job[]; dueAt: number; isWaiting: boolean; last?: () => void };
 
-/** `flush` sends what was written meanwhile. */
+/** `flush` sends what was written while frames were handled. */
 export function createTurns(flush: () => void) {
-  /** The last one is next. */
-  const queue: Line[] = [];
-  /** Those who are busy, and whether one of them may go on since the last look. */
-  const held = new Set<Line>();
+  /** The clients whose frames wait. The last one in the list is served next. */
+  const queue: QueuedClient[] = [];
+  /** Clients that have to wait because of `isBusy`, and whether one of them might be able to go on by now. */
+  const busyLines = new Set<QueuedClient>();
   let mayGoOn = false;
   let isPlanned = false;
   let isOver = false;
-  /** Since the last slice somebody was served who asks for little. */
+  /** Whether a client that asks for little was served since the last time slice. */
   let hasOthers = false;
-  /** Since the last new connection. */
+  /** The rounds of the event loop that still have to pass after the last new connection. */
   let freeRounds = 0;
 
-  function enqueue(line: Line) {
+  function enqueue(line: QueuedClient) {
     const job = line.jobs[0]!;
-    // What was begun is finished before the next long frame begins, or all of them would fill the memory.
-    line.dueAt = performance.now() + (typeof job === 'function' ? 0 : line.weight(job) * FRAME_AS_MS);
+    // Work that has begun is finished before the next long frame. Otherwise the unfinished ones would fill the memory.
+    line.dueAt = performance.now() + (typeof job === 'function' ? 0 : line.weight(job) * QUEUE_DELAY_PER_FRAME_MS);
     let [low, high] = [0, queue.length];
     while (low < high) {
       const middle = (low + high) >> 1;
@@ -64,12 +67,12 @@ export function createTurns(flush: () => void) {
     plan();
   }
 
-  const hasWork = () => queue.length > 0 || (mayGoOn && held.size > 0);
+  const hasWork = () => queue.length > 0 || (mayGoOn && busyLines.size > 0);
 
   function plan() {
     if (isPlanned || isOver || !hasWork()) return;
     isPlanned = true;
-    setImmediate(waitRounds, performance.now() + MOST_FREE_MS);
+    setImmediate(waitRounds, performance.now() + MAX_TIME_OF_FREE_ROUNDS_MS);
   }
 
   function waitRounds(latest: number) {
@@ -79,19 +82,19 @@ export function createTurns(flush: () => void) {
     } else serve();
   }
 
-  const isHeld = ({ jobs: [job], isBusy }: Line) => job instanceof Buffer && isBusy?.(job) === true;
+  const isHeld = ({ jobs: [job], isBusy }: QueuedClient) => job instanceof Buffer && isBusy?.(job) === true;
 
   function serve() {
     mayGoOn = false;
-    for (const line of held) if (!isHeld(line) && held.delete(line)) enqueue(line);
+    for (const line of busyLines) if (!isHeld(line) && busyLines.delete(line)) enqueue(line);
     serveSince(performance.now());
   }
 
   function serveSince(startedAt: number) {
-    while (queue.length && !isOver && performance.now() < startedAt + SLICE_MS) {
+    while (queue.length && !isOver && performance.now() < startedAt + TIME_SLICE_MS) {
       const line = queue.pop()!;
       if (isHeld(line)) {
-        held.add(line);
+        busyLines.add(line);
         continue;
       }
       const job = line.jobs.shift();
@@ -100,39 +103,40 @@ export function createTurns(flush: () => void) {
       else goesOn = job !== undefined && line.handle(job);
       if (line.jobs.length) enqueue(line);
       else leave(line);
-      // Where the database is in this process, its work comes in microtasks. Their time counts, so all of them come before the next job.
+      // With a database in this process, its work follows in microtasks. These have to run before the next frame, so that their time
+      // counts, too.
       if (goesOn) return queueMicrotask(() => process.nextTick(serveSince, startedAt));
     }
     flush();
     isPlanned = false;
-    if (hasWork() && !isOver) rest(startedAt);
+    if (hasWork() && !isOver) pauseAfterSlowRound(startedAt);
   }
 
   /**
-   * What was just done may have to be written, and everybody waits for that. A login takes many rounds: they must not be one slow round
-   * after the other.
+   * Pauses after a slow round. What was just done may have to be written, for which everybody waits. A login takes many rounds, so these
+   * must not all be slow.
    */
-  function rest(startedAt: number) {
+  function pauseAfterSlowRound(startedAt: number) {
     isPlanned = true;
     setImmediate(() => {
       const roundMs = performance.now() - startedAt;
       const isAlone = !hasOthers;
       hasOthers = false;
-      if (roundMs < LONG_MS || isAlone) waitRounds(performance.now() + MOST_FREE_MS);
-      else leaveTime(performance.now() + Math.min(roundMs, MOST_REST_MS));
+      if (roundMs < SLOW_EVENT_LOOP_ROUND_MS || isAlone) waitRounds(performance.now() + MAX_TIME_OF_FREE_ROUNDS_MS);
+      else waitWhileNeeded(performance.now() + Math.min(roundMs, MAX_PAUSE_AFTER_SLOW_ROUND_MS));
     });
   }
 
-  function leaveTime(latest: number) {
+  function waitWhileNeeded(latest: number) {
     setTimeout(() => {
       const isNeeded = hasOthers && performance.now() < latest;
       hasOthers = false;
-      if (isNeeded) leaveTime(latest);
+      if (isNeeded) waitWhileNeeded(latest);
       else serve();
-    }, QUIET_MS);
+    }, PAUSE_CHECK_INTERVAL_MS);
   }
 
-  function leave(line: Line) {
+  function leave(line: QueuedClient) {
     line.isWaiting = false;
     line.onChange();
     const { last } = line;
@@ -142,55 +146,58 @@ export function createTurns(flush: () => void) {
 
   return {
     join(client: Client) {
-      const line: Line = { ...client, jobs: [], dueAt: 0, isWaiting: false };
+      const line: QueuedClient = { ...client, jobs: [], dueAt: 0, isWaiting: false };
       let isCut = false;
       function wait(job: Job, add: 'push' | 'unshift') {
         line.jobs[add](job);
-        // The rest of a frame may be what is not done yet.
-        if (add === 'unshift' && held.delete(line)) enqueue(line);
+        // A busy client may go on with the rest of a frame, because that may be the unfinished work for which it waits.
+        if (add === 'unshift' && busyLines.delete(line)) enqueue(line);
         if (line.isWaiting) return;
         line.isWaiting = true;
         line.onChange();
         enqueue(line);
       }
       return {
-        /** Handles the frame now or in turn. False when the client says more than it can be listened to. */
+        /** Handles a frame of this client now, or queues it. Returns false if too many frames of the client wait. */
         take(frame: Buffer): boolean {
           if (isCut) return true;
-          if (!line.isWaiting && line.weight(frame) < LITTLE) {
+          if (!line.isWaiting && line.weight(frame) < MAX_FRAMES_OF_LIGHT_CLIENT) {
             hasOthers = true;
             line.handle(frame);
           } else wait(frame, 'push');
           return line.jobs.length <= memoryLimits.frames.most;
         },
-        /** What is long is done in pieces: the next one comes before all later frames, but others may come between. */
+        /**
+         * Queues the next part of long work on a frame. It comes before all later frames of this client, but other clients may be served in
+         * between.
+         */
         next(piece: () => void) {
           if (!isCut) wait(piece, 'unshift');
         },
         waits: () => line.isWaiting,
-        /** The client has gone: `then` runs behind what it had sent. */
+        /** The client has disconnected. `then` runs after everything that it had sent is handled. */
         end(then: () => void) {
           line.last = then;
           if (!line.isWaiting) leave(line);
         },
-        /** Nothing that still waits is handled. */
+        /** Drops all frames of this client that still wait. */
         cut() {
           isCut = true;
           line.jobs = [];
           const at = queue.indexOf(line);
           if (at >= 0) queue.splice(at, 1);
-          if (at >= 0 || held.delete(line)) leave(line);
+          if (at >= 0 || busyLines.delete(line)) leave(line);
         },
       };
     },
-    /** Something was done for somebody. */
+    /** Call this when the database has finished something, so that busy clients can go on. */
     goOn() {
       mayGoOn = true;
       plan();
     },
-    /** Somebody has connected, and others may knock. */
+    /** Call this for each new connection, because more may be waiting to be accepted. */
     welcome() {
-      freeRounds = FREE_ROUNDS;
+      freeRounds = FREE_EVENT_LOOP_ROUNDS_PER_CONNECTION;
       hasOthers = true;
     },
     stop() {

@@ -1,6 +1,6 @@
 /**
- * Encrypted copies of accounts, from which somebody comes back with handle and password alone. A copy may hold the only
- * trace of a recovery phrase, so the question of every line here is who may replace it.
+ * Encrypted copies of accounts, by which people sign in on a new device with only their handle and password. A copy may contain the only
+ * record of a recovery phrase, so this file is mostly about who may replace it.
  */
 import { timingSafeEqual } from 'node:crypto';
 import { MAX_NICKNAME_LENGTH } from '../src/foundation/nickname';
@@ -12,14 +12,14 @@ import type { Chores } from './chores';
 import type { Clock } from './clock';
 import { sha256 } from './credentials';
 import { findHandle, plainText } from './directory';
-import { createHomes } from './homes';
+import { createLoginNetworks } from './loginNetworks';
 import { createAddressQuota, createQuota } from './rates';
 import type { Siblings } from './siblings';
 import type { Sources } from './sources';
 import { one, type Query, type Store, type Value } from './store/store';
 import { storedLimits } from './storedLimits';
 
-/** A copy without its content, which is up to 1 MB: that is read for the one copy that opens. */
+/** A copy without its content. That may have 1 MB, and is only read for the copy that opens. */
 type Copy = { did: Did; nickname: string; token_hash: string; password_set_at: number; is_counted: number };
 type Filed = Copy & { quor_id: string };
 export type VaultUpload = {
@@ -28,29 +28,28 @@ export type VaultUpload = {
   nickname: unknown;
   authToken: string;
   blob: string;
-  /** When the password was set, 0 where its device does not know. */
+  /** When the password was set; 0 if the device does not know. */
   passwordSetAt: number;
 };
 type Refusal = 'unproven' | 'taken' | 'another password' | 'no room left';
 export type Fetched =
   { encrypted_blob: string; nickname: string; password_set_at: number } | 'none' | 'wrong token' | 'too many tries';
 
-const KEPT_MS = 30 * 86_400_000;
-/** Accounts with a copy under one handle that nobody has registered. Whoever registers it is not counted. */
-const MOST_CLAIMANTS = 5;
-/** What a copy takes besides its content, and under how many handles one person has one without having registered them. */
-const { bytes: ROW_BYTES, most: MOST_UNCLAIMED } = storedLimits.vault_copies;
-/** Handles of one person under which no former password is taken again. */
-const { bytes: ENDED_BYTES, most: MOST_ENDED } = storedLimits.ended_passwords;
-const roomOf = (blob: string) => Buffer.byteLength(blob) + ROW_BYTES;
-/** From one address. */
-const MOST_WRONG = 10;
-/** One handle may be tried so often from everywhere. Its owner still comes in from where they have been before. */
-const MOST_WRONG_FROM_ALL = 50;
-const WRONG_WINDOW_MS = 15 * 60_000;
+const OLD_ACCOUNT_COPY_LIFETIME_MS = 30 * 86_400_000;
+/** How many people can store a copy under the same unregistered handle. Somebody who registers it can always do so. */
+const MAX_PEOPLE_PER_UNREGISTERED_HANDLE = 5;
+/** The bytes that a copy uses besides its content, and how many copies one person can store under handles that they have not registered. */
+const { bytes: COPY_OVERHEAD_BYTES, most: MAX_COPIES_UNDER_UNREGISTERED_HANDLES } = storedLimits.vault_copies;
+/** For up to 25 handles of each person, the gateway remembers when a password was replaced, and refuses older ones. */
+const { bytes: ENDED_PASSWORD_BYTES, most: MAX_ENDED_PASSWORDS } = storedLimits.ended_passwords;
+const roomOf = (blob: string) => Buffer.byteLength(blob) + COPY_OVERHEAD_BYTES;
+const MAX_WRONG_PASSWORDS_PER_ADDRESS = 10;
+/** Wrong passwords for one handle from all addresses. Its owner can still sign in from networks where they have logged in before. */
+const MAX_WRONG_PASSWORDS_PER_HANDLE = 50;
+const WRONG_PASSWORDS_WINDOW_MS = 15 * 60_000;
 
 type Gone = { did: Did; bytes: number; is_counted: number };
-/** `setAt`: when its password was set, 0 where nobody has said so. `gone` had to go for it. */
+/** `setAt`: when the password was set, 0 if nobody has said so. `gone`: the copies that were deleted for this one. */
 type Taken = { setAt: number; gone: Gone[] };
 
 type Deps = {
@@ -64,7 +63,7 @@ type Deps = {
 
 export function createVaultCopies({ store, siblings, allowances, sources, chores, clock }: Deps) {
   const { query, alone } = store;
-  const homes = createHomes({ store, sources, chores, clock });
+  const loginNetworks = createLoginNetworks({ store, sources, chores, clock });
   const { now } = clock;
   const countedOf = (copies: Gone[]) => copies.filter(({ is_counted }) => Number(is_counted));
   const giveBack = (copies: Gone[]) => {
@@ -72,24 +71,28 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   };
   async function remove(which: string, ask: Query, ...values: Value[]): Promise<Gone[]> {
     const copies = await ask<Gone>(
-      `DELETE FROM vault_copies WHERE ${which} RETURNING did, octet_length(encrypted_blob) + ${ROW_BYTES} AS bytes, is_counted`,
+      `DELETE FROM vault_copies WHERE ${which} RETURNING did, octet_length(encrypted_blob) + ${COPY_OVERHEAD_BYTES} AS bytes, is_counted`,
       ...values,
     );
     for (const { did, bytes } of countedOf(copies)) await allowances.note(ask, did, -bytes);
     return copies;
   }
-  // Half the tokens' worth lies in this limit: they are made from passwords.
-  const wrongFrom = createAddressQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
-  const wrongFor = createQuota(MOST_WRONG_FROM_ALL, WRONG_WINDOW_MS, now);
-  /** Wrong tries for one handle from one place. */
-  const wrongThere = createQuota(MOST_WRONG, WRONG_WINDOW_MS, now);
+  // The tokens that open account copies are made from passwords, which can be guessed. So the safety of the copies depends on these limits,
+  // too.
+  const wrongFrom = createAddressQuota(MAX_WRONG_PASSWORDS_PER_ADDRESS, WRONG_PASSWORDS_WINDOW_MS, now);
+  const wrongFor = createQuota(MAX_WRONG_PASSWORDS_PER_HANDLE, WRONG_PASSWORDS_WINDOW_MS, now);
+  /** Wrong passwords for one handle from one network. */
+  const wrongThere = createQuota(MAX_WRONG_PASSWORDS_PER_ADDRESS, WRONG_PASSWORDS_WINDOW_MS, now);
   const placeOf = (handle: string, address: string) => `${handle} ${surroundingsOf(address)}`;
   const countWrong = (handle: string, address: string) => {
     wrongFrom.add(address);
     wrongFor.add(handle);
     wrongThere.add(placeOf(handle, address));
   };
-  /** The owner only mistyped their password. Without this, a class that signs in on new laptops would lock itself out. */
+  /**
+   * Takes back wrong tries after the owner has found their password. Without this, a class that signs in on new laptops would lock itself
+   * out.
+   */
   const takeBackWrong = (handle: string, address: string) => {
     const place = placeOf(handle, address);
     const counted = wrongThere.countedFor(place);
@@ -107,29 +110,35 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   };
   const inTurnOf = createQueues();
 
-  // The token stands for the password, so only its hash is kept.
+  // Only a hash of the token is stored, because the token stands for the password.
   const hashOf = (token: string) => sha256(token).digest('hex');
   const matches = (copy: Copy, token: string) =>
     timingSafeEqual(Buffer.from(copy.token_hash, 'hex'), sha256(token).digest());
 
-  /** The newest first, and of each person the newest alone: their older ones opened with a former password. */
+  /**
+   * The copies under a handle, newest first, and only the newest one of each person, because their older ones opened with a former
+   * password.
+   */
   async function copiesOf(handle: string, ask: Query): Promise<Copy[]> {
     const copies = await ask<Copy>(
       `SELECT did, nickname, token_hash, password_set_at, is_counted FROM vault_copies
       WHERE quor_id = ? AND (replaced_at IS NULL OR replaced_at > ?) ORDER BY replaced_at IS NOT NULL, replaced_at DESC`,
       handle,
-      clock.earliest() - KEPT_MS,
+      clock.earliest() - OLD_ACCOUNT_COPY_LIFETIME_MS,
     );
     return copies.filter(({ did }, i) => copies.findIndex((copy) => copy.did === did) === i);
   }
 
-  async function isCrowded(handle: string, did: Did, ask: Query): Promise<boolean> {
+  async function hasTooManyPeople(handle: string, did: Did, ask: Query): Promise<boolean> {
     const claimants = await ask<{ did: Did }>('SELECT DISTINCT did FROM vault_copies WHERE quor_id = ?', handle);
-    return claimants.length >= MOST_CLAIMANTS && !claimants.some((one) => one.did === did);
+    return claimants.length >= MAX_PEOPLE_PER_UNREGISTERED_HANDLE && !claimants.some((one) => one.did === did);
   }
 
-  /** Nobody keeps somebody out by copies in their name: those count apart that prove nothing. */
-  async function hasMany({ did, handle }: VaultUpload, isProven: boolean, ask: Query): Promise<boolean> {
+  /**
+   * Whether this person has too many copies under unregistered handles. Copies that were stored without a login are counted apart, so that
+   * strangers cannot use up the limit in somebody's name.
+   */
+  async function hasTooManyCopies({ did, handle }: VaultUpload, isProven: boolean, ask: Query): Promise<boolean> {
     const unclaimed = await ask(
       `SELECT DISTINCT quor_id FROM vault_copies WHERE did = ? AND quor_id <> ?
        AND quor_id NOT IN (SELECT quor_id FROM handles WHERE did = ?) AND is_counted = ?`,
@@ -138,18 +147,18 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       did,
       Number(isProven),
     );
-    return unclaimed.length >= MOST_UNCLAIMED;
+    return unclaimed.length >= MAX_COPIES_UNDER_UNREGISTERED_HANDLES;
   }
 
-  /** A date that is to come was set by a clock that was ahead, and says nothing. */
-  const past = (date = 0): number => (date <= now() ? date : 0);
+  /** Returns 0 for a date in the future, because it was set by a clock that was ahead. */
+  const ignoreFutureDate = (date = 0): number => (date <= now() ? date : 0);
 
   /**
-   * Whether somebody who has proved who they are brings a password that is newer than all that they filed, one that holds, or a former
-   * one.
+   * Says whether a person who has logged in uploads a copy with a password that is newer than those of all their copies, with their present
+   * one, or with a former one.
    */
-  async function judge({ handle, did, authToken }: VaultUpload, setAt: number, ask: Query) {
-    // What anybody may have filed keeps no owner out.
+  async function comparePassword({ handle, did, authToken }: VaultUpload, setAt: number, ask: Query) {
+    // Only reads account copies that were stored with a login, because anybody could have stored the others.
     const filed = await ask<Filed>(
       `SELECT quor_id, token_hash, password_set_at FROM vault_copies WHERE did = ? AND is_counted = 1
       ORDER BY replaced_at IS NOT NULL, filed_at DESC`,
@@ -161,22 +170,22 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     );
     const newest = Math.max(
       0,
-      ...[...filed.map((one) => one.password_set_at), ...ended.map((one) => one.set_at)].map(past),
+      ...[...filed.map((one) => one.password_set_at), ...ended.map((one) => one.set_at)].map(ignoreFutureDate),
     );
     if (setAt > newest) return 'newer';
     const there = filed.find((one) => one.quor_id === handle);
     if (there && matches(there, authToken)) return 'known';
-    // Without a date they bring the password along to a new handle.
+    // An upload without a date brings the present password to a new handle.
     if (!setAt) return there || ended.some((one) => one.quor_id === handle) ? 'former' : 'known';
-    return setAt === newest && past(there?.password_set_at) < setAt ? 'known' : 'former';
+    return setAt === newest && ignoreFutureDate(there?.password_set_at) < setAt ? 'known' : 'former';
   }
 
   /**
-   * Whoever saw a former password opens nothing with it, under no handle that its owner ever had. `setAt` is when the one that holds was
-   * set. Copies without a date may have the same, but not when it is new.
+   * Deletes copies with a former password under all handles that their owner ever had, so that somebody who saw it cannot open anything.
+   * `setAt` is when the present password was set. Copies without a date may have the same password, unless it is new.
    */
-  async function endFormer(did: Did, setAt: number, isNew: boolean, ask: Query): Promise<Gone[]> {
-    // A clock that was ahead has been set right since: one day those dates would pass for newer ones.
+  async function deleteFormerCopies(did: Did, setAt: number, isNew: boolean, ask: Query): Promise<Gone[]> {
+    // Corrects dates of a clock that was ahead, because one day they would seem newer than the present password.
     if (isNew) await ask('UPDATE ended_passwords SET set_at = ? WHERE did = ? AND set_at > ?', setAt, did, setAt);
     const isFormer = 'did = ? AND password_set_at BETWEEN ? AND ?';
     const former = [did, isNew ? 0 : 1, isNew ? Number.MAX_SAFE_INTEGER : setAt - 1];
@@ -190,35 +199,35 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     if (ended.length)
       await ask(
         `DELETE FROM ended_passwords WHERE did = ? AND quor_id NOT IN (
-          SELECT quor_id FROM ended_passwords WHERE did = ? ORDER BY set_at DESC LIMIT ${MOST_ENDED})`,
+          SELECT quor_id FROM ended_passwords WHERE did = ? ORDER BY set_at DESC LIMIT ${MAX_ENDED_PASSWORDS})`,
         did,
         did,
       );
-    sources.add(did, ended.length * ENDED_BYTES);
+    sources.add(did, ended.length * ENDED_PASSWORD_BYTES);
     return remove(isFormer, ask, ...former);
   }
 
-  /** In the place of the newest one, if this person may. Without a proof it takes only a handle that is free. */
+  /** Stores an account copy in the place of the newest one, if this person is allowed to. Without a login, the handle has to be free. */
   async function file(upload: VaultUpload, isProven: boolean, hasRoom: boolean, ask: Query): Promise<Taken | Refusal> {
     const { handle, did, nickname, authToken, blob, passwordSetAt } = upload;
     const copies = await copiesOf(handle, ask);
     const owner = (await findHandle(ask, handle))?.did;
     if (isProven) {
       if (owner && owner !== did) return 'taken';
-      if (!owner && (await isCrowded(handle, did, ask))) return 'taken';
-      // Comparing the password here would let anybody guess it.
+      if (!owner && (await hasTooManyPeople(handle, did, ask))) return 'taken';
+      // The password is not compared here, because anybody could use that for guessing.
     } else if (owner || copies.length) return 'unproven';
-    // No clock is ahead of ours.
+    // The date of a password cannot be later than the gateway's time.
     const setAt = Math.min(passwordSetAt, now());
     // A device that still has the former password must not bring it back.
-    const password = isProven ? await judge(upload, setAt, ask) : 'known';
+    const password = isProven ? await comparePassword(upload, setAt, ask) : 'known';
     if (password === 'former') return 'another password';
-    if (!hasRoom || (!owner && (await hasMany(upload, isProven, ask)))) return 'no room left';
+    if (!hasRoom || (!owner && (await hasTooManyCopies(upload, isProven, ask)))) return 'no room left';
     const same = copies.find((copy) => copy.did === did && matches(copy, authToken));
-    const heldSince = Math.max(setAt, past(same?.password_set_at));
-    const gone = isProven ? await endFormer(did, heldSince, password === 'newer', ask) : [];
+    const heldSince = Math.max(setAt, ignoreFutureDate(same?.password_set_at));
+    const gone = isProven ? await deleteFormerCopies(did, heldSince, password === 'newer', ask) : [];
     gone.push(...(await remove('quor_id = ? AND did = ?', ask, handle, did)));
-    // Another one's, which still opens for them.
+    // Marks another person's copy under the same handle as replaced. It still opens for its owner.
     await ask('UPDATE vault_copies SET replaced_at = ? WHERE quor_id = ? AND replaced_at IS NULL', now(), handle);
     await ask(
       `INSERT INTO vault_copies (quor_id, did, nickname, token_hash, encrypted_blob, filed_at, password_set_at, is_counted)
@@ -239,7 +248,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   async function open(handle: string, authToken: string, address: string): Promise<Exclude<Fetched, 'too many tries'>> {
     const copies = await copiesOf(handle, query);
     if (!copies.length) return 'none';
-    // One that somebody else's replaced still opens for its owner.
+    // A copy that was replaced by another person's still opens for its owner.
     const found = copies.find((copy) => matches(copy, authToken));
     if (!found) return 'wrong token';
     const content = await one(
@@ -251,30 +260,33 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
         found.token_hash,
       ),
     );
-    // It was replaced in this moment, under another password.
+    // The copy has just been replaced by one with another password.
     if (!content) return 'wrong token';
-    // With a copy beside somebody else's, its owner could otherwise guess at that one without end.
+    // Only if there is one copy. Otherwise, an attacker could store a second one under the same handle, and take back their guesses at the
+    // first by opening it.
     if (copies.length === 1) noteTry('right token', handle, address);
-    return { ...content, nickname: found.nickname, password_set_at: past(found.password_set_at) };
+    return { ...content, nickname: found.nickname, password_set_at: ignoreFutureDate(found.password_set_at) };
   }
 
-  async function isAtHome(handle: string, address: string): Promise<boolean> {
+  async function isKnownNetwork(handle: string, address: string): Promise<boolean> {
     const owner = await findHandle(query, handle);
-    return owner !== undefined && homes.knows(owner.did, address);
+    return owner !== undefined && loginNetworks.knows(owner.did, address);
   }
 
-  /** Neither strangers elsewhere nor neighbours who guess at others keep an owner out. */
-  const mayNotTry = async (handle: string, address: string) =>
+  /**
+   * Whether there were too many wrong tries. Tries by strangers elsewhere, or by neighbours at other handles, do not lock out the owner.
+   */
+  const hasTooManyWrongTries = async (handle: string, address: string) =>
     wrongThere.isSpent(placeOf(handle, address)) ||
-    ((wrongFrom.isSpent(address) || wrongFor.isSpent(handle)) && !(await isAtHome(handle, address)));
+    ((wrongFrom.isSpent(address) || wrongFor.isSpent(handle)) && !(await isKnownNetwork(handle, address)));
 
   const isOld = 'replaced_at <= ?';
-  // Anybody can file one under a handle that nobody has.
+  // Anybody can store a copy under a handle that is not registered, so these copies are deleted after a while.
   const isUnclaimed =
     'replaced_at IS NULL AND filed_at <= ? AND NOT EXISTS (SELECT 1 FROM handles WHERE handles.quor_id = vault_copies.quor_id)';
-  // In small helpings, since everybody waits meanwhile.
+  // Deletes only a few at a time, because everybody waits meanwhile.
   chores.every(10_000, async () => {
-    const before = clock.earliest() - KEPT_MS;
+    const before = clock.earliest() - OLD_ACCOUNT_COPY_LIFETIME_MS;
     for (const which of [isOld, isUnclaimed])
       giveBack(
         await alone('old vault copies', (ask) =>
@@ -289,15 +301,18 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   });
 
   return {
-    /** `bearer` is the DID that the request proves, if any: the first upload of a new account comes before its first login. */
+    /**
+     * `bearer` is the account that has logged in. It may be missing, because a new account stores its first copy before its first login.
+     */
     async put(upload: VaultUpload, bearer: Did | undefined): Promise<Pick<Taken, 'setAt'> | Refusal> {
       const { did, handle, blob } = upload;
       const isProven = bearer === did;
       if (bearer !== undefined && !isProven) return 'unproven';
-      // Nobody fills another one's room: without a proof the address has a limit.
+      // An upload without a login does not use up the room of the account that it names. Such uploads are limited for each address.
       const bytes = roomOf(blob);
       const hasRoom = !isProven || allowances.hasRoom(did, bytes);
-      // All copies of this person may go for it, and somebody else may take the handle in the same moment.
+      // Locks both the person and the handle, because all copies of this person may be deleted, and somebody else may take the handle at
+      // the same moment.
       const names = [`vault copies of ${did}`, `vault copy ${handle}`];
       const filed = await alone(names, (ask) => file(upload, isProven, hasRoom, ask));
       if (typeof filed === 'string') return filed;
@@ -306,7 +321,9 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       return filed;
     },
 
-    /** The copy that the newest password opens, of those that this person has proved to be theirs; the one under `handle`, if several are. */
+    /**
+     * Of the copies that this person stored with a login, the one with the newest password; if there are several, the one under `handle`.
+     */
     newest: (did: Did, handle = ''): Promise<Pick<Filed, 'quor_id' | 'password_set_at'> | undefined> =>
       one(
         query<Filed>(
@@ -317,14 +334,17 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
         ),
       ),
 
-    noteHome: homes.note,
+    noteLoginNetwork: loginNetworks.note,
 
-    /** In turn, or many tries would be judged before the first of them counts. What is refused anyway holds up no owner there. */
+    /**
+     * Handles the tries one after the other, because parallel ones would all be checked before the first one counts. Tries that are refused
+     * anyway do not wait here, so they do not delay the owner.
+     */
     fetch: async (handle: string, authToken: string, address: string): Promise<Fetched> => {
-      if (await mayNotTry(handle, address)) return 'too many tries';
+      if (await hasTooManyWrongTries(handle, address)) return 'too many tries';
       return inTurnOf(address, () =>
         inTurnOf(handle, async () => {
-          if (await mayNotTry(handle, address)) return 'too many tries';
+          if (await hasTooManyWrongTries(handle, address)) return 'too many tries';
           const fetched = await open(handle, authToken, address);
           if (fetched === 'wrong token') noteTry(fetched, handle, address);
           return fetched;

@@ -1,17 +1,17 @@
-/** People as they are on any day: online for hours, with friends and groups, and now and then one of them writes. */
+/** Simulates ordinary users for the gateway: they are online for hours, have friends and groups, and sometimes write a message. */
 import { randomInt } from 'node:crypto';
 import { connectTestClient, type TestClient, testEnvelope } from '../../server/testing/testClient';
 
 const FRIENDS = 200;
-const GROUP = 200;
-/** One message in so many goes to a group. */
-const TO_GROUPS = 10;
-/** Like the app: a heartbeat, the list of who is online, and a heartbeat soon after whatever was sent or saved. */
-const BEAT_MS = 5_000;
-const LIST_MS = 15_000;
-const SOON_MS = 100;
-/** The gateway lets twenty log in at a time, and there are other processes. */
-const AT_ONCE = 8;
+const GROUP_SIZE = 200;
+/** One message in ten goes to a group. */
+const MESSAGES_PER_GROUP_MESSAGE = 10;
+/** The app's own intervals for heartbeats and the list of online friends, and the delay of the heartbeat after each message. */
+const HEARTBEAT_INTERVAL_MS = 5_000;
+const ONLINE_LIST_INTERVAL_MS = 15_000;
+const HEARTBEAT_DELAY_MS = 100;
+/** The gateway accepts twenty logins at a time, and several client processes share this limit. */
+const PARALLEL_LOGINS = 8;
 const delivery = Buffer.from('{"event":"INCOMING_MESSAGE"');
 const list = Buffer.from('{"event":"ONLINE_PEERS"');
 const ct = 'x'.repeat(800);
@@ -37,7 +37,7 @@ function live(client: TestClient): Person {
       setTimeout(() => {
         asked = false;
         person.beat();
-      }, SOON_MS);
+      }, HEARTBEAT_DELAY_MS);
     },
   };
   client.socket.removeAllListeners('message');
@@ -55,10 +55,12 @@ function live(client: TestClient): Person {
   return person;
 }
 
-/** Logs in so many people, each of them a friend of those beside them. */
+/** Connects `count` people, each of whom is a friend of the 200 next to them in the list. */
 export async function gather(origin: string, count: number) {
   while (people.length < count)
-    people.push(...(await Promise.all(Array.from({ length: AT_ONCE }, () => connectTestClient(origin)))).map(live));
+    people.push(
+      ...(await Promise.all(Array.from({ length: PARALLEL_LOGINS }, () => connectTestClient(origin)))).map(live),
+    );
   for (const [i, person] of people.entries()) {
     const near = Array.from({ length: FRIENDS + 1 }, (_, k) => people.at((i + k - FRIENDS / 2) % people.length)!.did);
     const allow = near.filter((did) => did !== person.did);
@@ -67,24 +69,24 @@ export async function gather(origin: string, count: number) {
   return people.length;
 }
 
-/** Answers with the milliseconds that each message took. */
+/** Lets everybody write for some time. Returns the milliseconds that each message took. */
 export async function liveOn(perSecond: number, seconds: number) {
   const timers: ReturnType<typeof setInterval>[] = [];
   const every = (ms: number, run: () => void) =>
     timers.push(setTimeout(() => void timers.push(setInterval(run, ms)), randomInt(ms)));
   for (const person of people) {
-    every(BEAT_MS, person.beat);
-    every(LIST_MS, () => person.send({ action: 'ListOnline' }));
+    every(HEARTBEAT_INTERVAL_MS, person.beat);
+    every(ONLINE_LIST_INTERVAL_MS, () => person.send({ action: 'ListOnline' }));
   }
   function write() {
     const i = randomInt(people.length);
     const from = people[i]!;
     const fields = { ct, sent_at: performance.now() };
-    if (randomInt(TO_GROUPS)) {
+    if (randomInt(MESSAGES_PER_GROUP_MESSAGE)) {
       from.relay(testEnvelope(from.did, people[(i + 1 + randomInt(FRIENDS / 2)) % people.length]!.did, fields));
     } else {
-      const first = i - (i % GROUP);
-      const recipients = people.slice(first, first + GROUP).map(({ did }) => did);
+      const first = i - (i % GROUP_SIZE);
+      const recipients = people.slice(first, first + GROUP_SIZE).map(({ did }) => did);
       const envelope = { ...testEnvelope(from.did, from.did, fields), type: 'GROUP_FANOUT' } as const;
       from.send({ action: 'RelayFanout', data: { recipients, envelope, notify: true } });
     }
@@ -97,7 +99,7 @@ export async function liveOn(perSecond: number, seconds: number) {
   return waits;
 }
 
-/** One after the other, while nobody else asks for anything. Answers with their number. */
+/** Asks for the list of online friends `count` times, one after the other. */
 export async function listOnline(count: number) {
   for (let i = 0; i < count; i++) {
     const before = lists;

@@ -1,6 +1,6 @@
 /**
- * Runs in a process of its own, so that neither the clients nor the bare server share a thread with the gateway that is
- * measured. Commands and answers go over the parent's channel, one at a time.
+ * Plays the gateway's clients in a process of its own, so that they don't slow the measured gateway down. Receives one command at a time
+ * from the parent process, and sends the answer back.
  */
 import { WebSocket, WebSocketServer } from 'ws';
 import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../../server/testing/testClient';
@@ -9,46 +9,52 @@ import { gather, listOnline, liveOn } from './crowd';
 import { moveIn, watchResidents } from './residents';
 
 export type LoadCommand =
-  /** A bare server that parses and writes each frame; answers with its port. */
+  /** Starts a plain WebSocket server that only parses and sends each frame, for comparison. Returns its port. */
   | { do: 'serve echo' }
-  /** Logs people in and keeps them there; answers with their number. */
+  /** Connects people, who stay online. Returns their number. */
   | { do: 'log in'; origin: string; count: number }
-  /** Connects pairs of people, who write to each other from "flow" on. */
+  /** Connects pairs of people, who write to each other as soon as the command "flow" arrives. */
   | { do: 'relay'; origin: string }
-  /** The same frames through the bare server. */
+  /** Connects clients to the plain server for comparison, which send it the same frames. */
   | { do: 'echo'; origin: string }
-  /** Answers with frames a second. Apart from connecting, which takes long while others write already. */
+  /**
+   * Lets the connected clients write, and returns the frames per second. Separate from connecting, which takes a different time in each
+   * process.
+   */
   | { do: 'flow'; seconds: number }
-  /** Mail for people who are away, until all of it is receipted; answers with envelopes a second. */
+  /** Sends envelopes to people who are offline, until the gateway has confirmed all of them. Returns the envelopes per second. */
   | { do: 'store'; origin: string; count: number }
-  /** People with friends, who then stay online; answers with their number. */
+  /** Connects people with friends, who stay online. Returns their number. */
   | { do: 'gather'; origin: string; count: number }
-  /** They live on as people do and write so much; answers with the milliseconds that each message took. */
+  /** Lets these people write as on an ordinary day. Returns the milliseconds that each message took. */
   | { do: 'live on'; perSecond: number; seconds: number }
-  /** One of them asks so many times who is online. */
+  /** Asks `count` times for the list of online friends. */
   | { do: 'list online'; count: number }
-  /** People who stay there, until it ends: then they go to the others. */
+  /** Connects people who stay online. When their gateway stops, they connect to the other ones. */
   | { do: 'move in'; origin: string; count: number; others: string[] }
-  /** Answers with the milliseconds that heartbeats took of those who stayed, or that those were away who had to move. */
+  /**
+   * Watches people for some seconds. Returns how many milliseconds their heartbeats took, or how long those who changed the gateway were
+   * offline.
+   */
   | { do: 'watch'; seconds: number; who: 'staying' | 'moving' };
 
-const PAIRS = 40;
-const IN_FLIGHT = 25;
-const NAMING_MS = 500;
+const CLIENT_PAIRS = 40;
+const FRAMES_IN_FLIGHT = 25;
+const CONFIRM_INTERVAL_MS = 500;
 /** About the size of a short encrypted message. */
 const ct = 'x'.repeat(800);
 
 const after = (seconds: number) => new Promise((resolve) => setTimeout(resolve, seconds * 1_000));
 
 let lastId = 0;
-/** Frames that differ only in their id, made as cheaply as can be: here the clients must not be what is measured. */
+/** Returns a function that makes frames which differ only in their id. It is fast, because the clients must not limit the measurement. */
 function framesBetween(from: Did, to: Did) {
   const envelope = testEnvelope(from, to, { ct, id: '?' });
   const [before, behind] = JSON.stringify({ action: 'Relay', data: { envelope, notify: true } }).split('?');
   return () => before + String(++lastId).padStart(22, '0') + behind;
 }
 
-/** Every answer lets the next frame go, so the number in flight stays the same. */
+/** Each answer triggers the next frame, so the number of frames on their way stays the same. */
 let lines: { fill(): void }[] = [];
 let count = 0;
 let end = () => {};
@@ -67,7 +73,7 @@ async function relay(origin: string) {
   lines = [];
   const clients: TestClient[] = [];
   const timers: ReturnType<typeof setInterval>[] = [];
-  for (let i = 0; i < PAIRS; i++) {
+  for (let i = 0; i < CLIENT_PAIRS; i++) {
     const from = await connectTestClient(origin);
     const to = await connectTestClient(origin);
     clients.push(from, to);
@@ -76,7 +82,7 @@ async function relay(origin: string) {
     const send = () => from.socket.send(next());
     to.socket.removeAllListeners('message');
     to.socket.on('message', (data: Buffer) => {
-      // Only deliveries are this long; they end with their id, in quotes and two brackets.
+      // Only deliveries are this long. Each ends with its id, a quote and two brackets, so it need not be parsed.
       if (data.length < ct.length) return;
       count++;
       saved.push(data.toString('latin1', data.lastIndexOf(':"') + 2, data.length - 3));
@@ -86,11 +92,11 @@ async function relay(origin: string) {
       setInterval(() => {
         to.send({ action: 'Heartbeat', data: { client_timestamp: 0, saved } });
         saved = [];
-      }, NAMING_MS),
+      }, CONFIRM_INTERVAL_MS),
     );
     lines.push({
       fill() {
-        for (let n = 0; n < IN_FLIGHT; n++) send();
+        for (let n = 0; n < FRAMES_IN_FLIGHT; n++) send();
       },
     });
   }
@@ -98,14 +104,14 @@ async function relay(origin: string) {
     for (const timer of timers) clearInterval(timer);
     for (const client of clients) client.socket.terminate();
   };
-  return PAIRS;
+  return CLIENT_PAIRS;
 }
 
 async function echo(origin: string) {
   const sockets: WebSocket[] = [];
   const { did } = createTestIdentity();
   const next = framesBetween(did, did);
-  for (let i = 0; i < PAIRS; i++) {
+  for (let i = 0; i < CLIENT_PAIRS; i++) {
     const socket = new WebSocket(origin.replace('http', 'ws'));
     await new Promise((resolve) => socket.on('open', resolve));
     socket.on('message', () => {
@@ -116,13 +122,13 @@ async function echo(origin: string) {
   }
   lines = sockets.map((socket) => ({
     fill() {
-      for (let n = 0; n < IN_FLIGHT; n++) socket.send(next());
+      for (let n = 0; n < FRAMES_IN_FLIGHT; n++) socket.send(next());
     },
   }));
   end = () => {
     for (const socket of sockets) socket.terminate();
   };
-  return PAIRS;
+  return CLIENT_PAIRS;
 }
 
 async function store(origin: string, count: number) {

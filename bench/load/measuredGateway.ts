@@ -1,4 +1,4 @@
-/** The gateway as a host runs it, which also tells the benchmark what it used. */
+/** Starts the gateway, and tells the benchmark how much CPU time it has used. */
 import '../../server/main';
 
 process.on('message', () => process.send?.(process.cpuUsage()));

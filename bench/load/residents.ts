@@ -1,4 +1,4 @@
-/** Many people who do little but stay. Whoever loses a gateway goes to the next one, as soon as the app does. */
+/** Simulates many people who are online but rarely write. When their gateway stops, they connect to another one, as the app does. */
 import { randomInt } from 'node:crypto';
 import {
   connectTestClient,
@@ -8,18 +8,18 @@ import {
 } from '../../server/testing/testClient';
 import type { Did } from '../../src/foundation/records';
 
-const BEAT_MS = 5_000;
+const HEARTBEAT_INTERVAL_MS = 5_000;
 const FRIENDS = 10;
-/** The gateway lets twenty log in at a time, and there are other processes. */
-const AT_ONCE = 8;
+/** The gateway accepts twenty logins at a time, and several client processes share this limit. */
+const PARALLEL_LOGINS = 8;
 
 type Resident = { client: TestClient; identity: TestIdentity; friends: Did[]; beat?: ReturnType<typeof setTimeout> };
-/** Milliseconds until a heartbeat of somebody who stayed was answered, and until somebody who had to move was back. */
+/** Milliseconds that each heartbeat took of people who stayed at their gateway, and the time offline of people who changed it. */
 let waits: number[] = [];
 let moves: number[] = [];
 let moving = 0;
 
-/** As the app begins each session. */
+/** Logs in, and sends what the app sends at the start of each session. */
 async function enter(origin: string, { identity, friends }: Omit<Resident, 'client'>) {
   const client = await connectTestClient(origin, { identity });
   client.send({ action: 'Presence', data: { mode: 'mutual', allow: friends, friends: [] } });
@@ -28,7 +28,7 @@ async function enter(origin: string, { identity, friends }: Omit<Resident, 'clie
 
 function live(one: Resident, others: readonly string[]) {
   const { socket, send } = one.client;
-  // What came before is never asked for, and would fill the memory.
+  // Don't record events as test clients usually do: they would fill the memory.
   socket.removeAllListeners('message');
   let askedAt = 0;
   socket.on('message', (text: Buffer) => {
@@ -37,12 +37,12 @@ function live(one: Resident, others: readonly string[]) {
     askedAt = 0;
   });
   const beat = () => {
-    one.beat = setTimeout(beat, BEAT_MS);
+    one.beat = setTimeout(beat, HEARTBEAT_INTERVAL_MS);
     if (askedAt) return;
     askedAt = performance.now();
     send({ action: 'Heartbeat', data: { client_timestamp: askedAt, saved: [] } });
   };
-  one.beat = setTimeout(beat, randomInt(BEAT_MS));
+  one.beat = setTimeout(beat, randomInt(HEARTBEAT_INTERVAL_MS));
   socket.on('close', () => {
     clearTimeout(one.beat);
     void move(one, others);
@@ -63,13 +63,13 @@ async function move(one: Resident, others: readonly string[]) {
   }
 }
 
-/** Lets so many people move in. They go to the others when their gateway ends. */
+/** Connects `count` people. When their gateway stops, they connect to the other ones. */
 export async function moveIn(origin: string, count: number, others: readonly string[]) {
   const identities = Array.from({ length: count }, () => createTestIdentity());
   const friendsOf = (i: number) => identities.slice(i + 1, i + 1 + FRIENDS).map(({ did }) => did);
-  for (let i = 0; i < count; i += AT_ONCE)
+  for (let i = 0; i < count; i += PARALLEL_LOGINS)
     await Promise.all(
-      identities.slice(i, i + AT_ONCE).map(async (identity, k) => {
+      identities.slice(i, i + PARALLEL_LOGINS).map(async (identity, k) => {
         const one = { identity, friends: friendsOf(i + k) };
         const client = await enter(origin, one);
         await client.receipt();
@@ -79,7 +79,7 @@ export async function moveIn(origin: string, count: number, others: readonly str
   return count;
 }
 
-/** What happened in the next seconds: how long those waited who stayed, or those were away who had to move. */
+/** Watches for some seconds, and returns the times of the heartbeats or of the changes of gateway. */
 export async function watchResidents(seconds: number, who: 'staying' | 'moving') {
   if (who === 'staying') waits = [];
   else moves = [];

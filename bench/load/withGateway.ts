@@ -1,4 +1,4 @@
-/** Gateways as a host runs them, and the processes that play their clients. */
+/** Starts the measured gateways, and the processes that play their clients. */
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -9,12 +9,12 @@ import { askProcess } from '../../e2e/askProcess';
 import { projectRoot } from '../../server/settings';
 import type { LoadCommand } from './gatewayLoad';
 
-/** So many client processes for each server that the server is what limits the rate. */
-export const LOADS = 2;
-/** One process plays all the clients, from one address. */
-export const forLoads = { HALVEX_FRAMES_PER_SECOND: '1000000', HALVEX_STRANGERS_PER_ADDRESS: '1000' };
+/** Two client processes for each gateway, so that the gateway limits the speed and not the clients. */
+export const CLIENT_PROCESSES = 2;
+/** Without these settings, the gateway would limit the client processes, because all clients share one IP address. */
+export const withoutClientLimits = { HALVEX_FRAMES_PER_SECOND: '1000000', HALVEX_STRANGERS_PER_ADDRESS: '1000' };
 
-/** Answers where the programs lie. */
+/** Builds the gateway and the program that plays its clients. Returns their folder. */
 export async function buildLoad(): Promise<string> {
   const root = projectRoot();
   const folder = join(root, 'build', 'bench');
@@ -51,7 +51,7 @@ export const stop = (children: ChildProcess[]) => {
   for (const child of children) child.kill('SIGKILL');
 };
 
-/** Runs with a gateway of its own, and with `LOADS` processes that play its clients. */
+/** Starts a gateway and its client processes, and stops them after `run`. */
 export async function withGateway(
   folder: string,
   settings: Record<string, string>,
@@ -60,7 +60,7 @@ export async function withGateway(
   const dataDir = mkdtempSync(join(tmpdir(), 'halvex-bench-'));
   const env = { ...process.env, PORT: '0', HOST: '127.0.0.1', HALVEX_DATA: dataDir, ...settings };
   const gateway = fork(join(folder, 'gateway.js'), { env, stdio: ['ignore', 'pipe', 'inherit', 'ipc'] });
-  const people = Array.from({ length: LOADS }, () => fork(join(folder, 'load.js')));
+  const people = Array.from({ length: CLIENT_PROCESSES }, () => fork(join(folder, 'load.js')));
   try {
     const [line] = await once(gateway.stdout!, 'data');
     await run(`http://127.0.0.1:${/:(\d+)/.exec(String(line))![1]}`, gateway, people);

@@ -1,4 +1,4 @@
-/** Runs in a page: the list of 100 chats, into which messages come. */
+/** Runs in a browser page: shows a list of 100 chats, and lets messages arrive. */
 import { createRoot } from 'react-dom/client';
 import { AppContext, type Services } from '../../src/foundation/app';
 import { LocaleProvider } from '../../src/foundation/LocaleProvider';
@@ -11,7 +11,7 @@ import { shellStore } from '../../src/shell/testing/shellStore';
 import { createOverlays, OverlayRoot } from '../../src/ui';
 import { painted } from './painted';
 
-const FIRST_ID = 1_767_254_400_000;
+const FIRST_MESSAGE_ID = 1_767_254_400_000;
 const CHATS = 100;
 const MESSAGES = 200;
 
@@ -19,7 +19,7 @@ const didOf = (chat: number) => `did:quor:${chat.toString(16).padStart(32, '0')}
 const chats = Array.from({ length: CHATS }, (_, chat) => chat);
 const textsOf = (chat: number) =>
   Array.from({ length: MESSAGES }, (_, i) =>
-    message(FIRST_ID + i * 60_000 + chat, `Shall we meet at the station at ${i}?`, { senderDid: didOf(chat) }),
+    message(FIRST_MESSAGE_ID + i * 60_000 + chat, `Shall we meet at the station at ${i}?`, { senderDid: didOf(chat) }),
   );
 
 addTexts(sessionTexts);
@@ -32,10 +32,10 @@ const store = shellStore({
 const overlays = createOverlays();
 const services = { overlays } as Services;
 
-let lastId = FIRST_ID + MESSAGES * 60_000;
+let lastId = FIRST_MESSAGE_ID + MESSAGES * 60_000;
 
 const page = {
-  /** One message after the other, each for another friend and each seen before the next. */
+  /** Adds messages of different friends, one at a time. Waits for each until it is on the screen. */
   async receive(count: number) {
     for (let i = 0; i < count; i++) {
       const did = didOf((i * 37) % CHATS);

@@ -1,4 +1,4 @@
-/** Runs in a page: a worker with many sessions, and a night's mail for it. */
+/** Runs in a browser page: creates a crypto worker with many sessions, and lets it decrypt many messages at once. */
 import { CryptoWorkerClient } from '../../src/crypto/CryptoWorkerClient';
 import { type CryptoEngine, createCryptoEngine } from '../../src/crypto/core/CryptoEngine';
 import { randomBytes } from '../../src/foundation/bytes';
@@ -12,7 +12,7 @@ let own: Did;
 let peers: CryptoEngine[] = [];
 
 const page = {
-  /** Sessions with so many people, each of whom has had an answer. */
+  /** Starts sessions with `count` people, and exchanges a message with each of them. */
   async fill(count: number) {
     const { bundle, identity } = await client.init('http://127.0.0.1:9');
     own = identity.did;
@@ -27,7 +27,7 @@ const page = {
     }
   },
 
-  /** Milliseconds until all mail is decrypted and stored, and the longest that a message written meanwhile took. */
+  /** Returns the milliseconds until all messages are decrypted and stored, and the longest time that encrypting one took meanwhile. */
   async morning(writers: number, messages: number): Promise<{ allMs: number; writtenMs: number }> {
     const mail = Array.from(
       { length: messages },

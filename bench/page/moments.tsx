@@ -1,4 +1,4 @@
-/** Runs in a page: a feed as full as it gets, and what friends' devices answer. */
+/** Runs in a browser page: shows a full feed, and receives posts of friends. */
 import { useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { AppContext, type Services } from '../../src/foundation/app';
@@ -15,7 +15,7 @@ import { shellStore } from '../../src/shell/testing/shellStore';
 import { createOverlays, createShownMedia, OverlayRoot } from '../../src/ui';
 import { painted } from './painted';
 
-const FIRST_AT = 1_767_254_400_000;
+const FIRST_POST_AT = 1_767_254_400_000;
 const FRIENDS = 50;
 const POSTS = 300;
 
@@ -25,21 +25,21 @@ const photo = (name: string): MediaDescriptor => ({
   ...{ key: 'a'.repeat(64), iv: 'b'.repeat(24), w: 1_280, h: 960 },
 });
 const post = (i: number): MomentPost => ({
-  id: `mom_${FIRST_AT + i}_abcde`,
+  id: `mom_${FIRST_POST_AT + i}_abcde`,
   authorDid: didOf(i % FRIENDS),
   authorName: `Friend ${i % FRIENDS}`,
   text: `Day ${i} at the lake, and the water was still warm`,
   images: [0, 1, 2].map((n) => photo(`${i}-${n}`)),
   visibility: 'all',
-  likes: [1, 2, 3].map((n) => ({ did: didOf((i + n) % FRIENDS), name: 'Friend', createdAt: FIRST_AT + i })),
+  likes: [1, 2, 3].map((n) => ({ did: didOf((i + n) % FRIENDS), name: 'Friend', createdAt: FIRST_POST_AT + i })),
   comments: [1, 2].map((n) => ({
     id: `cmt_${i}_${n}`,
     authorDid: didOf((i + n) % FRIENDS),
     authorName: 'Friend',
     text: 'Next time I come along',
-    createdAt: FIRST_AT + i,
+    createdAt: FIRST_POST_AT + i,
   })),
-  createdAt: FIRST_AT + i,
+  createdAt: FIRST_POST_AT + i,
 });
 
 localStorage.setItem(
@@ -80,7 +80,7 @@ const page = {
   },
   close: () => show(false),
   photosAsked: () => asked,
-  /** What a friend who posts every day answers, most of it new. */
+  /** Receives 20 posts of a friend, most of them new. */
   async takeAnswer(round: number): Promise<void> {
     const sender = { did: didOf(round), name: `Friend ${round}` };
     const posts = Array.from({ length: 20 }, (_, i) => ({

@@ -1,4 +1,4 @@
-/** Resolves when what was done can be seen. */
+/** Resolves after the browser has painted the next frame. */
 export const painted = () =>
   new Promise<void>((resolve) =>
     requestAnimationFrame(() => {

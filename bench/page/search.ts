@@ -1,17 +1,17 @@
-/** Runs in a page: looks through a long history. */
+/** Runs in a browser page: searches a long history. */
 import type { ChatMessage, Conversations } from '../../src/foundation/records';
 import { GlobalSearch } from '../../src/messaging/search/GlobalSearch';
 import { encodeRichMessage } from '../../src/protocol/messageEnvelope';
 
-const FIRST_ID = 1_767_254_400_000;
-const LIMIT = 60;
-const WORDS =
+const FIRST_MESSAGE_ID = 1_767_254_400_000;
+const MAX_RESULTS = 60;
+const ENGLISH_WORDS =
   'the invoice is on kitchen table shall we meet at station tomorrow morning around ten please bring umbrella and map'.split(
     ' ',
   );
-const CHINESE = '发票在厨房桌上明天早上十点我们车站见面请带雨伞和地图今天界面很好看全世都知道';
+const CHINESE_CHARACTERS = '发票在厨房桌上明天早上十点我们车站见面请带雨伞和地图今天界面很好看全世都知道';
 
-/** The same texts in every run. */
+/** A random generator with a fixed seed, so that every run searches the same messages. */
 let seed = 7;
 const below = (count: number) => {
   seed = (seed * 48_271) % 2_147_483_647;
@@ -21,7 +21,7 @@ const pick = (from: ArrayLike<string>, count: number, between: string) =>
   Array.from({ length: count }, () => from[below(from.length)]).join(between);
 
 function textOf(id: number): string {
-  const body = id % 2 ? pick(WORDS, 6 + below(12), ' ') : pick(CHINESE, 8 + below(24), '');
+  const body = id % 2 ? pick(ENGLISH_WORDS, 6 + below(12), ' ') : pick(CHINESE_CHARACTERS, 8 + below(24), '');
   return encodeRichMessage({ id, body: id % 900 ? body : `${body}世界` });
 }
 
@@ -33,10 +33,11 @@ let conversations: Conversations = {};
 
 const page = {
   fill(chats: number, messages: number): void {
-    const thread = (chat: number) => Array.from({ length: messages }, (_, i) => message(FIRST_ID + i * 60_000 + chat));
+    const thread = (chat: number) =>
+      Array.from({ length: messages }, (_, i) => message(FIRST_MESSAGE_ID + i * 60_000 + chat));
     conversations = Object.fromEntries(Array.from({ length: chats }, (_, chat) => [`did:quor:${chat}`, thread(chat)]));
   },
-  search: (query: string) => GlobalSearch.search(conversations, [], { query, limit: LIMIT }),
+  search: (query: string) => GlobalSearch.search(conversations, [], { query, limit: MAX_RESULTS }),
 };
 export type SearchBenchPage = typeof page;
 Object.assign(globalThis, { searchBench: page });

@@ -1,4 +1,4 @@
-/** Runs in a page: conversations of 1,000 messages that can be opened and left. */
+/** Runs in a browser page: opens and closes conversations of 1,000 messages. */
 import { createRoot } from 'react-dom/client';
 import type { ChatMessage, GroupRecord } from '../../src/foundation/records';
 import { openSheet } from '../../src/foundation/sheets';
@@ -8,8 +8,8 @@ import { BEA, CAL, GROUP, ME, message } from '../../src/thread/testing/ThreadFix
 import { painted } from './painted';
 
 const DEE = `did:quor:${'d4'.repeat(16)}`;
-const FIRST_ID = 1_767_254_400_000;
-const TEXTS = [
+const FIRST_MESSAGE_ID = 1_767_254_400_000;
+const MESSAGE_TEXTS = [
   'On my way',
   '好的，没问题 👌',
   'See https://example.com/trails/ridge?from=station, it is about 12 km and takes us four hours with breaks.',
@@ -18,13 +18,13 @@ const TEXTS = [
 ];
 
 const messages: ChatMessage[] = Array.from({ length: 1_000 }, (_, i) =>
-  message(FIRST_ID + i * 90_000, TEXTS[(i * 7) % TEXTS.length]!, {
+  message(FIRST_MESSAGE_ID + i * 90_000, MESSAGE_TEXTS[(i * 7) % MESSAGE_TEXTS.length]!, {
     isSelf: i % 5 > 2,
     reactions: i % 9 ? undefined : [{ emoji: '👍', dids: [BEA] }],
   }),
 );
 
-/** As phones take them, and as they are sent. */
+/** Photos in the size to which the app scales them before it sends them. */
 const photos = Array.from({ length: 200 }, (_, i) => ({
   ...({ type: 'media_v1', cid: `photo ${i}`, mime: 'image/jpeg', size: 1, name: 'a.jpg', key: 'k', iv: 'i' } as const),
   ...{ w: 960, h: 1_280 },
@@ -34,7 +34,7 @@ const photoThread = messages.map((row, i) => {
   return photo ? { ...row, text: serializeMediaDescriptor(photo) } : row;
 });
 
-/** As large as groups can be. Every fifth member is a friend, and everybody has read what the user wrote. */
+/** The largest group that is possible. Every fifth member is a friend, and all members have read the user's messages. */
 const members = Array.from({ length: 199 }, (_, i) => `did:quor:${(i + 1).toString(16).padStart(32, '0')}`);
 const groupThread = messages.map((row, i) =>
   row.isSelf ? { ...row, readByDids: members } : { ...row, senderDid: members[(i * 13) % members.length]! },
@@ -44,7 +44,7 @@ const everybody: GroupRecord = {
   name: 'Everybody',
   members: [ME, ...members],
   createdBy: ME,
-  createdAt: FIRST_ID,
+  createdAt: FIRST_MESSAGE_ID,
   bannedDids: [],
   protocolVersion: 1,
   epoch: 1,
@@ -75,7 +75,7 @@ async function takePhoto(): Promise<Blob> {
   return canvas.convertToBlob({ type: 'image/jpeg', quality: 0.82 });
 }
 
-/** Whoever opens the conversation sees no empty place. */
+/** True when all photos in the visible part of the chat have loaded. */
 function arePhotosShown(): boolean {
   const log = document.querySelector('[role=log]')!;
   const { top, bottom } = log.getBoundingClientRect();
@@ -91,9 +91,9 @@ function count() {
 }
 
 const page = {
-  firstId: FIRST_ID,
+  firstId: FIRST_MESSAGE_ID,
   leave: () => openThread(CAL),
-  /** At a certain message, if one is named. */
+  /** Opens the chat, and scrolls to a message if one is given. */
   async open(focusMsgId?: number) {
     openThread(BEA, { focusMsgId });
     await painted();
@@ -102,7 +102,7 @@ const page = {
     openThread(GROUP);
     await painted();
   },
-  /** Answers how many milliseconds later its first members could be seen. */
+  /** Opens the group's info sheet. Returns the milliseconds until it shows the first members. */
   async openGroupInfo(): Promise<number> {
     const openedAt = performance.now();
     openSheet(thread.store, 'groupInfo', { groupId: GROUP });
@@ -111,12 +111,12 @@ const page = {
     return performance.now() - openedAt;
   },
   closeSheets: () => thread.store.set('openSheets', []),
-  /** All photos of the other conversation are on this device afterwards. */
+  /** Stores all photos of the chat on this device. */
   async keepPhotos() {
     const content = await takePhoto();
     for (const photo of photos) await thread.services.mediaCache.put(photo, content);
   },
-  /** None of its photos is in memory. Answers how many milliseconds later those in view could be seen. */
+  /** Opens the chat with photos while none of them is in memory. Returns the milliseconds until the visible ones show. */
   async openPhotos(): Promise<number> {
     thread.services.shownMedia.clear();
     openThread(DEE);
@@ -125,7 +125,7 @@ const page = {
     while (!arePhotosShown()) await painted();
     return performance.now() - openedAt;
   },
-  /** Since the page began. */
+  /** Number of frames since the page was loaded. */
   frames: () => frames,
 };
 export type ThreadBenchPage = typeof page;

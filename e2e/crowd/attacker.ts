@@ -1,16 +1,19 @@
-/** Tries to fill one thing at the gateway, with many accounts from one address. Runs in a process of its own: `attacker.js ORIGIN KIND`. */
+/**
+ * Tries to fill one resource of the gateway, with many accounts from one IP address. Runs in a process of its own: `attacker.js ORIGIN
+ * KIND`.
+ */
 import { createECDH, randomBytes } from 'node:crypto';
 import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../../server/testing/testClient';
 import type { Did } from '../../src/foundation/records';
 
-export const ATTACKER = '203.0.113.66';
-const headers = { 'X-Forwarded-For': ATTACKER };
+export const ATTACKER_ADDRESS = '203.0.113.66';
+const headers = { 'X-Forwarded-For': ATTACKER_ADDRESS };
 const [origin = '', kind = ''] = process.argv.slice(2);
-const ACCOUNTS = 40;
-/** The most that a letter may have. */
-const READERS = 250;
-const PHONES = 10;
-const SENT_AT_ONCE = 8;
+const ATTACKING_ACCOUNTS = 40;
+/** The highest number of readers that an envelope may have. */
+const MAX_READERS = 250;
+const PHONES_PER_READER = 10;
+const PARALLEL_UPLOADS = 8;
 
 const enter = (identity = createTestIdentity()) => connectTestClient(origin, { identity, headers });
 
@@ -19,7 +22,7 @@ function sendToAll(from: TestClient, recipients: Did[], fields: Record<string, u
   from.send({ action: 'RelayFanout', data: { envelope, recipients, notify: fields.notify !== false } });
 }
 
-/** Each account goes on until it is cut off, and then comes back. */
+/** Each account repeats the attack until the gateway disconnects it, and then connects again. */
 async function repeat(work: (client: TestClient) => Promise<unknown>) {
   const go = async () => {
     for (;;)
@@ -33,9 +36,9 @@ async function repeat(work: (client: TestClient) => Promise<unknown>) {
         await new Promise((resolve) => setTimeout(resolve, 500));
       }
   };
-  await Promise.all(Array.from({ length: ACCOUNTS }, go));
+  await Promise.all(Array.from({ length: ATTACKING_ACCOUNTS }, go));
 }
-/** `next` counts the events that it has seen, so it cannot be used where they are dropped. */
+/** Waits for events by itself, because the usual `next` counts recorded events, and this program drops them to save memory. */
 const heard = (client: TestClient, isAnswer: (text: string) => boolean, times = 1) =>
   new Promise<void>((resolve) => {
     let left = times;
@@ -46,7 +49,7 @@ const heard = (client: TestClient, isAnswer: (text: string) => boolean, times = 
     };
     client.socket.on('message', hear);
   });
-/** Names all that came as saved, so that it takes no room any more. */
+/** Confirms all deliveries, so that the client and the gateway can forget them. */
 async function receipt(client: TestClient) {
   const saved = client.mail().map(({ delivery_id }) => delivery_id!);
   client.send({ action: 'Heartbeat', data: { client_timestamp: 1, saved } });
@@ -56,37 +59,40 @@ async function receipt(client: TestClient) {
 const attacks: Record<string, () => Promise<unknown>> = {
   async files() {
     await repeat(async (client) => {
-      for (let i = 0; i < SENT_AT_ONCE; i++)
+      for (let i = 0; i < PARALLEL_UPLOADS; i++)
         client.send({ action: 'PutBlob', data: { data_b64: randomBytes(12).toString('base64') } });
-      await heard(client, (text) => /BLOB|RATE/.test(text), SENT_AT_ONCE);
+      await heard(client, (text) => /BLOB|RATE/.test(text), PARALLEL_UPLOADS);
     });
   },
 
-  /** Letters that take no room: their readers are here and save them at once, or were invented and never get them. */
+  /**
+   * Sends envelopes that use no mailbox space: their readers are online and confirm at once, or don't exist. The gateway still remembers
+   * each one, to recognise duplicates.
+   */
   async marks() {
     const here = new Set<Did>();
     await repeat(async (client) => {
       here.add(client.did);
-      const invented = Array.from({ length: READERS }, () => `did:quor:${randomBytes(16).toString('hex')}`);
+      const invented = Array.from({ length: MAX_READERS }, () => `did:quor:${randomBytes(16).toString('hex')}`);
       for (let i = 0; i < 4; i++) {
         sendToAll(client, invented, { notify: false, fleeting: true });
-        sendToAll(client, [...here].slice(-READERS), { notify: false });
+        sendToAll(client, [...here].slice(-MAX_READERS), { notify: false });
       }
       await receipt(client);
     });
   },
 
-  /** Friends of many accounts have phones whose push services do not exist. */
+  /** Sends messages to 250 accounts with ten phones each, whose push services don't exist. */
   async pushes() {
     const senders = Array.from({ length: 200 }, () => createTestIdentity());
     const ecdh = createECDH('prime256v1');
     ecdh.generateKeys();
     const keys = { p256dh: ecdh.getPublicKey('base64url'), auth: randomBytes(16).toString('base64url') };
     const readers: Did[] = [];
-    for (let i = 0; i < READERS; i++) {
+    for (let i = 0; i < MAX_READERS; i++) {
       const reader = await enter();
       await reader.befriend(...senders.map(({ did }) => did));
-      for (let phone = 0; phone < PHONES; phone++) {
+      for (let phone = 0; phone < PHONES_PER_READER; phone++) {
         const host = `p${phone}.${'a'.repeat(60)}.${'b'.repeat(60)}.${'c'.repeat(60)}.${'d'.repeat(50)}.invalid`;
         const subscription = { endpoint: `https://${host}/${reader.did}`, keys };
         await reader.post('/push/subscribe', { did: reader.did, subscription }, headers);

@@ -1,6 +1,6 @@
 /**
- * Hundreds of people write without pause while gateways are killed and the database is restarted. Every text that a gateway took
- * has to reach each of its readers, once and in the order of its writer.
+ * Hundreds of people write all the time while gateways and the database are killed. Every message that a gateway has accepted must reach
+ * each reader once, in the order of its writer.
  */
 import { fork } from 'node:child_process';
 import { join } from 'node:path';
@@ -10,8 +10,8 @@ import { startGateways } from './gateways';
 import type { Command, Findings, Plan, Thread, Trouble } from './people';
 
 /**
- * "gateways" are killed, "stop" as their hosts do it, "freeze" for longer than others believe in them. "away": the database is gone
- * for so long that apps give up their connections.
+ * What can fail. "gateways" kills them, "stop" shuts them down, and "freeze" pauses one for so long that the others drop it. "database"
+ * restarts PostgreSQL, and "away" keeps it down until apps give up their connections.
  */
 const failures = ['gateways', 'stop', 'freeze', 'database', 'away'] as const;
 type Failure = (typeof failures)[number];
@@ -21,31 +21,31 @@ export type CrowdOptions = {
   people: number;
   groupSize: number;
   gateways: number;
-  /** One gateway on its own files, which is started anew at once. */
+  /** Runs a single gateway with SQLite, which is restarted immediately. */
   sqlite: boolean;
-  /** What ends, and how often. */
+  /** Which failures happen during the test. */
   kill: Failure | 'all' | 'nothing';
   everyMs: number;
   forMs: number;
   pauseMs: number;
-  /** Processes that play the people. */
+  /** Number of processes that play the people. */
   players: number;
-  /** Where the built programs lie. */
+  /** The folder with the built programs. */
   folder: string;
   log(line: string): void;
 };
 
-/** People on a gateway that is gone are back on another one within this time. */
-const MOST_AWAY_MS = 15_000;
-const MOST_SHOWN = 12;
-const FROZEN_MS = 25_000;
-const AWAY_MS = 40_000;
+/** People whose gateway has stopped must be connected to another one within this time. */
+const MAX_OFFLINE_MS = 15_000;
+const MAX_REPORTED_PROBLEMS = 12;
+const GATEWAY_FREEZE_MS = 25_000;
+const DATABASE_DOWNTIME_MS = 40_000;
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 const share = (sorted: readonly number[], part: number) => sorted[Math.floor((sorted.length - 1) * part)] ?? 0;
 const among = <T>(list: readonly T[]): T => list[Math.floor(Math.random() * list.length)]!;
 
-/** What went wrong, in words; nothing when all is well. */
+/** Returns what went wrong, as sentences. An empty list means success. */
 export async function crowd(options: CrowdOptions): Promise<string[]> {
   const { seed, people, groupSize, sqlite, everyMs, forMs, pauseMs, players, folder } = options;
   const startedAt = Date.now();
@@ -65,10 +65,10 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
   const children = Array.from({ length: players }, () => fork(join(folder, 'people.js')));
   const askAll = <Answer>(command: Command) => Promise.all(children.map((child) => askProcess<Answer>(child, command)));
 
-  /** In these times the database was away, and nobody could help. */
+  /** When the database was down. People who were offline at such times don't count as a fault. */
   const outages: [from: number, to: number][] = [];
   async function restartDatabase(awayMs: number) {
-    // In turns as its host ends it, and as if the power had failed.
+    // SIGINT is an ordinary shutdown, and SIGQUIT is like a power failure.
     const signal = among(['SIGINT', 'SIGQUIT'] as const);
     log(`the database ends (${signal})`);
     await postgres!.end(signal);
@@ -79,7 +79,7 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
     log('the database is back');
   }
 
-  /** The gateway that ended last, and is still away. */
+  /** Index of the gateway that was stopped last and is not running yet. */
   let down: number | undefined;
   async function nextGateway(signal: 'SIGKILL' | 'SIGTERM') {
     const next = among([...origins.keys()].filter((i) => i !== down));
@@ -97,7 +97,7 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
   async function freezeGateway() {
     const next = among([...origins.keys()].filter((i) => i !== down));
     log(`gateway ${next + 1} freezes`);
-    await gateways.freeze(next, FROZEN_MS);
+    await gateways.freeze(next, GATEWAY_FREEZE_MS);
     log(`gateway ${next + 1} goes on`);
   }
 
@@ -106,7 +106,7 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
     stop: () => nextGateway('SIGTERM'),
     freeze: freezeGateway,
     database: () => restartDatabase(0),
-    away: () => restartDatabase(AWAY_MS),
+    away: () => restartDatabase(DATABASE_DOWNTIME_MS),
   };
   async function fail() {
     const end = Date.now() + forMs;
@@ -117,7 +117,7 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
     }
   }
 
-  /** What its writer and its reader saw of a text that went wrong. */
+  /** Describes a lost, repeated or misplaced message, with what its writer and its reader know about it. */
   async function describe({ what, reader, thread, n, on, at }: Trouble): Promise<string> {
     const answers = await askAll<{ at: number; takenAt?: number; on?: string } | null>({ do: 'explain', thread, n });
     const text = answers.find((answer) => answer !== null);
@@ -151,16 +151,16 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
 
     const troubles = all.flatMap((one) => one.troubles);
     const refusals = all.flatMap((one) => one.refusals);
-    for (const trouble of troubles.slice(0, MOST_SHOWN)) problems.push(await describe(trouble));
-    problems.push(...refusals.slice(0, MOST_SHOWN).map((refusal) => `refused: ${refusal}`));
+    for (const trouble of troubles.slice(0, MAX_REPORTED_PROBLEMS)) problems.push(await describe(trouble));
+    problems.push(...refusals.slice(0, MAX_REPORTED_PROBLEMS).map((refusal) => `refused: ${refusal}`));
     for (const [what, list] of Object.entries({ troubles, refusals }))
-      if (list.length > MOST_SHOWN) problems.push(`and more: ${list.length} ${what} in all`);
+      if (list.length > MAX_REPORTED_PROBLEMS) problems.push(`and more: ${list.length} ${what} in all`);
     const helpless = (from: number, to: number) =>
       outages.reduce((sum, outage) => sum + Math.max(0, Math.min(to, outage[1]) - Math.max(from, outage[0])), 0);
-    const late = away.filter(({ ms, at }) => ms - helpless(at - ms, at) > MOST_AWAY_MS);
-    for (const { ms, who, from, to, at } of late.slice(0, MOST_SHOWN))
+    const late = away.filter(({ ms, at }) => ms - helpless(at - ms, at) > MAX_OFFLINE_MS);
+    for (const { ms, who, from, to, at } of late.slice(0, MAX_REPORTED_PROBLEMS))
       problems.push(`${who} was away for ${ms} ms, from ${nameOf(from)} to ${nameOf(to)} at ${secondsAt(at)}`);
-    if (late.length > MOST_SHOWN) problems.push(`and more: ${late.length} were away for too long`);
+    if (late.length > MAX_REPORTED_PROBLEMS) problems.push(`and more: ${late.length} were away for too long`);
     for (const i of gateways.fallen()) problems.push(`gateway ${i + 1} ended by itself`);
     return problems;
   } finally {

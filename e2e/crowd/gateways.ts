@@ -1,4 +1,4 @@
-/** Gateways as hosts run them, each in a process of its own that can be killed at any moment. */
+/** Starts gateways in processes of their own, which can be killed at any moment. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createWriteStream, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
@@ -14,7 +14,7 @@ async function freePorts(count: number): Promise<number[]> {
   return ports;
 }
 
-const NEXT_TO_NONE = {
+const ALMOST_NO_LIMITS = {
   HALVEX_STRANGERS_PER_ADDRESS: '10000',
   HALVEX_LOOKUPS_PER_MINUTE: '1000000',
   HALVEX_FRAMES_PER_SECOND: '10000',
@@ -22,21 +22,28 @@ const NEXT_TO_NONE = {
 
 type Options = {
   count: number;
-  /** The built program. */
+  /** Path of the built gateway. */
   program: string;
-  /** Where each writes what it has to say. */
+  /** Folder for the gateways' log files. */
   logs: string;
   databaseUrl?: string;
-  /** A single gateway leaves there what it keeps. */
+  /** Folder for the data of a single gateway. */
   dataDir?: string;
-  /** Settings for a test of the limits themselves. Otherwise there are next to none, since all people come from one address. */
+  /** Settings for tests of the limits. By default there are almost no limits, because all people share one IP address. */
   limits?: Record<string, string>;
 };
 
 export type Gateways = Awaited<ReturnType<typeof startGateways>>;
 
-/** Without a database there can be only one. */
-export async function startGateways({ count, program, logs, databaseUrl, dataDir, limits = NEXT_TO_NONE }: Options) {
+/** Starts `count` gateways. Without a database there can be only one. */
+export async function startGateways({
+  count,
+  program,
+  logs,
+  databaseUrl,
+  dataDir,
+  limits = ALMOST_NO_LIMITS,
+}: Options) {
   const folder = mkdtempSync(join(tmpdir(), 'halvex-crowd-'));
   const origins = (await freePorts(count)).map((port) => `http://127.0.0.1:${port}`);
   const running = new Map<number, ChildProcess>();
@@ -73,7 +80,7 @@ export async function startGateways({ count, program, logs, databaseUrl, dataDir
     await ready;
   }
 
-  /** As a crash or, with SIGTERM, as its host ends it; answers with how it ended. */
+  /** Kills a gateway, or shuts it down with SIGTERM. Returns how its process ended. */
   async function end(i: number, signal: 'SIGKILL' | 'SIGTERM' = 'SIGKILL'): Promise<string> {
     const child = running.get(i);
     running.delete(i);
@@ -89,21 +96,21 @@ export async function startGateways({ count, program, logs, databaseUrl, dataDir
     for (const child of running.values()) child.kill('SIGKILL');
     rmSync(folder, { recursive: true, force: true });
   };
-  // Also when somebody interrupts it.
+  // Stop the gateways even if the test is interrupted.
   process.on('exit', endNow);
-  // One after the other: the first makes the tables.
+  // Start one after the other, because the first one creates the tables.
   for (let i = 0; i < count; i++) await start(i);
   return {
     origins,
     start,
     end,
-    /** It neither hears nor says anything, as a machine that is moved to another host. Then it goes on. */
+    /** Pauses a gateway's process, as when a virtual machine moves to another host. */
     async freeze(i: number, ms: number) {
       running.get(i)?.kill('SIGSTOP');
       await new Promise((resolve) => setTimeout(resolve, ms));
       running.get(i)?.kill('SIGCONT');
     },
-    /** Those that have ended by themselves. */
+    /** Indices of the gateways that have crashed. */
     fallen: () => [...running].filter(([, { exitCode }]) => exitCode !== null).map(([i]) => i),
     async stop() {
       process.off('exit', endNow);

@@ -1,6 +1,6 @@
 /**
- * Thousands of people behind one address, as at a university: they take handles, leave copies and backups, send each other photos while half
- * of them are away, and start their apps all at once. The gateway has the limits of every host, and nobody may notice the others.
+ * Thousands of people share one IP address, as at a university. They register, upload backups, send photos to people who are offline, and
+ * then start their apps all at once. With the gateway's default limits, nobody may be refused or wait long.
  */
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
@@ -17,16 +17,16 @@ import { startGateways } from './gateways';
 type Options = { people: number; processes: number; folder: string; log(line: string): void };
 
 const [PHOTO_BYTES, BACKUP_BYTES] = [150_000, 60_000];
-/** All of them together leave far more than one person may, and less than a tenth of the disk. */
-const ROOM = { HALVEX_FILES_MB: '20', HALVEX_TEXTS_MB: '5', HALVEX_DATABASE_DISK_MB: '10000' };
-/** As a proxy names them. */
+/** So little space that all people together use much more than one person may, but less than a tenth of the disk. */
+const STORAGE_LIMITS = { HALVEX_FILES_MB: '20', HALVEX_TEXTS_MB: '5', HALVEX_DATABASE_DISK_MB: '10000' };
+/** The header in which a proxy tells the gateway the client's IP address. */
 const headers = { 'X-Forwarded-For': '203.0.113.5' };
-const AT_ONCE = 50;
-/** Apps that were cut off try again so soon, as they do. */
-const AGAIN_MS = 1_000;
-const MOST_WAIT_MS = 10_000;
+const PARALLEL_CLIENTS = 50;
+/** How soon a disconnected app tries again. */
+const RECONNECT_DELAY_MS = 1_000;
+const MAX_APP_START_MS = 10_000;
 
-/** What went wrong, in words. */
+/** Returns what went wrong, as sentences. */
 export async function fillHouse({ people, processes, folder, log: write }: Options): Promise<string[]> {
   const startedAt = performance.now();
   const log = (line: string) => write(`${((performance.now() - startedAt) / 1_000).toFixed(1).padStart(7)} s ${line}`);
@@ -39,7 +39,7 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
     program: join(folder, 'gateway.js'),
     logs: join(folder, 'logs-house'),
     databaseUrl: postgres.url,
-    limits: { ...ROOM, HALVEX_TRUSTED_PROXY: '127.0.0.1', HALVEX_PROCESSES: String(processes) },
+    limits: { ...STORAGE_LIMITS, HALVEX_TRUSTED_PROXY: '127.0.0.1', HALVEX_PROCESSES: String(processes) },
   });
   const origin = gateways.origins[0]!;
 
@@ -48,7 +48,7 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
       try {
         return await connectTestClient(origin, { identity, headers });
       } catch {
-        await new Promise((resolve) => setTimeout(resolve, Math.random() * AGAIN_MS));
+        await new Promise((resolve) => setTimeout(resolve, Math.random() * RECONNECT_DELAY_MS));
       }
   }
   async function expectOk(what: string, answer: Promise<Response>) {
@@ -57,7 +57,7 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
   }
   const ask = ({ token }: TestClient, path: string) =>
     fetch(origin + path, { headers: { ...headers, Authorization: `Bearer ${token}` } });
-  async function each<T>(list: readonly T[], run: (one: T, i: number) => Promise<void>, atOnce = AT_ONCE) {
+  async function each<T>(list: readonly T[], run: (one: T, i: number) => Promise<void>, atOnce = PARALLEL_CLIENTS) {
     let next = 0;
     const work = async () => {
       while (next < list.length) {
@@ -99,7 +99,7 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
     if ((await client.receipt([]))?.length) fail('text refused');
   }
 
-  /** Resolves once somebody has all that the app asks for at its start. */
+  /** Connects and asks for everything that the app needs at its start. Returns the milliseconds that it took. */
   async function startApp(identity: TestIdentity, i: number): Promise<number> {
     const at = performance.now();
     const client = await connect(identity);
@@ -128,7 +128,7 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
     waits.sort((a, b) => a - b);
     const [middle, last] = [waits[half]!, waits.at(-1)!];
     log(`all start their apps: half are there after ${Math.round(middle)} ms, the last after ${Math.round(last)} ms`);
-    if (last > MOST_WAIT_MS) fail(`the last one was back after ${Math.round(last)} ms`);
+    if (last > MAX_APP_START_MS) fail(`the last one was back after ${Math.round(last)} ms`);
     const waiting = here.slice(half).filter((client) => client.mail().length !== 1);
     if (waiting.length) fail(`${waiting.length} have not got their letter`);
     return [...problems].map(([what, count]) => `${what} (${count} times)`);

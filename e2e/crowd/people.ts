@@ -1,6 +1,6 @@
 /**
- * Plays some of the people, in a process of its own: each has the app's own gateway client with its own timers, and keeps what
- * it writes until the gateway has it, as the app does. Commands and answers go over the parent's channel.
+ * Plays some of the people in a process of its own. Each uses the app's own gateway client, and repeats a message until the gateway has
+ * accepted it. Commands arrive from the parent process.
  */
 import { createHash } from 'node:crypto';
 import type { WebSocket } from 'ws';
@@ -10,46 +10,46 @@ import { createPerson } from '../../src/gateway/testing/person';
 import { nodePorts } from '../../src/gateway/testing/tabs';
 import type { InboundDelivery } from '../../src/gateway/wire';
 
-/** Somebody's texts in one thread: to the other one of a pair, or to a group. */
+/** The messages of one writer: to a partner, or to a group. */
 export type Thread = `${number} ${'pair' | 'group'}`;
 export type Plan = {
   seed: number;
   origins: string[];
   people: number;
   groupSize: number;
-  /** The first of those who are played here, and every so many after that. */
+  /** This process plays the person with this index, and every `step`th one after it. */
   first: number;
   step: number;
-  /** Between two moments of writing. */
+  /** Average pause between the messages of one person. */
   pauseMs: number;
 };
 export type Command =
   | { do: 'log in'; plan: Plan }
   | { do: 'write' }
-  /** Answers once the gateway has all that was written, with how much that is. */
+  /** Waits until the gateway has accepted all messages, and returns their number for each thread. */
   | { do: 'end' }
-  /** Answers once all of it has arrived, or nothing more comes. */
+  /** Waits until all messages have arrived, or until none has come for 30 seconds. */
   | { do: 'read'; written: [Thread, number][] }
-  /** What became of one text, as far as its writer knows. */
+  /** Returns what the writer knows about one message. */
   | { do: 'explain'; thread: Thread; n: number };
 
-/** What happened to one text, for one reader. */
+/** A message that was lost, repeated or out of order, for one reader. */
 export type Trouble = { what: string; reader: number; thread: Thread; n: number; on: string; at: number };
 export type Findings = {
   troubles: Trouble[];
   refusals: string[];
-  /** Each time that somebody lost their connection, for how long. */
+  /** Each time that somebody lost the connection, and for how long. */
   away: { ms: number; who: number; from: string; to: string; at: number }[];
-  /** Milliseconds from a writer's hand to each reader. */
+  /** Milliseconds from writing a message until each reader had it. */
   took: number[];
   repeats: number;
 };
 
-const BURST = 5;
-/** One moment in so many is for the group. */
-const TO_GROUP = 50;
-const MOST_TROUBLES = 200;
-const SILENCE_MS = 30_000;
+const MAX_MESSAGES_AT_ONCE = 5;
+/** One message in 50 goes to the group. */
+const MESSAGES_PER_GROUP_MESSAGE = 50;
+const MAX_RECORDED_TROUBLES = 200;
+const MAX_SILENCE_MS = 30_000;
 /** About the size of a short encrypted message. */
 const ct = 'x'.repeat(800);
 
@@ -72,7 +72,7 @@ const readersOf = (thread: Thread): number[] => {
   return thread.endsWith('pair') ? [partnerOf(i)] : groupOf(i);
 };
 
-/** A gateway refuses inside of another answer, or by a word of its own. */
+/** Records refusals by the gateway. They arrive inside a pong, or as frames of their own. */
 function listen(socket: WebSocket, i: number, onHeard: () => void) {
   socket.on('message', (data: Buffer) => {
     onHeard();
@@ -88,7 +88,7 @@ function live(i: number) {
   const me = everybody[i]!;
   let lostAt: number | undefined;
   let isIn = false;
-  /** All the time there is something to hear, so whoever hears nothing is away. */
+  /** Time of the last frame. Frames arrive all the time, so a long silence means that the connection is lost. */
   let heardAt = 0;
   let lastOn = '';
   const lose = () => {
@@ -96,12 +96,12 @@ function live(i: number) {
     isIn = false;
   };
   const ports = nodePorts({
-    // As if it had heard of them on an earlier day.
+    // The app knows the other gateways from an earlier session.
     loadSiblings: () => plan.origins,
   });
   const { openSocket } = ports;
   ports.openSocket = (url) => {
-    // Also when the client itself gave up the last one.
+    // A new connection also means that the client has given up the former one.
     lose();
     const socket = openSocket(url) as unknown as WebSocket;
     socket.on('close', () => client.isReady() || lose());
@@ -114,11 +114,11 @@ function live(i: number) {
   client.setAuthSigner(me.sign);
 
   const seen = new Set<string>();
-  /** The last text that came in each thread, and those before it that did not. */
+  /** For each thread, the last message that has arrived, and the earlier ones that are missing. */
   const heard = new Map<Thread, { last: number; missing: Set<number> }>();
   function hear(thread: Thread, n: number, sentAt: number) {
     const trouble = (what: string) => {
-      if (found.troubles.length < MOST_TROUBLES)
+      if (found.troubles.length < MAX_RECORDED_TROUBLES)
         found.troubles.push({ what, reader: i, thread, n, on: portOf(client.url), at: Date.now() });
     };
     const known = heard.get(thread) ?? { last: 0, missing: new Set() };
@@ -141,7 +141,7 @@ function live(i: number) {
     }
   });
 
-  /** What became of each text in a thread: when it was written, and when and where it was taken. */
+  /** For each thread, when every message was written, and when and by which gateway it was accepted. */
   const written = new Map<Thread, { at: number; takenAt?: number; on?: string }[]>();
   async function deliver(thread: Thread, n: number): Promise<void> {
     const readers = readersOf(thread).map((reader) => everybody[reader]!.did);
@@ -154,7 +154,7 @@ function live(i: number) {
         : client.deliverFanout(readers, { ...envelope, type: 'GROUP_FANOUT' });
     let taken = await send();
     while (!taken) {
-      // In the order in which they were written, since each waits for the same word.
+      // All unsent messages wait for the same login event, and continue in the order in which they were written.
       await loggedIn();
       taken = await send();
     }
@@ -178,9 +178,9 @@ function live(i: number) {
     heard,
     async write() {
       while (isWriting) {
-        const thread: Thread = `${i} ${Math.random() * TO_GROUP < 1 ? 'group' : 'pair'}`;
+        const thread: Thread = `${i} ${Math.random() * MESSAGES_PER_GROUP_MESSAGE < 1 ? 'group' : 'pair'}`;
         if (!written.has(thread)) written.set(thread, []);
-        const count = thread.endsWith('pair') ? 1 + Math.floor(Math.random() * BURST) : 1;
+        const count = thread.endsWith('pair') ? 1 + Math.floor(Math.random() * MAX_MESSAGES_AT_ONCE) : 1;
         const first = written.get(thread)!.length + 1;
         await Promise.all(Array.from({ length: count }, (_, k) => deliver(thread, first + k)));
         if (plan.pauseMs) await pause(Math.random() * 2 * plan.pauseMs);
@@ -226,8 +226,8 @@ async function read(written: [Thread, number][]): Promise<Findings> {
         });
     });
   const startedAt = Date.now();
-  while (missing().length && Date.now() - Math.max(lastArrival, startedAt) < SILENCE_MS) await pause(250);
-  found.troubles.push(...missing().slice(0, MOST_TROUBLES));
+  while (missing().length && Date.now() - Math.max(lastArrival, startedAt) < MAX_SILENCE_MS) await pause(250);
+  found.troubles.push(...missing().slice(0, MAX_RECORDED_TROUBLES));
   for (const { client } of here) client.dispose();
   return found;
 }
@@ -249,5 +249,5 @@ process.on('message', async (command: Command) => {
   if (command.do === 'explain') process.send!(explain(command.thread, command.n) ?? null);
 });
 process.on('disconnect', () => process.exit());
-// What the clients say of every lost connection.
+// Silence the clients, which log every lost connection.
 console.info = console.warn = () => {};

@@ -1,9 +1,10 @@
-// `node e2e/crowd/run.mjs`: 300 people on three gateways, one of which is killed every ten seconds, for a minute.
-// `--runs 5 --seconds 120` for longer, `--kill database` restarts PostgreSQL instead, and `crowd.ts` lists what else can end.
-// `--sqlite` runs the one gateway of a small host. `--town 10000` takes over the folder of such a gateway with so many people, who then
-// look after what is theirs. `--house 2000` has so many people behind one address, on a gateway with the usual limits and `--gateways`
-// processes. `--siege pushes` lets somebody attack 200 people, also with `files` and `marks`, whose limit takes `--seconds 480` to reach.
-// With `--sqlite` TMPDIR has to lie on a disk of about 1.5 GB.
+// `node e2e/crowd/run.mjs` has 300 people write to each other for a minute, on three gateways of which one is killed every ten seconds.
+// `--runs 5 --seconds 120` runs longer. `--kill database` restarts PostgreSQL instead, and `crowd.ts` lists other failures.
+// `--sqlite` uses a single gateway, as small hosts do. TMPDIR then has to be on a disk of about 1.5 GB.
+// `--town 10000` checks that as many people find their data again after it has moved from SQLite to PostgreSQL.
+// `--house 2000` puts as many people behind one IP address, on a gateway with the default limits and `--gateways` processes.
+// `--siege pushes` lets an attacker disturb 200 people. `--siege files` and `--siege marks` are other attacks, and `marks` needs
+// `--seconds 480` to reach its limit.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
@@ -43,7 +44,7 @@ await build({
   root,
   publicDir: false,
   logLevel: 'warn',
-  // Another run may be at it, and towns take minutes.
+  // Keep other files in this folder: another run may use them, and creating the data for `--town` takes minutes.
   build: { ssr: true, outDir: folder, emptyOutDir: false, target: 'node20', rolldownOptions: { input } },
 });
 const vite = await createServer({

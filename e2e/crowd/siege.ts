@@ -1,6 +1,6 @@
 /**
- * 200 people, each at an address of their own, write, send photos and sign in, while somebody at one address tries to fill the gateway. None of
- * them may be refused, or wait more than a second longer than before.
+ * 200 people with IP addresses of their own write, send photos and sign in, while an attacker tries to fill the gateway from a single
+ * address. Nobody may be refused, or wait more than a second longer than before the attack.
  */
 import { fork } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
@@ -12,7 +12,7 @@ import type { GatewayEvent } from '../../src/gateway/wire';
 import { startGateways } from './gateways';
 
 type Options = {
-  /** "pushes", "files" or "marks". */
+  /** What the attacker does: "pushes", "files" or "marks". */
   attack: string;
   seconds: number;
   sqlite: boolean;
@@ -22,16 +22,16 @@ type Options = {
 type Kind = 'text' | 'photo' | 'login';
 
 const PEOPLE = 200;
-const CALM_MS = 20_000;
-/** Between two things that one person does, on average. */
-const PAUSE_MS = 2_000;
+const TIME_BEFORE_ATTACK_MS = 20_000;
+/** The average pause between two actions of one person. */
+const AVERAGE_PAUSE_MS = 2_000;
 const PHOTO_BYTES = 30_000;
-const GIVE_UP_MS = 15_000;
-const MOST_LONGER_MS = 1_000;
-/** Of the disk on which PostgreSQL lies. */
-const DISK_MB = '1500';
-/** So small that an attacker reaches their limits within two minutes. */
-const ROOM = { HALVEX_FILES_MB: '50', HALVEX_TEXTS_MB: '50' };
+const ANSWER_TIMEOUT_MS = 15_000;
+const MAX_DELAY_BY_ATTACK_MS = 1_000;
+/** Size of the disk on which PostgreSQL stores its data. */
+const DATABASE_DISK_MB = '1500';
+/** Small limits, so that the attacker reaches them within two minutes. */
+const STORAGE_LIMITS = { HALVEX_FILES_MB: '50', HALVEX_TEXTS_MB: '50' };
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
@@ -44,7 +44,11 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     program: join(folder, 'gateway.js'),
     logs,
     databaseUrl: postgres?.url,
-    limits: { ...ROOM, HALVEX_TRUSTED_PROXY: '127.0.0.1', ...(postgres && { HALVEX_DATABASE_DISK_MB: DISK_MB }) },
+    limits: {
+      ...STORAGE_LIMITS,
+      HALVEX_TRUSTED_PROXY: '127.0.0.1',
+      ...(postgres && { HALVEX_DATABASE_DISK_MB: DATABASE_DISK_MB }),
+    },
   });
   const origin = gateways.origins[0]!;
   const problems: string[] = [];
@@ -56,10 +60,10 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     const headers = { 'X-Forwarded-For': `198.18.${i >> 8}.${i & 255}` };
     const connect = () => connectTestClient(origin, { identity, headers });
     let client = await connect();
-    /** Resolves with the next event that fits, and forgets all that came. */
+    /** Waits for the next event that matches. Drops all recorded events, to save memory. */
     const hear = (isIt: (event: GatewayEvent) => boolean) =>
       new Promise<GatewayEvent>((resolve, reject) => {
-        const timer = setTimeout(() => reject(new Error('no answer')), GIVE_UP_MS);
+        const timer = setTimeout(() => reject(new Error('no answer')), ANSWER_TIMEOUT_MS);
         const { socket, events } = client;
         const look = (data: Buffer) => {
           events.length = 0;
@@ -73,12 +77,12 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
       });
     const doings: Record<Kind, () => Promise<number>> = {
       async text() {
-        // To somebody who has just come.
+        // Send the message to a person who has just connected.
         const reader = await connectTestClient(origin, { headers });
         const arrived = reader.next('INCOMING_MESSAGE');
         const startedAt = performance.now();
         client.relay(testEnvelope(client.did, reader.did, { ct: 'x'.repeat(800) }));
-        await Promise.race([arrived, pause(GIVE_UP_MS).then(() => Promise.reject(new Error('no text')))]);
+        await Promise.race([arrived, pause(ANSWER_TIMEOUT_MS).then(() => Promise.reject(new Error('no text')))]);
         reader.socket.terminate();
         return startedAt;
       },
@@ -98,7 +102,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     };
     const kinds: Kind[] = ['text', 'text', 'text', 'photo', 'login'];
     while (!isOver) {
-      await pause(Math.random() * 2 * PAUSE_MS);
+      await pause(Math.random() * 2 * AVERAGE_PAUSE_MS);
       const kind = kinds[Math.floor(Math.random() * kinds.length)]!;
       const times = took;
       try {
@@ -112,7 +116,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     client.socket.terminate();
   }
 
-  /** The longest that somebody waited for each thing. */
+  /** Logs the times of this phase, and returns the longest one for each kind of action. */
   function endPhase(name: string): Record<string, number> {
     const most: Record<string, number> = {};
     for (const [kind, times] of Object.entries(took)) {
@@ -128,9 +132,9 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
   }
 
   const living = Array.from({ length: PEOPLE }, (_, i) => live(i));
-  await pause(CALM_MS / 4);
+  await pause(TIME_BEFORE_ATTACK_MS / 4);
   endPhase('arriving');
-  await pause(CALM_MS);
+  await pause(TIME_BEFORE_ATTACK_MS);
   const before = endPhase('in peace');
   const attacker = fork(join(folder, 'attacker.js'), [origin, attack]);
   await new Promise((resolve) => attacker.once('message', resolve));
@@ -141,7 +145,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
   isOver = true;
   await Promise.allSettled(living);
   for (const [kind, ms] of Object.entries(meanwhile))
-    if (ms > before[kind]! + MOST_LONGER_MS)
+    if (ms > before[kind]! + MAX_DELAY_BY_ATTACK_MS)
       problems.push(`${kind} took ${ms.toFixed()} ms, before ${before[kind]!.toFixed()}`);
   const said = readFileSync(join(logs, 'gateway-1.log'), 'utf8');
   if (!said.includes('203.0.113.66')) problems.push('the log does not name the address');

@@ -1,4 +1,4 @@
-/** The folder of a gateway that stood alone for years moves into PostgreSQL, and its people go on at several gateways. */
+/** Moves the data of a gateway that ran for years from SQLite to PostgreSQL. Its users must find everything at several new gateways. */
 import { execFileSync } from 'node:child_process';
 import { existsSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
@@ -8,7 +8,7 @@ import { fillTown, visitTown } from './town';
 
 type Options = { people: number; gateways: number; folder: string; log(line: string): void };
 
-/** What somebody misses, in words. */
+/** Returns what users miss, as sentences. */
 export async function takeOverTown({ people, gateways: count, folder, log: write }: Options): Promise<string[]> {
   const startedAt = Date.now();
   const log = (line: string) => write(`${((Date.now() - startedAt) / 1_000).toFixed(1).padStart(7)} s ${line}`);

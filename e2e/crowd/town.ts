@@ -1,25 +1,26 @@
 /**
- * A gateway as it stands after years: ten thousand people with all that they leave there. `fillTown` has them leave it, and `visitTown` looks whether everybody finds what is theirs, wherever that lies by now.
+ * Simulates a gateway after years of use, with ten thousand people. `fillTown` creates their data, and `visitTown` checks that each of them
+ * still finds all of it, also after the data has moved.
  */
 import { createCipheriv, createHash, hash } from 'node:crypto';
 import { commit, founding } from '../../server/testing/groupCommits';
 import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../../server/testing/testClient';
 import { groupIdOf } from '../../src/protocol/groups/groupId';
 
-/** So many letters wait for each of them. */
-const LETTERS = 10;
+/** Number of messages in each person's mailbox. */
+const MESSAGES_PER_PERSON = 10;
 const FILE_BYTES = 750_000;
-/** One in so many has left a copy of the account, a file, a backup, a group. */
-const [COPIES, FILES, BACKUPS, GROUPS] = [5, 7, 200, 100];
-const AT_ONCE = 40;
-const FRIENDS = 20;
-const MOST_PROBLEMS = 40;
-const NEWS = 'life goes on';
+/** Every fifth person has a copy of the account, every seventh a file, and so on. */
+const [PEOPLE_PER_COPY, PEOPLE_PER_FILE, PEOPLE_PER_BACKUP, PEOPLE_PER_GROUP] = [5, 7, 200, 100];
+const PARALLEL_CLIENTS = 40;
+const FRIENDS_PER_PERSON = 20;
+const MAX_REPORTED_PROBLEMS = 40;
+const NEW_MESSAGE = 'life goes on';
 
 const seedOf = (what: string) => createHash('sha256').update(what).digest();
 const identityOf = (i: number) => createTestIdentity(seedOf(`town ${i}`));
 const friendsOf = (i: number, dids: readonly string[]) =>
-  Array.from({ length: FRIENDS }, (_, k) => dids[(i + k + 1) % dids.length]!);
+  Array.from({ length: FRIENDS_PER_PERSON }, (_, k) => dids[(i + k + 1) % dids.length]!);
 const handleOf = (i: number) => `town_${i}`;
 const bundleOf = (i: number, client: TestClient) => ({
   identity_key: client.identity.identityKey,
@@ -32,15 +33,15 @@ const backupOf = (i: number, did: string) => ({
   messageCount: 1,
   envelopeB64: seedOf(`backup ${i}`).toString('hex').repeat(4_000),
 });
-/** As encrypted as real ones: nothing makes it smaller. */
+/** Random bytes, because real files are encrypted and cannot be compressed either. */
 const fileOf = (i: number) =>
   createCipheriv('aes-256-ctr', seedOf(`file ${i}`), Buffer.alloc(16)).update(Buffer.alloc(FILE_BYTES));
-const letterTo = (i: number, n: number) => ({ ct: `${i} ${n} ${'x'.repeat(800)}` });
+const messageTo = (i: number, n: number) => ({ ct: `${i} ${n} ${'x'.repeat(800)}` });
 
 async function each(count: number, run: (i: number) => Promise<void>) {
   let next = 0;
   await Promise.all(
-    Array.from({ length: AT_ONCE }, async () => {
+    Array.from({ length: PARALLEL_CLIENTS }, async () => {
       while (next < count) await run(next++);
     }),
   );
@@ -64,24 +65,24 @@ async function moveIn(origin: string, i: number, dids: readonly string[]) {
   client.send({ action: 'Presence', data: { mode: 'mutual', allow: friendsOf(i, dids), friends: [] } });
   const quor_id = handleOf(i);
   await expectOk(client.post('/quorid/register', { quor_id, did, nickname: `Nick ${i}`, avatar: '🦊' }), 'handle');
-  if (i % COPIES === 0) await copyAccount(client, i);
-  if (i % FILES === 0) {
+  if (i % PEOPLE_PER_COPY === 0) await copyAccount(client, i);
+  if (i % PEOPLE_PER_FILE === 0) {
     client.send({ action: 'PutBlob', data: { data_b64: fileOf(i).toString('base64') } });
     await client.next('BLOB_STORED');
   }
-  if (i % BACKUPS === 0)
+  if (i % PEOPLE_PER_BACKUP === 0)
     await expectOk(client.post('/backup/upload', backupOf(i, did), { 'X-Quor-Did': did }), 'backup');
-  if (i % GROUPS === 0) await commit(client, groupIdOf(did, 'r'), founding([did, ...friendsOf(i, dids)]));
+  if (i % PEOPLE_PER_GROUP === 0) await commit(client, groupIdOf(did, 'r'), founding([did, ...friendsOf(i, dids)]));
   await client.receipt([]);
   await client.close();
 }
 
-/** Each writes to those before them, the first letter of all before the second. */
-async function writeLetters(origin: string, dids: readonly string[]) {
-  for (let n = 0; n < LETTERS; n++) {
+/** Sends ten messages to everybody. All people get their first message before anybody gets the second. */
+async function writeMessages(origin: string, dids: readonly string[]) {
+  for (let n = 0; n < MESSAGES_PER_PERSON; n++) {
     const writer = await connectTestClient(origin, { identity: identityOf(n) });
     for (const [i, did] of dids.entries()) {
-      writer.relay(testEnvelope(writer.did, did, letterTo(i, n)));
+      writer.relay(testEnvelope(writer.did, did, messageTo(i, n)));
       if (i % 500 === 499 && (await writer.receipt([]))?.length) throw new Error('a letter was refused');
     }
     await writer.receipt([]);
@@ -89,16 +90,16 @@ async function writeLetters(origin: string, dids: readonly string[]) {
   }
 }
 
-/** Through the one gateway at this origin. */
+/** Creates the data of all people at this gateway. */
 export async function fillTown(origin: string, people: number, log: (line: string) => void): Promise<void> {
   const dids = Array.from({ length: people }, (_, i) => identityOf(i).did);
   await each(people, (i) => moveIn(origin, i, dids));
   log(`${people} people have moved in`);
-  await writeLetters(origin, dids);
-  log(`${people * LETTERS} letters wait`);
+  await writeMessages(origin, dids);
+  log(`${people * MESSAGES_PER_PERSON} letters wait`);
 }
 
-/** Logs everybody in, each at one of these gateways, and answers in words what they miss. */
+/** Logs everybody in, distributed over the gateways. Returns what they miss, as sentences. */
 export async function visitTown(
   origins: readonly string[],
   people: number,
@@ -108,7 +109,7 @@ export async function visitTown(
   const dids = Array.from({ length: people }, (_, i) => identityOf(i).did);
 
   async function visit(i: number) {
-    if (problems.length > MOST_PROBLEMS) return;
+    if (problems.length > MAX_REPORTED_PROBLEMS) return;
     const origin = origins[i % origins.length]!;
     const other = origins[(i + 1) % origins.length]!;
     const client = await connectTestClient(origin, { identity: identityOf(i) });
@@ -121,36 +122,36 @@ export async function visitTown(
       const answer = await fetch(other + path, { headers: { Authorization: `Bearer ${client.token}`, ...headers } });
       return answer.ok ? answer.json() : answer.status;
     };
-    // Waiting mail comes before whatever is live, so the last one comes behind all others.
-    const last = letterTo(i, LETTERS - 1).ct;
+    // The gateway sends the mailbox in order and before new messages, so after its last message all others have arrived.
+    const last = messageTo(i, MESSAGES_PER_PERSON - 1).ct;
     await client
       .next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { ct?: unknown }).ct === last)
       .catch(() => {});
     const texts = client.mail().map(({ envelope }) => (envelope as unknown as { ct: string }).ct);
-    // A neighbour may have written already.
-    const letters = texts.filter((text) => text !== NEWS);
-    const wanted = Array.from({ length: LETTERS }, (_, n) => letterTo(i, n).ct);
+    // Ignore the message that another visitor may have sent meanwhile.
+    const letters = texts.filter((text) => text !== NEW_MESSAGE);
+    const wanted = Array.from({ length: MESSAGES_PER_PERSON }, (_, n) => messageTo(i, n).ct);
     check('letters', letters, wanted);
     await client.receipt(client.mail().map(({ delivery_id }) => delivery_id!));
 
     check('keys', await ask(`/prekeys/${did}`), bundleOf(i, client));
     check('handle', ((await ask(`/quorid/${handleOf(i)}`)) as { did?: string }).did, did);
-    if (i % COPIES === 0) {
+    if (i % PEOPLE_PER_COPY === 0) {
       check('people', await ask('/quorid/vault/people'), { rev: 1, sealed: vaultOf(i) });
       const copy = await client.post('/quorid/vault/fetch', { quor_id: handleOf(i), auth_token: `password ${i}` });
       check('vault', ((await copy.json()) as { encrypted_blob?: string }).encrypted_blob, vaultOf(i));
     }
-    if (i % FILES === 0) {
+    if (i % PEOPLE_PER_FILE === 0) {
       const file = await fetch(`${other}/blobs/${hash('sha256', fileOf(i))}`);
       check('file', hash('sha256', Buffer.from(await file.arrayBuffer())), hash('sha256', fileOf(i)));
     }
-    if (i % BACKUPS === 0)
+    if (i % PEOPLE_PER_BACKUP === 0)
       check('backup', await ask(`/backup/latest?did=${did}`, { 'X-Quor-Did': did }), backupOf(i, did));
-    if (i % GROUPS === 0) {
+    if (i % PEOPLE_PER_GROUP === 0) {
       client.send({ action: 'GroupSync', data: { group_id: groupIdOf(did, 'r'), after_seq: 0 } });
       check('group', (await client.next('GROUP_SYNC')).commits.length, 1);
     }
-    client.relay(testEnvelope(did, dids[(i + 1) % dids.length]!, { ct: NEWS }));
+    client.relay(testEnvelope(did, dids[(i + 1) % dids.length]!, { ct: NEW_MESSAGE }));
     check('refusals', await client.receipt([]), undefined);
     await client.close();
   }

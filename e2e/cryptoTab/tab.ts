@@ -1,4 +1,4 @@
-/** A tab with nothing but keys, connection and stored rows: what stands under the messenger. */
+/** A tab that has only encryption, connection and a database, without the messenger built on them. */
 import { codeOf } from '../../src/crypto/CryptoError';
 import { CryptoWorkerClient } from '../../src/crypto/CryptoWorkerClient';
 import { createStores, sharedIdb } from '../../src/device/idb';
@@ -35,7 +35,7 @@ function shuffled<T>(items: readonly T[]): T[] {
   return items.map(() => rest.splice(Math.floor(Math.random() * rest.length), 1)[0]!);
 }
 
-/** Until the gateway has it. */
+/** Sends the envelope again until the gateway has accepted it. */
 async function deliver(envelope: CipherEnvelope): Promise<void> {
   while (!(await gateway.deliverEnvelope(envelope))) await gateway.waitForAuth();
 }
@@ -59,7 +59,9 @@ const tab = {
     await deliver(envelope);
     return envelope.type;
   },
-  /** Sends those texts that were not sent yet, each fifty of them in any order. */
+  /**
+   * Sends the texts that were not sent before the page was reloaded. Shuffles them in groups of fifty, so that they arrive out of order.
+   */
   async sendAll(to: Did, texts: readonly string[]): Promise<void> {
     const sent = await kv.getMany({ prefix: 'sent:' });
     const rest = texts.filter((text) => !sent.has(`sent:${text}`));

@@ -1,10 +1,10 @@
 import { openSettings } from '../steps';
-import { isStored, NO_ROOM, press, type Tasks } from './task';
+import { DISK_FULL_TEXT, isStored, press, type Tasks } from './task';
 
-/** In the Me tab. */
+/** Tasks in the Me tab. */
 export const accountTasks: Tasks = {
   'lock the app': {
-    // By the round before.
+    // Removes the lock that the previous round has set.
     prepare: (page) =>
       page.evaluate((key) => {
         localStorage.removeItem(key);
@@ -16,7 +16,7 @@ export const accountTasks: Tasks = {
       await press(page, 'Turn on app lock');
     },
     without: 'settings',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: isStored('halvex_app_lock_v1', 'hash'),
   },
   'turn on notifications': {

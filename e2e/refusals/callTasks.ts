@@ -7,7 +7,7 @@ import { type About, press, type Tasks } from './task';
 
 const phaseOn = async (page: Page) => (await appIn(page)).evaluate(({ store }) => store.get().callUi?.phase ?? 'over');
 
-/** Whoever is called answers, if they hear of it. In the end both talk, or it is over for both. */
+/** Accepts the call if it arrives. Returns true when both people are connected, or false when the call is over for both. */
 async function isAnswered(caller: Page, called: Page): Promise<boolean> {
   const accept = called.getByRole('button', { name: 'Accept' });
   return eventually(async () => {
@@ -19,7 +19,7 @@ async function isAnswered(caller: Page, called: Page): Promise<boolean> {
   });
 }
 
-/** Where nothing came of it, the conversation says so. */
+/** Starts a call. If it fails, the chat shows a notice. */
 async function call(page: Page, friend: Person, kind: 'Voice' | 'Video'): Promise<void> {
   await openThread(page, friend.name);
   const notes = page.getByRole('log').getByText(/ call|microphone|Not connected/);

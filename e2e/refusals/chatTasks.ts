@@ -1,7 +1,7 @@
 import { attach, inMessageMenu, message, openThread, share, write } from '../steps';
-import { COPY_FAILED, hasRow, NO_ROOM, press, type Tasks } from './task';
+import { COPY_FAILED_TEXT, DISK_FULL_TEXT, hasRow, press, type Tasks } from './task';
 
-/** In a conversation. */
+/** Tasks in a conversation. */
 export const chatTasks: Tasks = {
   write: {
     async act(page, { friend }) {
@@ -9,7 +9,7 @@ export const chatTasks: Tasks = {
       await write(page, 'first light');
     },
     without: 'disk',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: hasRow('first light'),
   },
   unsend: {
@@ -32,7 +32,7 @@ export const chatTasks: Tasks = {
     },
     done: 'Copied',
     without: 'clipboard',
-    refusal: COPY_FAILED,
+    refusal: COPY_FAILED_TEXT,
   },
   forward: {
     async act(page, { friend, group }) {
@@ -50,7 +50,7 @@ export const chatTasks: Tasks = {
       await attach(page, 'Photos', { name: 'sky.png', mimeType: 'image/png', buffer: await page.screenshot() });
     },
     without: 'disk',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: hasRow('sky.'),
   },
   talk: {
@@ -79,6 +79,6 @@ export const chatTasks: Tasks = {
     },
     done: 'Added to schedule queue',
     without: 'disk',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
   },
 };

@@ -1,6 +1,6 @@
 /**
- * What people do every day, on a device and with a gateway that refuse some of it. Whoever adds something that says that it is done
- * adds it to one of these, with what it cannot do without.
+ * Everyday tasks, each with something that it needs and that the test refuses. If a new screen reports success, add its task to one of
+ * these lists.
  */
 import { accountTasks } from './accountTasks';
 import { callTasks } from './callTasks';

@@ -1,4 +1,4 @@
-/** Where people choose files, and files that nobody can read. Whoever adds such a place adds it here. */
+/** All places where users choose files, to test them with unreadable ones. New places have to be added here. */
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,18 +8,18 @@ import { makeAccount, openRestore, openSettings, openThread, PASSWORD, passWelco
 import { type About, openSheet, press } from './task';
 
 type Choice = {
-  /** Begins at the list of chats. */
+  /** Opens the screen on which a file can be chosen, starting from the list of chats. */
   open(page: Page, about: About): Promise<unknown>;
-  /** The press that asks for it. */
+  /** Clicks the button that opens the file chooser. */
   ask(page: Page): Promise<unknown>;
-  /** What reads it, where that is not done at once. */
+  /** Clicks the button that reads the file, if choosing it does not do so. */
   use?(page: Page): Promise<unknown>;
   file: string;
 };
 
 const pressWith = (page: Page, name: RegExp) => page.getByRole('button', { name }).first().click();
 
-/** In the dialog, which may take a moment: the composer below has a button of that name, too. */
+/** Clicks "Send" in the dialog. The composer behind it has a button of the same name. */
 const sendOffered = (page: Page) => page.getByRole('dialog').getByRole('button', { name: 'Send', exact: true }).click();
 
 const fromChat = (tile: string, file: string): Choice => ({
@@ -50,7 +50,7 @@ export const fileChoices: Readonly<Record<string, Choice>> = {
         await services.fileTransfers.offer(store.get().activeContactDid!, new File(['as it was'], 'film.bin'));
         await services.stateSaver.save();
       });
-      // The next page no longer knows where it lies.
+      // After a reload, the app can no longer read the file, and asks for it again.
       await page.reload();
       await openThread(page, friend.name);
     },
@@ -119,7 +119,7 @@ export const fileChoices: Readonly<Record<string, Choice>> = {
   },
 };
 
-/** Before there is an account. Each begins where a new device does. */
+/** Places that exist before there is an account. Each starts on a new device. */
 export const firstFileChoices: Readonly<Record<string, Choice>> = {
   'a file from the old phone': {
     open: openRestore,
@@ -143,7 +143,7 @@ export const firstFileChoices: Readonly<Record<string, Choice>> = {
   },
 };
 
-/** Asks for a file, and does with the chooser what `answer` says. */
+/** Opens the file chooser, and passes the expression for its input field to `answer`. */
 async function asked({ ask }: Choice, page: Page, answer: (field: string) => Promise<unknown>): Promise<void> {
   const chooser = page.waitForEvent('filechooser');
   await ask(page);
@@ -151,13 +151,13 @@ async function asked({ ask }: Choice, page: Page, answer: (field: string) => Pro
   await answer('document.querySelector("input[type=file]")');
 }
 
-/** The user has thought better of it. */
+/** Closes the file chooser without choosing a file. */
 export const cancel = (choice: Choice, page: Page): Promise<void> =>
   asked(choice, page, (field) => page.evaluate(`${field}.dispatchEvent(new Event('cancel'))`));
 
 /**
- * Whoever reads it at once gets a folder, which has a name and a size as any file has; whoever does so later finds that the file was moved
- * away.
+ * Chooses a file that cannot be read. Places that read it immediately get a folder. For the others, the file is deleted after it was
+ * chosen.
  */
 export async function chooseUnreadable(choice: Choice, page: Page): Promise<void> {
   const { file, use } = choice;
@@ -168,9 +168,9 @@ export async function chooseUnreadable(choice: Choice, page: Page): Promise<void
   await asked(choice, page, async (field) => {
     const devTools = await page.context().newCDPSession(page);
     const { result } = await devTools.send('Runtime.evaluate', { expression: field });
-    // Playwright itself hands over no folders.
+    // Use DevTools, because Playwright accepts no folders here.
     await devTools.send('DOM.setFileInputFiles', { files: [path], objectId: result.objectId });
-    // Browsers look at a file when its size is first asked for: one that was gone before counts as empty.
+    // Ask for the size before the file is deleted. Otherwise the browser would treat it as empty.
     const functionDeclaration = 'function () { return this.files[0].size; }';
     await devTools.send('Runtime.callFunctionOn', { objectId: result.objectId, functionDeclaration });
     await devTools.detach();

@@ -3,7 +3,7 @@ import type { GroupId } from '../../src/foundation/records';
 import type { SheetName } from '../../src/foundation/sheets';
 import { appIn } from '../appInPage';
 import { newName } from './newName';
-import { type About, NO_ROOM, press, type Tasks } from './task';
+import { type About, DISK_FULL_TEXT, press, type Tasks } from './task';
 
 const groupIn = async (page: Page) =>
   (await appIn(page)).evaluate(
@@ -13,7 +13,7 @@ const groupIn = async (page: Page) =>
 
 type Others = { isOwner?: boolean; isIn?: boolean };
 
-/** A group that the user has just made, and a sheet about it. Nobody else is in it but the friend, where that is said. */
+/** Creates a group and opens a sheet about it. The friend is a member only if `isIn` is true. */
 const withGroup = (sheet: SheetName, { isOwner = false, isIn = isOwner }: Others = {}) =>
   async function prepare(page: Page, { friend }: About): Promise<void> {
     await (await appIn(page)).evaluate(
@@ -29,7 +29,7 @@ const withGroup = (sheet: SheetName, { isOwner = false, isIn = isOwner }: Others
     await page.getByRole('dialog').first().waitFor();
   };
 
-/** Making a group and changing it. */
+/** Tasks that create or change a group. */
 export const groupTasks: Tasks = {
   'make a group': {
     prepare: async () => newName.choose(),
@@ -41,7 +41,7 @@ export const groupTasks: Tasks = {
       await press(page, 'Create group');
     },
     without: 'disk',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) => (await groupIn(page)) !== undefined,
   },
   'take a friend into a group': {
@@ -51,14 +51,14 @@ export const groupTasks: Tasks = {
       await press(page, 'Add');
     },
     without: 'disk',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) => (await groupIn(page))?.members.length === 2,
   },
   'make another link': {
     prepare: withGroup('groupLink'),
     act: (page) => press(page, 'Valid for 7 days'),
     without: 'disk',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) => Boolean((await groupIn(page))?.link?.expiresAt),
   },
   'rename a group': {
@@ -69,7 +69,7 @@ export const groupTasks: Tasks = {
       await press(page, 'Save');
     },
     without: 'disk',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) => (await groupIn(page)) !== undefined,
   },
   'choose the photo of a group': {
@@ -80,7 +80,7 @@ export const groupTasks: Tasks = {
       await (await chooser).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: await page.screenshot() });
     },
     without: 'disk',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) => (await groupIn(page))?.avatarRef !== undefined,
   },
   'leave a group': {
@@ -91,7 +91,7 @@ export const groupTasks: Tasks = {
     },
     done: 'Left the group',
     without: 'disk',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) => (await groupIn(page)) === undefined,
   },
   'dissolve a group': {
@@ -102,7 +102,7 @@ export const groupTasks: Tasks = {
     },
     done: 'Group dissolved',
     without: 'disk',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) => (await groupIn(page))?.isClosed === true,
   },
 };

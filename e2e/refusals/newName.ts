@@ -1,5 +1,5 @@
 let last = '';
-/** What the present round makes has this name, and nothing of the one before. It may be a handle, too. */
+/** A unique name for what the current round creates. It is also a valid handle. */
 export const newName = {
   get: () => last,
   choose() {

@@ -1,7 +1,7 @@
 import { openThread } from '../steps';
-import { COPY_FAILED, hasRow, isStored, NO_ROOM, openSheet, press, type Tasks } from './task';
+import { COPY_FAILED_TEXT, DISK_FULL_TEXT, hasRow, isStored, openSheet, press, type Tasks } from './task';
 
-/** With friends, and with groups. */
+/** Tasks with friends and groups. */
 export const peopleTasks: Tasks = {
   'look for somebody': {
     async act(page) {
@@ -24,7 +24,7 @@ export const peopleTasks: Tasks = {
     },
     done: 'Copied',
     without: 'clipboard',
-    refusal: COPY_FAILED,
+    refusal: COPY_FAILED_TEXT,
   },
   'copy the link of a group': {
     async act(page, { group }) {
@@ -34,7 +34,7 @@ export const peopleTasks: Tasks = {
     },
     done: 'Copied',
     without: 'clipboard',
-    refusal: COPY_FAILED,
+    refusal: COPY_FAILED_TEXT,
   },
   draw: {
     async act(page, { group }) {
@@ -44,7 +44,7 @@ export const peopleTasks: Tasks = {
     },
     done: 'Whiteboard snapshot sent to chat',
     without: 'disk',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: hasRow('whiteboard-'),
   },
   'post a moment': {

@@ -1,9 +1,9 @@
 import { appIn } from '../appInPage';
 import { PASSWORD } from '../steps';
 import { newName } from './newName';
-import { NO_ROOM, press, type Tasks } from './task';
+import { DISK_FULL_TEXT, press, type Tasks } from './task';
 
-/** What others know the user by. */
+/** Tasks that change the user's own profile. */
 export const profileTasks: Tasks = {
   'change the own name': {
     async act(page) {
@@ -13,7 +13,7 @@ export const profileTasks: Tasks = {
       await press(page, 'Save');
     },
     without: 'settings',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) =>
       (await appIn(page)).evaluate(({ store }, name) => store.get().myIdentity?.nickname === name, newName.get()),
   },
@@ -30,7 +30,7 @@ export const profileTasks: Tasks = {
       await (await chooser).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: await page.screenshot() });
     },
     without: 'disk',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) =>
       (await appIn(page)).evaluate(({ store }) => Boolean(store.get().myWaitingPhoto ?? store.get().myAvatarPhoto)),
   },
@@ -48,7 +48,7 @@ export const profileTasks: Tasks = {
       await page.keyboard.press('Enter');
     },
     without: 'settings',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) =>
       (await appIn(page)).evaluate(({ store }, name) => store.get().myQuorId === name, newName.get()),
   },

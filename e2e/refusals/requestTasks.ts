@@ -1,14 +1,14 @@
 import type { Page } from 'playwright';
 import { appIn } from '../appInPage';
 import { inMenuOf } from '../steps';
-import { NO_ROOM, press, type Tasks } from './task';
+import { DISK_FULL_TEXT, press, type Tasks } from './task';
 
 const STRANGER = 'cal_m';
 
 const requestsIn = async (page: Page) =>
   (await appIn(page)).evaluate(({ store }) => store.get().friendReqs.map(({ direction }) => direction));
 
-/** What is between the user and the stranger when it begins: nothing, a request to the user, one from them, or a friendship. */
+/** Brings the user and the stranger into this relation before the task: none, a request in either direction, or friends. */
 const beginWith = (what: 'nothing' | 'in' | 'out' | 'friendship') =>
   async function prepare(page: Page): Promise<void> {
     await (await appIn(page)).evaluate(
@@ -30,7 +30,7 @@ const beginWith = (what: 'nothing' | 'in' | 'out' | 'friendship') =>
     );
   };
 
-/** How somebody becomes a friend, or does not, or is one no longer. */
+/** Tasks that add or remove friends. */
 export const requestTasks: Tasks = {
   'ask somebody to be a friend': {
     prepare: beginWith('nothing'),
@@ -41,7 +41,7 @@ export const requestTasks: Tasks = {
     },
     done: 'Friend request sent',
     without: 'settings',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) => (await requestsIn(page)).includes('out'),
   },
   'accept a friend': {
@@ -49,7 +49,7 @@ export const requestTasks: Tasks = {
     act: (page) => press(page, 'Accept'),
     done: 'Accepted — you can chat now',
     without: 'disk',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) =>
       (await appIn(page)).evaluate(
         ({ store }, name) => store.get().contacts.some((one) => one.name === name && !one.unconfirmed),
@@ -60,14 +60,14 @@ export const requestTasks: Tasks = {
     prepare: beginWith('in'),
     act: (page) => press(page, 'Decline'),
     without: 'settings',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) => !(await requestsIn(page)).length,
   },
   'withdraw a request': {
     prepare: beginWith('out'),
     act: (page) => press(page, 'Withdraw'),
     without: 'settings',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) => !(await requestsIn(page)).length,
   },
   'block a friend': {
@@ -78,7 +78,7 @@ export const requestTasks: Tasks = {
     },
     done: 'Blocked',
     without: 'settings',
-    refusal: NO_ROOM,
+    refusal: DISK_FULL_TEXT,
     isDone: async (page) => (await appIn(page)).evaluate(({ store }) => store.get().blockedPeers.length > 0),
   },
 };

@@ -3,22 +3,24 @@ import type { SheetName } from '../../src/foundation/sheets';
 import { appIn } from '../appInPage';
 import type { Person } from '../testApp';
 
-/** The friend has their app open, and is in the group. */
+/** The friend's app is open, and the friend is a member of the group. */
 export type About = { friend: Person; group: string };
 
 export type Task = {
-  /** While nothing is refused yet. Begins at the list of chats. */
+  /** Runs before anything is refused, starting from the list of chats. */
   prepare?(page: Page, about: About): Promise<unknown>;
-  /** Up to the last press. */
+  /** Does the task, up to its last click. */
   act(page: Page, about: About): Promise<unknown>;
-  /** Once the screen was read, for what would go on. */
+  /** Ends a call or meeting that the task has started, after the test has checked the screen. */
   end?(page: Page, about: About): Promise<unknown>;
-  /** What the screen says once it is done. */
+  /** The words with which the screen reports success. */
   done?: string;
-  /** What it cannot do without, and what the screen says when that is refused. */
+  /** What the task needs, and the words that the screen must show when it is refused. */
   without: string;
   refusal: string;
-  /** Whether it is done after all, as the next page finds it. Where nothing can be found, it is done when nothing was refused. */
+  /**
+   * Checks in a newly loaded page whether the task has succeeded after all. Without this function, it counts as done if nothing was refused.
+   */
   isDone?(page: Page): Promise<boolean>;
 };
 
@@ -34,12 +36,12 @@ export const hasRow = (text: string) => async (page: Page) =>
 export const isStored = (name: string, text: string) => (page: Page) =>
   page.evaluate(([name, text]) => localStorage.getItem(name!)?.includes(text!) === true, [name, text]);
 
-/** Some are about the group whose thread is open. */
+/** Opens a sheet. Some sheets are about the group whose chat is open. */
 export const openSheet = async (page: Page, name: SheetName) =>
   (await appIn(page)).evaluate(({ store }, name) => {
     const groupId = store.get().activeContactDid;
     store.set('openSheets', [{ id: 1, name, about: { groupId, chatId: groupId, chatName: 'Hikes' } } as never]);
   }, name);
 
-export const COPY_FAILED = 'Copy failed — long-press to select manually';
-export const NO_ROOM = 'This device has no room left. Free some space first';
+export const COPY_FAILED_TEXT = 'Copy failed — long-press to select manually';
+export const DISK_FULL_TEXT = 'This device has no room left. Free some space first';

@@ -1,22 +1,22 @@
-/** What people hold once the line is good, and what they should. */
+/** Compares what people have in their chats after a storm, when all connections work again. */
 import type { Device, View } from './device';
 import type { StormGateway } from './gateway';
 import type { Room } from './rooms';
 import type { Written } from './schedule';
 
-const PATIENCE_MS = 60_000;
-const PAUSE_MS = 500;
+const AGREEMENT_TIMEOUT_MS = 60_000;
+const CHECK_INTERVAL_MS = 500;
 
-/** What could not be sent its writer can send again; until then nobody else knows of it. */
+/** Texts of all messages, except those that could not be sent. Only their writer has them. */
 const keys = ({ rows }: View) => rows.filter(({ status }) => status !== 'failed').map(({ text }) => text);
 
-/** Without what was unsent before it had left, where the page ended before it could store that: it will be called failed. */
+/** Leaves out messages that were unsent before they had left. They may show as waiting if the page ended before that was stored. */
 const withoutLost = (view: View, unsent: ReadonlySet<string>): View => ({
   ...view,
   rows: view.rows.filter(({ text, status }) => status !== 'sending' || !unsent.has(text)),
 });
 
-/** The first place in which two lists differ, with what stands around it. */
+/** Describes the first place in which two lists differ, with its neighbours. */
 function difference(a: readonly string[], b: readonly string[]): string | undefined {
   const at = Array.from({ length: Math.max(a.length, b.length) }, (_, i) => i).find((i) => a[i] !== b[i]);
   if (at === undefined) return undefined;
@@ -26,7 +26,7 @@ function difference(a: readonly string[], b: readonly string[]): string | undefi
 
 type Check = (what: string, a: readonly string[], b: readonly string[]) => void;
 
-/** All tabs of one person have to hold the same. */
+/** Checks that all tabs of one person have the same messages. */
 function compareTabs({ name }: Device, [first, ...others]: readonly View[], check: Check) {
   for (const [i, tab] of others.entries()) {
     check(`${name}'s tabs 1 and ${i + 2} hold other texts`, keys(first!), keys(tab));
@@ -53,12 +53,12 @@ function compareTwo(names: string, one: View, other: View, { gateway, deleted }:
     rows
       .filter(({ text }) => keys(others).includes(text))
       .map(({ text, reactions }) => `${text} ${reactions.join(' ')}`);
-  // Each may have deleted what the other still has, and a text that came late stands elsewhere.
+  // Compare only messages that both have, in any order: each may have deleted some, and late ones stand elsewhere.
   check(`${names} see other reactions`, reactions(one, other).sort(), reactions(other, one).sort());
   check(`${names} have other timers`, [`${one.timer} s`], [`${other.timer} s`]);
 }
 
-/** All that is wrong in one conversation at this moment. */
+/** Lists the differences between people in one conversation. */
 function problemsIn(room: Room, held: readonly View[][], written: readonly Written[], gateway: Gateway): string[] {
   const problems: string[] = [];
   const check: Check = (what, a, b) => {
@@ -69,7 +69,7 @@ function problemsIn(room: Room, held: readonly View[][], written: readonly Writt
   const unsent = new Set(own.filter(({ isUnsent }) => isUnsent).map(({ key }) => key));
   const views = held.map((tabs) => tabs.map((view) => withoutLost(view, unsent)));
   const deleted = new Set(own.filter(({ isDeleted }) => isDeleted).map(({ key }) => key));
-  // The writer of a photo learns only later that it could not be sent.
+  // Readers may have received a photo that its writer's app still calls failed.
   const refused = views.flatMap(([tab]) =>
     tab!.rows.filter(({ status }) => status === 'failed').map(({ text }) => text),
   );
@@ -107,7 +107,7 @@ function problemsIn(room: Room, held: readonly View[][], written: readonly Writt
   return problems;
 }
 
-/** A photo that two people have is the same one. */
+/** Checks that all people have the same photos. */
 async function comparePhotos({ name, people, didFor }: Room, written: readonly Written[]): Promise<string[]> {
   const problems: string[] = [];
   const photos = new Map<string, string>();
@@ -125,7 +125,7 @@ async function comparePhotos({ name, people, didFor }: Room, written: readonly W
   return problems;
 }
 
-/** Whoever looks for the cause finds here what each device holds. */
+/** Logs all messages of each device, to help find the cause of a fault. */
 export async function logHeld(rooms: readonly Room[], log: (line: string) => void): Promise<void> {
   for (const { name, people, didFor } of rooms)
     for (const person of people) {
@@ -137,7 +137,7 @@ export async function logHeld(rooms: readonly Room[], log: (line: string) => voi
     log(`${person.name} noted of receipts: ${await person.receipts()}`);
 }
 
-/** Waits until nothing is wrong any more, and answers what stays so. */
+/** Waits until all people have the same messages. Returns the differences that remain. */
 export async function compare(
   people: readonly Device[],
   rooms: readonly Room[],
@@ -155,10 +155,10 @@ export async function compare(
     return (await Promise.all(found)).flat();
   };
   async function settled(when: string): Promise<string[]> {
-    const end = Date.now() + PATIENCE_MS;
+    const end = Date.now() + AGREEMENT_TIMEOUT_MS;
     let problems = await look();
     while (problems.length && Date.now() < end) {
-      await new Promise((done) => setTimeout(done, PAUSE_MS));
+      await new Promise((done) => setTimeout(done, CHECK_INTERVAL_MS));
       problems = await look();
     }
     log(`${when}: ${problems.length ? problems.join('; ') : 'all is well'}`);

@@ -1,26 +1,26 @@
-/** One person's browser: its tabs, its clock, its line to the gateway and its disk, all of which can fail. */
+/** One person's browser with several tabs. Its clock, connection and disk can fail. */
 import type { Browser, BrowserContext, Page } from 'playwright';
 import type { Did } from '../../src/foundation/records';
 import { appIn } from '../appInPage';
 import { openRestore, restoreByHandle, signUp } from '../steps';
 import type { Line } from './line';
 
-/** What stands in a thread. */
+/** A message as a tab shows it. */
 export type Row = {
   id: number;
-  /** A photo has its name here. */
+  /** The message's text. A photo has its file name here. */
   text: string;
-  /** What its writer made of it. */
+  /** The text after the last edit. */
   edit: string;
   by: Did;
   isMine: boolean;
   /** By the gateway's clock. */
   takenAt?: number;
   status?: string;
-  /** In a group. */
+  /** In a group, the members who have read it. */
   readBy: Did[];
   isUnread?: boolean;
-  /** Each with who reacted. */
+  /** Each reaction with the person who added it. */
   reactions: string[];
 };
 export type View = { rows: Row[]; unread: number; timer: number };
@@ -28,7 +28,7 @@ export type Device = Awaited<ReturnType<typeof createDevice>>;
 
 declare const storm: { setClock(aheadMs: number): void; textOf(sent: string): string; editOf(sent: string): string };
 
-/** Before the page's own scripts. A clock that is set wrong is so in every tab, and after a reload. */
+/** Runs in each page before the app. Lets the test change the clock for all tabs, also after a reload. */
 function prepare() {
   const TrueDate = Date;
   const stored = () => {
@@ -39,7 +39,7 @@ function prepare() {
     }
   };
   let aheadMs = stored();
-  // Also while the page is starting.
+  // Follows changes by other tabs, even while the page is still loading.
   addEventListener('storage', ({ key }) => {
     if (key === 'storm-clock') aheadMs = stored();
   });
@@ -66,7 +66,7 @@ function prepare() {
   });
 }
 
-/** In the crypto worker: the disk has no room until then. */
+/** Runs in the crypto worker, and simulates a full disk for some time. */
 function refuseWrites(forMs: number) {
   const until = performance.now() + forMs;
   const { put } = IDBObjectStore.prototype;
@@ -77,7 +77,7 @@ function refuseWrites(forMs: number) {
   };
 }
 
-/** A small one, in a colour of its own. False when it was refused. */
+/** Sends a small picture in its own colour. Returns false if the app refused it. */
 export const sendPicture = async (page: Page, did: Did, name: string): Promise<boolean> =>
   (await appIn(page)).evaluate(
     async ({ services }, [did, name]) => {
@@ -95,7 +95,7 @@ type Options = {
   browser: Browser;
   name: string;
   line: Line;
-  /** A text stands in a tab of its reader, or its writer sees that they have read it. */
+  /** Records when a message first shows in a tab of its reader, and when its writer sees it as read. */
   note(what: 'has' | 'read', key: string, reader: Did, at: number): void;
   log(line: string): void;
 };
@@ -109,11 +109,11 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
     return opened;
   }
   let context = await openContext();
-  /** Those that have started. */
+  /** The open tabs in which the app has started. */
   const tabs: Page[] = [];
   let did = '';
 
-  /** Resolves once the app shows what it had stored. */
+  /** Resolves when the app shows its stored chats. */
   async function started(page: Page): Promise<Page> {
     await page.getByRole('heading', { name: /^Chats/ }).waitFor();
     await (await appIn(page)).evaluate(({ store }) => {
@@ -121,13 +121,13 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
       const tell = (what: string, text: string, reader = '', isFirst = false) => {
         const kept = `storm ${what} ${text} ${reader}`;
         if (!/^[a-z]{3}\d+$/.test(text) || localStorage.getItem(kept)) return;
-        // The two pages' words reach this process in any order, and their clocks are set at will.
+        // Use the time since the page began, because reports arrive in any order and the test changes the clocks.
         const at = performance.timeOrigin + (isFirst ? 0 : performance.now());
-        // A tab that is closed at this moment may not get its word out.
+        // Store the report, too, because a tab that is just closing may not send it.
         localStorage.setItem(kept, String(at));
         void (globalThis as unknown as { stormNote(...note: unknown[]): void }).stormNote(what, text, reader, at);
       };
-      // What stands there at the first look may have come at any moment since the page began.
+      // Messages that are there at the first look may have arrived at any time since the page began.
       const look = (isFirst = false) => {
         const { conversations, myIdentity } = store.get();
         for (const [did, thread] of Object.entries(conversations))
@@ -171,7 +171,7 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
       await started(page);
       did = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
     },
-    /** The old phone is gone, with all that was on it. */
+    /** Loses the phone with all its data. */
     async lose() {
       tabs.length = 0;
       await context.close();
@@ -195,14 +195,14 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
 
     async reload(page: Page) {
       forget(page);
-      // Within a moment of a new entry in its history Chromium loses its way back, and with it the app. By the page's own count: a busy
-      // one makes its entries late.
+      // Wait a moment before reloading, measured in the page. Chromium would lose the way back if an entry was added to its history just
+      // before.
       await page.evaluate(() => new Promise((done) => setTimeout(done, 50)));
       await page.reload();
       await started(page);
     },
 
-    /** Without a word, as when the system needs the room. */
+    /** Crashes the page without warning, as when the system needs memory. */
     async crash(page: Page) {
       forget(page);
       const devtools = await context.newCDPSession(page);
@@ -215,12 +215,12 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
     async close(page: Page) {
       forget(page);
       const devtools = await context.newCDPSession(page).catch(() => undefined);
-      // Now and then Chromium forgets that it was to close a page.
+      // Repeat the request, because Chromium sometimes forgets to close a page.
       const again = setInterval(() => devtools?.send('Page.close').catch(() => {}), 5_000);
       await page.close().finally(() => clearInterval(again));
     },
 
-    /** What tabs had no time to say. */
+    /** Reads the reports that closed tabs could not send. */
     async noteKept() {
       const kept = await tabs[0]!.evaluate(() => Object.entries({ ...localStorage }) as [string, string][]);
       for (const [name, at] of kept) {
@@ -240,7 +240,7 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
       await Promise.all(workers.map((worker) => worker.evaluate(refuseWrites, forMs).catch(() => {})));
     },
 
-    /** What this device has noted of what came, was read, and was told to its writers. */
+    /** The stored records of sent and pending receipts, for the log. */
     receipts: (): Promise<string> =>
       tabs[0]!.evaluate(() =>
         Object.entries({ ...localStorage })
@@ -249,7 +249,7 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
           .join('; '),
       ),
 
-    /** A conversation, as a tab holds it. */
+    /** A conversation as this tab shows it. */
     async view(page: Page, did: Did): Promise<View> {
       return (await appIn(page)).evaluate(({ store }, did) => {
         const { conversations, contacts, unreadByDid } = store.get();
@@ -276,7 +276,7 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
       }, did);
     },
 
-    /** What this tab has last in a conversation. */
+    /** The newest message of a conversation in this tab. */
     newest: async (page: Page, did: Did, by?: 'user' | 'others'): Promise<{ id: number; key: string } | undefined> =>
       (await appIn(page)).evaluate(
         ({ store }, [did, by]) => {
@@ -289,7 +289,7 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
         [did, by] as const,
       ),
 
-    /** A hash of the photo as this device has it: the same for everybody who has the same. */
+    /** A hash of the photo's content on this device, to compare it with that of others. */
     async photo(page: Page, did: Did, id: number): Promise<string> {
       return (await appIn(page)).evaluate(
         async ({ store, services }, [did, id]) => {

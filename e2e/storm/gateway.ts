@@ -1,4 +1,4 @@
-/** A gateway that can be killed: what is on the disk at that moment is what the next one finds. */
+/** A gateway that can be killed at any moment. The next one starts from the files that it has left. */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -23,7 +23,7 @@ export async function openGateway() {
     gateway.cut();
     killedAt.push(Date.now() + aheadMs);
     cpSync(dataDir, left, { recursive: true });
-    // Nobody may reach it any more: the next one would know nothing of what it took.
+    // Stop the old gateway completely. Whatever it accepted from now on would be lost.
     await gateway.stop();
     rmSync(dataDir, { recursive: true, force: true });
     dataDir = left;

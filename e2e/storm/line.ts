@@ -1,24 +1,24 @@
-/** One person's line to the gateway. It can be cut, and it can fall silent, as where a train enters a tunnel. */
+/** A connection to the gateway that the test can cut, delay or silence, like that of a train in a tunnel. */
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, request, type ServerResponse } from 'node:http';
 import { type AddressInfo, connect, type Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 
 /**
- * "cut": connections end, and whoever asks for one hears at once that there is none. On the others nobody hears anything; what
- * was sent over a "slow" line arrives once it is good, over a "dead" one never, though its connections look alive.
+ * "cut" ends all connections and refuses new ones. In the other states they look alive, but nothing arrives: after "slow" it arrives when
+ * the connection is good again, after "dead" never.
  */
 export type LineState = 'good' | 'cut' | 'slow' | 'dead';
 type Pair = readonly [client: Duplex, gateway: Socket];
 export type Line = Awaited<ReturnType<typeof openLine>>;
 
-const HOST = '::1';
+const GATEWAY_HOST = '::1';
 const RETRY_MS = 100;
 
 export async function openLine(gatewayPort: () => number) {
   const connections = new Set<Pair>();
   const dead = new Set<Pair>();
-  /** Who asked while nobody answered. */
+  /** Requests that wait until the connection is good. */
   let waiting: (() => void)[] = [];
   let state: LineState = 'good';
 
@@ -28,12 +28,12 @@ export async function openLine(gatewayPort: () => number) {
     else waiting.push(() => socket.destroyed || go());
   }
 
-  /** The page's own files come at all times: the storm is about messages. */
+  /** The page's own files always load, because the storm only tests messages. */
   const isFile = ({ headers }: IncomingMessage) => headers['sec-fetch-dest'] !== 'empty';
 
   function pass(asked: IncomingMessage, answer: ServerResponse) {
     const { method, url: path, headers } = asked;
-    const passed = request({ host: HOST, port: gatewayPort(), method, path, headers }, (given) => {
+    const passed = request({ host: GATEWAY_HOST, port: gatewayPort(), method, path, headers }, (given) => {
       answer.writeHead(given.statusCode ?? 502, given.headers);
       given.pipe(answer);
     });
@@ -51,11 +51,11 @@ export async function openLine(gatewayPort: () => number) {
   server.on('upgrade', (asked: IncomingMessage, client: Duplex, head: Buffer) => {
     client.on('error', () => client.destroy());
     whenGood(client, () => {
-      const gateway = connect(gatewayPort(), HOST);
+      const gateway = connect(gatewayPort(), GATEWAY_HOST);
       const pair: Pair = [client, gateway];
       connections.add(pair);
       const end = () => {
-        // When a line is dead, neither side hears that the other has gone.
+        // On a dead connection, neither side notices that the other one has closed it.
         if (dead.has(pair)) return;
         connections.delete(pair);
         for (const side of pair) side.destroy();
@@ -67,11 +67,11 @@ export async function openLine(gatewayPort: () => number) {
       client.pipe(gateway).pipe(client);
     });
   });
-  server.listen(0, HOST);
+  server.listen(0, GATEWAY_HOST);
   await once(server, 'listening');
 
   return {
-    origin: `http://[${HOST}]:${(server.address() as AddressInfo).port}`,
+    origin: `http://[${GATEWAY_HOST}]:${(server.address() as AddressInfo).port}`,
 
     set(next: LineState) {
       state = next;

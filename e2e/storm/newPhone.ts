@@ -1,13 +1,13 @@
-/** Somebody who is away gets thirty texts and photos from the others, and comes back on a new phone by handle and password. */
+/** A person receives thirty messages while offline, and then signs in on a new phone. All messages must arrive there. */
 import { appIn } from '../appInPage';
 import { logHeld } from './compare';
 import { type Device, type Row, sendPicture } from './device';
 import type { StormGateway } from './gateway';
 import type { Room } from './rooms';
 
-const COUNT = 30;
-const PHOTOS = 0.15;
-const PATIENCE_MS = 90_000;
+const MESSAGE_COUNT = 30;
+const PHOTO_SHARE = 0.15;
+const ARRIVAL_TIMEOUT_MS = 90_000;
 
 type Deps = {
   random(): number;
@@ -21,13 +21,17 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
   const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
   const oneOf = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
   const open = rooms.filter(({ people }) => people.includes(reader));
-  const written = Array.from({ length: COUNT }, (_, i) => {
+  const written = Array.from({ length: MESSAGE_COUNT }, (_, i) => {
     const room = oneOf(open);
     const writer = oneOf(room.people.filter((person) => person !== reader));
-    return { text: `since then ${i + 1}`, room, writer, isPhoto: random() < PHOTOS };
+    return { text: `since then ${i + 1}`, room, writer, isPhoto: random() < PHOTO_SHARE };
   });
   const writers = [...new Set(written.map(({ writer }) => writer))];
-  const [killsAt, cutsAt, closesAfterMs] = [random() * 2 * COUNT, random() * 2 * COUNT, random() * 3_000];
+  const [killsAt, cutsAt, closesAfterMs] = [
+    random() * 2 * MESSAGE_COUNT,
+    random() * 2 * MESSAGE_COUNT,
+    random() * 3_000,
+  ];
 
   await reader.lose();
   log(`${reader.name} has lost the phone`);
@@ -52,14 +56,14 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
   }
 
   const early = new Set<string>();
-  /** All that is wrong at this moment. */
+  /** Lists the messages that are missing on the new phone, repeated or out of order. */
   async function look(): Promise<string[]> {
     const problems: string[] = [];
     for (const room of open)
       for (const writer of room.people) {
         const own = written.filter((entry) => entry.room === room && entry.writer === writer);
         const texts = own.map(({ text }) => text);
-        // First the writer: what is said to be there stands there by then.
+        // Read the writer's page first: a message that shows as delivered there must already be on the new phone.
         const sent = (await writer.view(writer.tabs[0]!, room.didFor(writer))).rows;
         const reported = sent.filter(
           ({ text, status }) => texts.includes(text) && (status === 'delivered' || status === 'read'),
@@ -76,7 +80,7 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
       }
     return problems;
   }
-  const end = Date.now() + PATIENCE_MS;
+  const end = Date.now() + ARRIVAL_TIMEOUT_MS;
   let problems = await look();
   while (problems.length && Date.now() < end) {
     await wait(200);

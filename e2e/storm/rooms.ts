@@ -1,4 +1,4 @@
-/** The conversations of a storm: one of each two people, and a group of all. */
+/** The conversations of a storm: one for each pair of people, and a group of all. */
 import type { Did } from '../../src/foundation/records';
 import { appIn } from '../appInPage';
 import type { Device } from './device';
@@ -7,7 +7,7 @@ export type Room = {
   name: string;
   people: readonly Device[];
   isGroup: boolean;
-  /** Under which this person has it. */
+  /** The id of this conversation on this person's device. */
   didFor(person: Device): Did;
 };
 
@@ -50,7 +50,7 @@ async function openGroup(people: readonly Device[]): Promise<Room> {
   return { name: 'the group', people, isGroup: true, didFor: () => id };
 }
 
-/** Everybody looks at their list of chats when this resolves. */
+/** Creates all conversations. Everybody sees their list of chats afterwards. */
 export async function openRooms(people: readonly Device[]): Promise<Room[]> {
   const pairs = people.flatMap((one, i) => people.slice(i + 1).map((other) => openPair(one, other)));
   const rooms = await Promise.all(pairs);

@@ -1,5 +1,5 @@
-// `node e2e/storm/run.mjs`: a hundred schedules of 30 s. `--runs 1 --seed 7 --seconds 10` runs a certain one, and `--tabs 20`
-// opens as many second tabs instead.
+// `node e2e/storm/run.mjs` runs a hundred random schedules of 30 seconds. `--runs 1 --seed 7 --seconds 10` repeats a certain one. `--tabs
+// 20` instead opens a second tab twenty times, while a friend writes.
 import { createWriteStream, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';

@@ -1,4 +1,4 @@
-/** What may happen to people at any moment, and how often. */
+/** The random actions and failures of a storm, with how often each happens. */
 import type { Page } from 'playwright';
 import { appIn } from '../appInPage';
 import { type Device, sendPicture } from './device';
@@ -6,23 +6,23 @@ import type { StormGateway } from './gateway';
 import type { LineState } from './line';
 import { leaveThreads, type Room } from './rooms';
 
-const HOUR = 3_600_000;
-const NIGHT_MS = 8 * HOUR;
-/** Fewer hours than the shortest timer, so that no text may have disappeared at the end. */
-const MOST_NIGHTS = 2;
+const HOUR_MS = 3_600_000;
+const NIGHT_MS = 8 * HOUR_MS;
+/** Two nights are shorter than the shortest timer, so no message may have disappeared in the end. */
+const MAX_NIGHTS = 2;
 
-/** A text or photo, with who sent it, and who deleted it on their own device. */
+/** A message, and what the test knows about its delivery, deletion and unsending. */
 export type Written = {
   key: string;
   room: Room;
   isPhoto: boolean;
   by: string;
-  /** False when its page died at that moment, or its writer was told that it could not be sent. */
+  /** False if the message may be lost: its page ended at that moment, or its writer was told that it failed. */
   isSure: boolean;
-  /** Perhaps, by somebody on their own device; and by whom for sure. */
+  /** `isDeleted`: somebody may have deleted it on their own device. `deletedBy`: who has done so for sure. */
   isDeleted: boolean;
   deletedBy: string[];
-  /** Perhaps: its page may have ended at that moment, or it was too late. */
+  /** True if the writer tried to unsend it. This may have failed, because the page ended or it was too late. */
   isUnsent: boolean;
 };
 
@@ -38,7 +38,7 @@ type Step = (person: Device, page: Page, room: Room) => Promise<unknown> | unkno
 export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
   const written: Written[] = [];
   const pending = new Set<Promise<unknown>>();
-  /** How wrong each clock is. */
+  /** By how many milliseconds each device's clock is wrong. */
   const wrong = new Map<Device, number>();
   let count = 0;
   let nights = 0;
@@ -82,7 +82,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
   const openThread: Step = async (person, page, room) =>
     (await appIn(page)).evaluate(({ services }, did) => services.threads.openThread(did), room.didFor(person));
 
-  /** What stands last in a tab, unless it is a notice. */
+  /** The newest message in this tab, unless that is a notice. */
   async function newestOf(person: Device, page: Page, room: Room, by?: 'user' | 'others') {
     const did = room.didFor(person);
     const newest = await person.newest(page, did, by);
@@ -95,7 +95,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
     if (!newest) return;
     const { did, id, entry } = newest;
     log(`  (${entry.key})`);
-    // Its page may die at that moment.
+    // Mark the message as deleted first, because the page may end during the deletion.
     entry.isDeleted = true;
     await (await appIn(page)).evaluate(
       ({ services }, [did, id]) => services.messageActions.batchDeleteMessages(did, [id]),
@@ -104,7 +104,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
     entry.deletedBy.push(person.name);
   };
 
-  /** Whoever wrote it. */
+  /** Reacts to the newest message, whoever wrote it. */
   async function reactToNewest(person: Device, page: Page, room: Room, emoji: string) {
     const newest = await newestOf(person, page, room);
     if (!newest) return;
@@ -116,7 +116,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
     );
   }
 
-  /** What the writer has last said. */
+  /** Edits the writer's newest message. */
   const editNewest: Step = async (person, page, room) => {
     const newest = await newestOf(person, page, room, 'user');
     if (!newest || newest.entry.isPhoto) return;
@@ -146,7 +146,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
 
   const setClock = (person: Device) => person.setClock(nights * NIGHT_MS + (wrong.get(person) ?? 0));
 
-  /** All devices sleep: their lines die, and in the morning the page's own count of time has missed the night. */
+  /** Simulates a night in which all devices sleep: connections end, and the page's own timer has missed the night. */
   async function sleep() {
     for (const { line } of people) line.set('dead');
     nights++;
@@ -161,7 +161,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
     person.line.set('good');
   }
 
-  /** How often, and what. A step draws its numbers before it waits, so that they follow from the seed alone. */
+  /** Each step with its weight. It draws all random numbers before it waits, so that they depend only on the seed. */
   const steps: readonly [weight: number, name: string, make: () => [detail: string, step: Step]][] = [
     [30, 'writes', () => ['', write]],
     [
@@ -232,13 +232,13 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
         return [
           `${hours} h ahead`,
           (person) => {
-            wrong.set(person, hours * HOUR);
+            wrong.set(person, hours * HOUR_MS);
             return setClock(person);
           },
         ];
       },
     ],
-    [2, 'sleeps, as all do', () => ['', () => nights < MOST_NIGHTS && sleep()]],
+    [2, 'sleeps, as all do', () => ['', () => nights < MAX_NIGHTS && sleep()]],
     [3, 'deletes the newest text', () => ['', deleteNewest]],
     [
       2,
@@ -272,7 +272,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
         return [
           `to ${seconds} s`,
           async (person, page, room) =>
-            // In a group that is for whoever founded it.
+            // In a group, only its owner may change the timer.
             (!room.isGroup || person === room.people[0]) &&
             (await appIn(page)).evaluate(
               ({ services }, [did, seconds]) => services.peerSignals.sendExpireSetting(did, seconds),
@@ -290,7 +290,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
     const [detail, step] = make();
     const tab = random();
     const page = person.tabs[Math.floor(tab * person.tabs.length)];
-    // All of its pages are just starting.
+    // Skip this step if the person has no open tab, because all pages are still loading.
     if (!page) return;
     log(`${person.name} ${name} ${detail} (${room.name})`);
     const run = Promise.resolve()

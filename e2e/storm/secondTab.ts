@@ -1,6 +1,6 @@
 /**
- * Somebody with a long history opens a second tab, again and again, while a friend writes without a pause. Both tabs must hold the
- * same texts and the same count each time, after a reload, too.
+ * A person with a long history opens a second tab again and again, while a friend writes all the time. Both tabs must always show the same
+ * messages and unread counts, also after a reload.
  */
 import type { Browser, Page } from 'playwright';
 import type { Did } from '../../src/foundation/records';
@@ -11,8 +11,8 @@ import { openLine } from './line';
 import { openRooms } from './rooms';
 
 const [CHATS, MESSAGES] = [100, 1_000];
-const PAUSE_MS = 30;
-const PATIENCE_MS = 60_000;
+const PAUSE_BETWEEN_MESSAGES_MS = 30;
+const AGREEMENT_TIMEOUT_MS = 60_000;
 
 async function fillHistory({ tabs, did: me }: Device) {
   await (await appIn(tabs[0]!)).evaluate(
@@ -35,7 +35,7 @@ async function fillHistory({ tabs, did: me }: Device) {
   );
 }
 
-/** Whoever looks for the cause has to know which tab has the connection, and where the texts are. */
+/** Describes a tab's connection and number of messages, to help find the cause of a fault. */
 const stateOf = async (page: Page, did: Did) =>
   (await appIn(page)).evaluate(async ({ store, services }, did) => {
     const { isCryptoLeader, gatewayStatus, conversations } = store.get();
@@ -44,7 +44,7 @@ const stateOf = async (page: Page, did: Did) =>
     return JSON.stringify({ isCryptoLeader, role, gatewayStatus, shown: conversations[did]?.length, stored });
   }, did);
 
-/** How many starts went wrong. */
+/** Returns how often the second tab showed other messages than the first one. */
 export async function secondTab(browser: Browser, times: number, log: (line: string) => void): Promise<number> {
   const gateway = await openGateway();
   const open = async (name: string) =>
@@ -66,12 +66,12 @@ export async function secondTab(browser: Browser, times: number, log: (line: str
           ben.did,
           body,
         ] as const);
-        await new Promise((done) => setTimeout(done, PAUSE_MS));
+        await new Promise((done) => setTimeout(done, PAUSE_BETWEEN_MESSAGES_MS));
       }
     };
-    /** In words what is wrong with the tabs, once it stays so. */
+    /** Waits until both tabs agree. Otherwise returns what is wrong with them. */
     const difference = async () => {
-      const end = Date.now() + PATIENCE_MS;
+      const end = Date.now() + AGREEMENT_TIMEOUT_MS;
       for (;;) {
         const views = await Promise.all(ben.tabs.map((page) => ben.view(page, ada.did)));
         const all = Array.from({ length: Math.min(written, MESSAGES) }, (_, i) => `ada${written - i}`).reverse();
@@ -101,7 +101,7 @@ export async function secondTab(browser: Browser, times: number, log: (line: str
       const later = await difference();
       if (atOnce || later) failed++;
       log(`start ${i}, ${written} texts: ${atOnce || 'the same'}; after a reload: ${later || 'the same'}`);
-      // The next one follows the other.
+      // Close the tabs in turn, so that each new one runs beside the one before.
       await ben.close(ben.tabs[i % 2]!);
     }
   } finally {

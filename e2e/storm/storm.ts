@@ -1,7 +1,6 @@
 /**
- * Three people write, send photos, read and change their minds, to each other and in a group, while everything around them fails:
- * lines, pages, clocks, disks and the gateway. Once the line is good, all must hold the same. Then one of them changes the phone. A
- * seed always makes the same schedule, though not the same timing.
+ * Three people write, edit, react and send photos, while connections, pages, clocks, disks and the gateway fail at random. In the end all
+ * must have the same messages. Then one of them moves to a new phone. A seed repeats the same schedule, but not the exact timing.
  */
 import type { Browser } from 'playwright';
 import { compare } from './compare';
@@ -12,7 +11,7 @@ import { newPhone } from './newPhone';
 import { openRooms } from './rooms';
 import { createSchedule } from './schedule';
 
-/** A small generator of numbers from 0 to 1 (mulberry32). */
+/** A random generator for numbers from 0 to 1 (mulberry32). */
 function chance(seed: number) {
   let state = seed >>> 0;
   return () => {
@@ -25,10 +24,10 @@ function chance(seed: number) {
 
 export type StormOptions = { browser: Browser; seed: number; forMs: number; log(line: string): void };
 
-/** A line may fail for five seconds, and is opened anew after that. */
-const CROSSING_MS = 10_000;
+/** A connection may fail for five seconds, and is opened again after that. */
+const MAX_EARLY_READ_MS = 10_000;
 
-/** What went wrong, in words; nothing when all agree. */
+/** Returns what went wrong, as sentences. An empty list means success. */
 export async function storm({ browser, seed, forMs, log: write }: StormOptions): Promise<string[]> {
   const began = Date.now();
   const log = (line: string) => write(`${((Date.now() - began) / 1000).toFixed(2).padStart(7)} ${line}`);
@@ -57,12 +56,12 @@ export async function storm({ browser, seed, forMs, log: write }: StormOptions):
     for (const person of people) await person.noteKept();
     for (const [key, readAt] of firstAt.read) {
       const earlyMs = (firstAt.has.get(key) ?? Infinity) - readAt;
-      // A photo can leave after a later text, and cross the word that this one was read, which covers both.
+      // Photos may show as read a little early: a photo can be sent after a later message, whose read receipt covers both.
       const isPhoto = run.written.some((entry) => entry.isPhoto && key.startsWith(`${entry.key} `));
-      if (earlyMs > (isPhoto ? CROSSING_MS : 0))
+      if (earlyMs > (isPhoto ? MAX_EARLY_READ_MS : 0))
         problems.push(`${key} was called read ${earlyMs.toFixed(1)} ms before it stood there`);
     }
-    // How far the schedule came depends on the time, so this one draws its own numbers.
+    // Start a new sequence of random numbers, because it depends on timing how many the schedule has used.
     if (!problems.length)
       problems.push(...(await newPhone({ random: chance(~seed), gateway, reader: people[1]!, rooms, log })));
     return problems;

@@ -1,6 +1,7 @@
 /**
- * Limits the table `accepted`, by which letters that are sent again are recognised. Its rows do not say from where a letter came, or they would
- * show who shares an address. Only a network that floods the gateway gets a number, which stands in its rows, so that its oldest can go.
+ * Limits the table `accepted`, by which the gateway recognises envelopes that are sent again. Its rows do not say from which network an
+ * envelope came, because this would show who shares an address. Only a network that floods the gateway gets a random number, which is
+ * written into its rows, so that its oldest rows can be deleted.
  */
 import { randomInt } from 'node:crypto';
 import type { Chores } from '../chores';
@@ -10,11 +11,11 @@ import type { Query } from '../store/store';
 import { storedLimits } from '../storedLimits';
 
 const DAY_MS = 86_400_000;
-const LOOK_MS = 10_000;
-/** From this part of the limit on, a network has a number. */
-const FLOOD = 1 / 10;
+const FLOOD_CHECK_INTERVAL_MS = 10_000;
+/** A network that has used more than this share of the limit counts as a flood and gets a number. */
+const FLOOD_SHARE_OF_LIMIT = 1 / 10;
 
-/** `parts`: how many deliveries were accepted until when, the oldest first. */
+/** A network that floods the gateway. `parts` says how many deliveries came until which time, oldest first. */
 type Flood = { source: number; total: number; deletedUntil: number; parts: { until: number; count: number }[] };
 
 export type AcceptedRowsDeps = {
@@ -29,12 +30,12 @@ export function createAcceptedRows(
   { query, chores, clock, noteRefusal }: AcceptedRowsDeps,
   most: number = storedLimits.accepted.most,
 ) {
-  /** Deliveries of each network since this was last cleared. */
+  /** Deliveries from each network since this map was last cleared. */
   const counts = new Map<string, number>();
   const floods = new Map<string, Flood>();
   chores.every(DAY_MS, () => counts.clear());
 
-  chores.every(LOOK_MS, async () => {
+  chores.every(FLOOD_CHECK_INTERVAL_MS, async () => {
     for (const [network, flood] of floods) {
       const { source, parts, deletedUntil } = flood;
       let until = 0;
@@ -52,7 +53,7 @@ export function createAcceptedRows(
       if (!flood.total) floods.delete(network);
       if (!until) continue;
       flood.deletedUntil = until;
-      // The second condition lets SQLite use its index, and the third one PostgreSQL.
+      // `source <> 0` lets SQLite use its index, and `at > ?` lets PostgreSQL use its own.
       await query(
         'DELETE FROM accepted WHERE source = ? AND source <> 0 AND at > ? AND at <= ?',
         source,
@@ -63,9 +64,9 @@ export function createAcceptedRows(
   });
 
   return {
-    /** What stands in the rows of deliveries from there: mostly 0. */
+    /** The number for rows of deliveries from this network: 0, unless it floods the gateway. */
     sourceOf: (network: string): number => floods.get(network)?.source ?? 0,
-    /** So many more deliveries from there have rows. */
+    /** Counts new rows of deliveries from this network. */
     add(network: string, deliveries: number): void {
       const flood = floods.get(network);
       if (flood) {
@@ -77,7 +78,7 @@ export function createAcceptedRows(
       }
       const count = (counts.get(network) ?? 0) + deliveries;
       counts.set(network, count);
-      if (count > most * FLOOD) {
+      if (count > most * FLOOD_SHARE_OF_LIMIT) {
         counts.delete(network);
         const parts = [{ until: clock.now(), count }];
         floods.set(network, { source: randomInt(1, 2 ** 31), total: count, deletedUntil: 0, parts });

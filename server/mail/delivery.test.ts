@@ -2,12 +2,12 @@ import { expect, test } from 'vitest';
 import type { Connection } from '../connection';
 import type { Sockets } from '../sockets';
 import { createDelivery } from './delivery';
-import type { Letter, Mailbox } from './mailbox';
+import type { Mailbox, MailboxItem } from './mailbox';
 
-/** People who are here, each with the whole mailbox to read. */
+/** Connects this many people, each of whom has the whole mailbox to read. */
 function start(count: number, envelope: string) {
-  const letter: Letter = { n: 1, key: 'k'.repeat(38), acceptedAt: 0, expiresAt: Number.MAX_VALUE, envelope };
-  const waiting: Letter[] = [];
+  const item: MailboxItem = { n: 1, key: 'k'.repeat(38), acceptedAt: 0, expiresAt: Number.MAX_VALUE, envelope };
+  const waiting: MailboxItem[] = [];
   const got = new Map<string, number>();
   const weights = new Map<string, number>();
   let sentNow = 0;
@@ -55,26 +55,29 @@ function start(count: number, envelope: string) {
       throw error;
     },
   });
-  return { connections, delivery, got, letter, looks, waiting, weights, mostAtOnce: () => mostAtOnce };
+  return { connections, delivery, got, item, looks, waiting, weights, mostAtOnce: () => mostAtOnce };
 }
 
-test.each(['written while they are here', 'waiting'])('a large letter to many leaves in pieces: %s', async (when) => {
-  const { connections, delivery, got, letter, waiting, mostAtOnce } = start(50, 'x'.repeat(1_000_000));
-  if (when === 'waiting') waiting.push(letter);
-  for (const connection of connections) delivery.begin(connection);
-  if (when !== 'waiting') {
-    waiting.push(letter);
-    for (const { did } of connections) delivery.deliver(letter, did, 1);
-  }
-  expect(got.size).toBeLessThan(10);
-  await expect.poll(() => got.size).toBe(50);
-  expect(mostAtOnce()).toBeLessThan(6_000_000);
-  expect([...got.values()].every((times) => times === 1)).toBe(true);
-});
+test.each(['written while they are here', 'waiting'])(
+  'a large envelope for 50 people is sent to a few of them at a time: %s',
+  async (when) => {
+    const { connections, delivery, got, item, waiting, mostAtOnce } = start(50, 'x'.repeat(1_000_000));
+    if (when === 'waiting') waiting.push(item);
+    for (const connection of connections) delivery.begin(connection);
+    if (when !== 'waiting') {
+      waiting.push(item);
+      for (const { did } of connections) delivery.deliver(item, did, 1);
+    }
+    expect(got.size).toBeLessThan(10);
+    await expect.poll(() => got.size).toBe(50);
+    expect(mostAtOnce()).toBeLessThan(6_000_000);
+    expect([...got.values()].every((times) => times === 1)).toBe(true);
+  },
+);
 
-test('what a client makes the gateway remember counts for it', () => {
-  const { connections, delivery, letter, looks, waiting, weights } = start(1, 'x'.repeat(2_000_000));
-  waiting.push(letter);
+test('delivery ids that the gateway has to remember for a client count as memory of that client', () => {
+  const { connections, delivery, item, looks, waiting, weights } = start(1, 'x'.repeat(2_000_000));
+  waiting.push(item);
   const [reader] = connections;
   delivery.begin(reader!);
   const look = () => {
@@ -86,7 +89,7 @@ test('what a client makes the gateway remember counts for it', () => {
   delivery.heard(reader!, [...Array(1_000).keys()].map(String));
   const named = look()!;
   expect(named).toBeGreaterThan(1_000 * 50);
-  // Ours are short.
+  // The gateway makes only short delivery ids, so it ignores long ones.
   delivery.heard(
     reader!,
     [...Array(1_000).keys()].map((n) => String(n).padStart(500)),

@@ -1,10 +1,10 @@
 /**
- * Carries mail from the mailbox to connected people. A connection first gets what waited, page by page, then everything
- * live. A delivery leaves the mailbox when the client names it as saved; until then it is sent again on the next connection under
- * the same id, and counts as missed when the client falls silent.
+ * Sends envelopes from the mailbox to connected people. A connection first gets the waiting envelopes, page by page, then new ones at once.
+ * An envelope leaves the mailbox when the app confirms that it is saved. Until then it is sent again on the next connection, under the same
+ * id. If the app stops responding, its user is woken by a push.
  *
- * Accounts cost nothing, so strangers could send more than a line carries, and friends' messages would wait behind that for minutes. What
- * is too much for the line therefore waits in the mailbox (`linePace`), and friends' letters go ahead of it.
+ * Accounts cost nothing, so strangers could send more than a connection carries, and messages of friends would wait behind that for
+ * minutes. So whatever is too much for the connection waits in the mailbox (`linePace`), and envelopes of friends are sent first.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
@@ -15,59 +15,59 @@ import { memoryLimits } from '../memoryLimits';
 import { createRounds } from '../rounds';
 import { MOST_SENT_NOW, type Sockets } from '../sockets';
 import type { Sources } from '../sources';
-import { createLinePace } from './linePace';
-import { type Delivered, deliveryId, type Letter, type Mailbox } from './mailbox';
+import { createSendWindow } from './linePace';
+import { type Delivered, deliveryId, type Mailbox, type MailboxItem } from './mailbox';
 import { createWatches } from './watches';
 
 /**
- * `live`: nothing older waits in the mailbox. `reading`: a page is on its way from the database, and `waiting` is who comes later because
- * others were sent much in this round. `behind` has still to take what was sent.
+ * `live`: everything was sent, and new envelopes are sent at once. `behind`: the mailbox has more to send. `reading`: a page is being read
+ * from the database. `waiting`: this connection waits for its turn, because much was sent to others in this round.
  */
 type Stage = 'live' | 'reading' | 'waiting' | 'behind';
 
 type Flow = {
   connection: Connection;
-  /** Up to this letter, all were sent. */
+  /** All envelopes up to this number were sent. */
   sent: number;
-  /** Up to this one, those of friends were. */
-  sentAhead: number;
+  /** All envelopes of friends up to this number were sent. */
+  sentOfFriends: number;
   stage: Stage;
-  /** What is being read does not count: all has to be read from the beginning. */
-  isUnsure: boolean;
-  /** Up to this number there is something to read. */
-  due: number;
-  /** Run when the page has been sent. */
+  /** The page that is being read does not count: everything has to be read again from the beginning. */
+  isPageStale: boolean;
+  /** The number of the newest envelope that came while the mailbox was being read. 0 if there is none. */
+  newestWhileReading: number;
+  /** Callbacks for the moment when the page that is being read from the database was sent. */
   whenRead: (() => void)[];
-  pace: ReturnType<typeof createLinePace>;
-  /** There is more than the line carries. */
+  sendWindow: ReturnType<typeof createSendWindow>;
+  /** More is waiting than the connection carries. */
   isHeldUp: boolean;
-  /** Meanwhile some of what waits may be from friends. */
+  /** Some of the waiting envelopes may be from friends. */
   mayHaveFriends: boolean;
-  /** Somebody will look for them in a moment. */
+  /** A search for envelopes of friends is about to begin. */
   isCollecting: boolean;
-  /** Sent and not settled: delivery id and letter. */
-  open: Map<string, number>;
-  /** Named before they were sent again on this connection. */
-  named: Set<string>;
-  /** How many of both there were at the last look. */
-  weighed: number;
-  /** When the client last showed that it runs. */
+  /** Envelopes that were sent and are not confirmed yet: delivery ids with the numbers of the envelopes. */
+  unconfirmed: Map<string, number>;
+  /** Delivery ids that the app confirmed before they were sent again on this connection. */
+  confirmedEarly: Set<string>;
+  /** The size of `unconfirmed` and `confirmedEarly` together when their memory was last counted. */
+  countedIds: number;
+  /** When the app last showed that it is running. */
   heardAt: number;
-  /** When a ping was last answered. The browser does so for a page that is frozen or just closing, too. */
+  /** When a ping was last answered. Browsers also answer for a page that is frozen or closing. */
   answeredAt: number;
 };
-/** What comes while a line has too much is collected for so long before somebody asks which of it is from friends. */
-const COLLECT_MS = 50;
-/** For friends there is room where strangers have filled theirs. */
-const ROOM_FOR_FRIENDS = 1_000_000;
-/** Whatever others are sent, a text to somebody who is there costs too little to wait. */
-const SHORT_BYTES = 4_096;
-/** No id of ours is longer. */
-const MOST_OF_AN_ID = 100;
-/** What each of them takes in memory. */
-const ID_BYTES = 200;
-/** Reactions and the like, to a group: they may be about a message of somebody whose letters still wait. */
-const mayNeedOthers = ({ envelope }: Letter) =>
+/** While a connection is overloaded, new envelopes are collected for this long before the database is asked which are from friends. */
+const FRIENDS_SEARCH_DELAY_MS = 50;
+/** Envelopes of friends may exceed the limit of a connection by this much, because strangers may have used it up. */
+const EXTRA_BYTES_FOR_FRIENDS = 1_000_000;
+/** Envelopes up to this size need not wait while much is being sent to others, because they cost little. */
+const MAX_SHORT_ENVELOPE_BYTES = 4_096;
+/** The gateway never makes longer delivery ids, so it ignores them. */
+const MAX_DELIVERY_ID_LENGTH = 100;
+/** What one delivery id takes in memory. */
+const MEMORY_PER_DELIVERY_ID_BYTES = 200;
+/** Reactions and similar signals to a group: they may be about a message of another member whose envelopes are still waiting. */
+const mayReferToOthers = ({ envelope }: MailboxItem) =>
   envelope.includes('"type":"GROUP_FANOUT"') && envelope.includes('"notify":false');
 type Deps = {
   mailbox: Mailbox;
@@ -84,17 +84,17 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   const flows = new Map<Connection, Flow>();
   const { watch, forget } = createWatches({ mailbox, alerts, chores, clock, readersAt });
 
-  /** Where this person is connected. */
+  /** All connections of this person. */
   function readersAt(did: Did) {
     const theirs = [...sockets().of(did)].flatMap((connection) => flows.get(connection) ?? []);
     return theirs.map((flow) => {
       const { heardAt, answeredAt } = flow;
-      return { heardAt, answeredAt, askForProof: () => askForProof(flow) };
+      return { heardAt, answeredAt, sendPing: () => sendPing(flow) };
     });
   }
 
   const nextRound = createRounds();
-  /** Bytes sent in this round. */
+  /** Bytes that were sent in this round of the event loop. */
   let sentNow = 0;
   function countSent(bytes: number) {
     if (!sentNow)
@@ -104,41 +104,43 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     sentNow += bytes;
   }
 
-  function settle({ connection: { did }, open }: Flow, deliveries: readonly Delivered[]) {
-    for (const [id] of deliveries) open.delete(id);
+  function settle({ connection: { did }, unconfirmed }: Flow, deliveries: readonly Delivered[]) {
+    for (const [id] of deliveries) unconfirmed.delete(id);
     forget(did, deliveries);
     mailbox.settle(did, deliveries);
   }
 
-  function settleNamed(flow: Flow, ids: readonly unknown[]) {
+  function settleConfirmed(flow: Flow, ids: readonly unknown[]) {
     const deliveries: Delivered[] = [];
     for (const id of ids) {
-      if (typeof id !== 'string' || id.length > MOST_OF_AN_ID) continue;
-      const n = flow.open.get(id);
+      if (typeof id !== 'string' || id.length > MAX_DELIVERY_ID_LENGTH) continue;
+      const n = flow.unconfirmed.get(id);
       if (n !== undefined) deliveries.push([id, n]);
-      else if (flow.stage !== 'live' && flow.named.size < memoryLimits.namedEarly.most) flow.named.add(id);
+      else if (flow.stage !== 'live' && flow.confirmedEarly.size < memoryLimits.namedEarly.most)
+        flow.confirmedEarly.add(id);
     }
     settle(flow, deliveries);
   }
 
-  function send(flow: Flow, letter: Letter, n = letter.n) {
+  function send(flow: Flow, item: MailboxItem, n = item.n) {
     const { did } = flow.connection;
-    const id = deliveryId(letter, did);
-    // Read once more, and on its way already.
-    if (flow.open.get(id) === n) return;
-    if (letter.expiresAt <= clock.earliest() || flow.named.delete(id)) return settle(flow, [[id, n]]);
-    if (flow.open.size >= memoryLimits.openDeliveries.most) flow.open.delete(flow.open.keys().next().value!);
-    flow.open.set(id, n);
-    const doubt = wasDoubted(letter.acceptedAt) ? ',"is_doubted":true' : '';
+    const id = deliveryId(item, did);
+    // The envelope was read from the mailbox a second time, and is already on its way.
+    if (flow.unconfirmed.get(id) === n) return;
+    if (item.expiresAt <= clock.earliest() || flow.confirmedEarly.delete(id)) return settle(flow, [[id, n]]);
+    if (flow.unconfirmed.size >= memoryLimits.openDeliveries.most)
+      flow.unconfirmed.delete(flow.unconfirmed.keys().next().value!);
+    flow.unconfirmed.set(id, n);
+    const doubt = wasDoubted(item.acceptedAt) ? ',"is_doubted":true' : '';
     flow.connection.sendText(
-      `{"event":"INCOMING_MESSAGE","data":{"envelope":${letter.envelope},"relayed_at":${letter.acceptedAt},"delivery_id":"${id}"${doubt}}}`,
+      `{"event":"INCOMING_MESSAGE","data":{"envelope":${item.envelope},"relayed_at":${item.acceptedAt},"delivery_id":"${id}"${doubt}}}`,
     );
-    countSent(letter.envelope.length);
-    if (flow.pace.add(letter.envelope.length)) askForProof(flow);
+    countSent(item.envelope.length);
+    if (flow.sendWindow.add(item.envelope.length)) sendPing(flow);
   }
 
-  function askForProof(flow: Flow) {
-    flow.pace.askForProof(() => {
+  function sendPing(flow: Flow) {
+    flow.sendWindow.sendPing(() => {
       flow.answeredAt = elapsed();
       if (flow.stage === 'live') return;
       flow.heardAt = elapsed();
@@ -146,17 +148,17 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     });
   }
 
-  /** The next of what waits, as soon as the line has room for it. */
+  /** Sends the next waiting envelopes as soon as the connection can take them. */
   function sendOn(flow: Flow) {
-    const { connection, pace } = flow;
+    const { connection, sendWindow } = flow;
     if (flow.stage !== 'behind' || !flows.has(connection)) return;
-    const isFull = pace.isFull();
+    const isFull = sendWindow.isFull();
     if (isFull) {
-      askForProof(flow);
+      sendPing(flow);
       if (!flow.isHeldUp) flow.mayHaveFriends = true;
       flow.isHeldUp = true;
     }
-    const fromFriends = flow.mayHaveFriends && !pace.isFull(ROOM_FOR_FRIENDS);
+    const fromFriends = flow.mayHaveFriends && !sendWindow.isFull(EXTRA_BYTES_FOR_FRIENDS);
     if (isFull && !fromFriends) return;
     if (sentNow < MOST_SENT_NOW || mailbox.readsInPieces) return readPage(flow, fromFriends);
     flow.stage = 'waiting';
@@ -169,62 +171,62 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   }
 
   function readPage(flow: Flow, fromFriends: boolean) {
-    const { connection, pace } = flow;
+    const { connection, sendWindow } = flow;
     flow.stage = 'reading';
     if (fromFriends) flow.mayHaveFriends = false;
-    else flow.due = 0;
+    else flow.newestWhileReading = 0;
     mailbox.after(
       connection.did,
-      fromFriends ? Math.max(flow.sent, flow.sentAhead) : flow.sent,
+      fromFriends ? Math.max(flow.sent, flow.sentOfFriends) : flow.sent,
       (page, last) => {
         flow.stage = 'behind';
         if (!flows.has(connection)) return;
-        if (flow.isUnsure) {
-          flow.isUnsure = false;
-          beginAnew(flow);
+        if (flow.isPageStale) {
+          flow.isPageStale = false;
+          resetPosition(flow);
           return readPage(flow, false);
         }
         if (fromFriends) takeFriends(flow, page, last);
         else takePage(flow, page, last);
         if (flow.whenRead.length) for (const run of flow.whenRead.splice(0)) run();
       },
-      { fromFriends, mostBytes: fromFriends ? undefined : pace.room() },
+      { fromFriends, mostBytes: fromFriends ? undefined : sendWindow.room() },
     );
   }
 
-  function takePage(flow: Flow, page: Letter[], last?: number) {
+  function takePage(flow: Flow, page: MailboxItem[], last?: number) {
     const { connection } = flow;
-    for (const letter of page) {
-      flow.sent = letter.n;
-      send(flow, letter);
-      if (letter.wake) watch(connection.did, letter.n, letter.wake);
+    for (const item of page) {
+      flow.sent = item.n;
+      send(flow, item);
+      if (item.wake) watch(connection.did, item.n, item.wake);
     }
     if (last === undefined) return connection.next(() => sendOn(flow));
     flow.sent = Math.max(flow.sent, last);
     flow.stage = 'live';
     flow.isHeldUp = false;
     flow.mayHaveFriends = false;
-    flow.named.clear();
-    if (flow.due > flow.sent) fallBehind(flow);
+    flow.confirmedEarly.clear();
+    if (flow.newestWhileReading > flow.sent) fallBehind(flow);
   }
 
-  /** They come once more with the others, and are passed over then. */
-  function takeFriends(flow: Flow, page: Letter[], last?: number) {
+  /** Sends a page of envelopes from friends. These are read again together with the others later, and skipped then. */
+  function takeFriends(flow: Flow, page: MailboxItem[], last?: number) {
     const { connection } = flow;
-    for (const letter of page) {
-      flow.sentAhead = letter.n;
-      if (mayNeedOthers(letter)) continue;
-      send(flow, letter);
-      if (letter.wake) watch(connection.did, letter.n, letter.wake);
+    for (const item of page) {
+      flow.sentOfFriends = item.n;
+      if (mayReferToOthers(item)) continue;
+      send(flow, item);
+      if (item.wake) watch(connection.did, item.n, item.wake);
     }
     if (last === undefined) flow.mayHaveFriends = true;
-    else flow.sentAhead = Math.max(flow.sentAhead, last);
+    else flow.sentOfFriends = Math.max(flow.sentOfFriends, last);
     connection.next(() => sendOn(flow));
   }
 
-  /** This letter is still to be read from the mailbox. */
+  /** Notes that this envelope still has to be read from the mailbox. */
   function noteWaiting(flow: Flow, n: number) {
-    flow.due = Math.max(flow.due, n);
+    flow.newestWhileReading = Math.max(flow.newestWhileReading, n);
     if (!flow.isHeldUp) return;
     flow.mayHaveFriends = true;
     if (flow.isCollecting) return;
@@ -232,7 +234,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     setTimeout(() => {
       flow.isCollecting = false;
       sendOn(flow);
-    }, COLLECT_MS);
+    }, FRIENDS_SEARCH_DELAY_MS);
   }
 
   function fallBehind(flow: Flow) {
@@ -240,22 +242,25 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     sendOn(flow);
   }
 
-  function beginAnew(flow: Flow) {
+  function resetPosition(flow: Flow) {
     flow.sent = 0;
-    flow.sentAhead = 0;
+    flow.sentOfFriends = 0;
     flow.mayHaveFriends = flow.isHeldUp;
   }
-  /** The numbers may have fallen: new letters then bear those of letters that were sent before. */
-  function readAnew(flow: Flow) {
-    if (flow.stage === 'reading') flow.isUnsure = true;
-    else beginAnew(flow);
+  /**
+   * Reads the mailbox from the beginning, because a crash of the database may have reset its numbers. New envelopes then have numbers that
+   * were already sent.
+   */
+  function readFromBeginning(flow: Flow) {
+    if (flow.stage === 'reading') flow.isPageStale = true;
+    else resetPosition(flow);
   }
 
   mailbox.onNews((recipient, n, isUnsure) => {
     for (const connection of sockets().of(recipient)) {
       const flow = flows.get(connection);
       if (!flow) continue;
-      if (isUnsure) readAnew(flow);
+      if (isUnsure) readFromBeginning(flow);
       if (n <= flow.sent) continue;
       noteWaiting(flow, n);
       if (flow.stage === 'live') fallBehind(flow);
@@ -264,10 +269,10 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
 
   chores.every(1_000, () => {
     for (const flow of flows.values()) {
-      const ids = flow.open.size + flow.named.size;
-      if (ids === flow.weighed) continue;
-      flow.weighed = ids;
-      flow.connection.weigh(ids * ID_BYTES);
+      const ids = flow.unconfirmed.size + flow.confirmedEarly.size;
+      if (ids === flow.countedIds) continue;
+      flow.countedIds = ids;
+      flow.connection.weigh(ids * MEMORY_PER_DELIVERY_ID_BYTES);
     }
   });
 
@@ -276,18 +281,18 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       const flow: Flow = {
         connection,
         sent: 0,
-        sentAhead: 0,
+        sentOfFriends: 0,
         stage: 'behind',
-        isUnsure: false,
-        due: 0,
+        isPageStale: false,
+        newestWhileReading: 0,
         whenRead: [],
-        pace: createLinePace(connection, elapsed),
+        sendWindow: createSendWindow(connection, elapsed),
         isHeldUp: false,
         mayHaveFriends: false,
         isCollecting: false,
-        open: new Map(),
-        named: new Set(),
-        weighed: 0,
+        unconfirmed: new Map(),
+        confirmedEarly: new Set(),
+        countedIds: 0,
         heardAt: elapsed(),
         answeredAt: 0,
       };
@@ -299,8 +304,8 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       mailbox.left(connection.did);
     },
 
-    /** Sends the letter to every connection that has caught up; the others find it in the mailbox. */
-    deliver(letter: Letter, recipient: Did, n: number) {
+    /** Sends a new envelope to each connection that has received everything before it. The others will read it from the mailbox. */
+    deliver(item: MailboxItem, recipient: Did, n: number) {
       for (const connection of sockets().of(recipient)) {
         const flow = flows.get(connection);
         if (!flow) continue;
@@ -309,30 +314,30 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
           continue;
         }
         if (n <= flow.sent) continue;
-        const isTooMuch = sentNow >= MOST_SENT_NOW && letter.envelope.length > SHORT_BYTES;
-        if (isTooMuch || flow.pace.isFull() || !mailbox.isNext(flow.sent, n)) {
+        const isTooMuch = sentNow >= MOST_SENT_NOW && item.envelope.length > MAX_SHORT_ENVELOPE_BYTES;
+        if (isTooMuch || flow.sendWindow.isFull() || !mailbox.isNext(flow.sent, n)) {
           fallBehind(flow);
           continue;
         }
         flow.sent = n;
-        send(flow, letter, n);
+        send(flow, item, n);
       }
     },
     watch,
 
-    /** Runs behind the mail that is on its way from the database. */
+    /** Runs the callback after the page that is being read from the database was sent, or now if there is none. */
     whenRead(connection: Connection, run: () => void) {
       const flow = flows.get(connection);
       if (flow?.stage === 'reading') flow.whenRead.push(run);
       else run();
     },
 
-    /** What a heartbeat says about saved deliveries. */
+    /** Handles a heartbeat, which lists the deliveries that the app has saved. */
     heard(connection: Connection, saved: unknown) {
       const flow = flows.get(connection);
       if (!flow) return;
       flow.heardAt = elapsed();
-      if (Array.isArray(saved)) settleNamed(flow, saved);
+      if (Array.isArray(saved)) settleConfirmed(flow, saved);
     },
   };
 }

@@ -1,45 +1,46 @@
 /**
- * How much may be on its way to one client. A WebSocket ping is answered behind all that was sent before it, so the answers tell what the
- * line carries, even if the app confirms nothing. More than that only fills buffers, and the next message waits behind it.
+ * Limits how many bytes are on their way to one client. A WebSocket ping is answered after everything that was sent before it. So the
+ * answers show how fast the connection is, even if the app confirms nothing. Sending more than that only fills buffers, and the next
+ * message has to wait behind it.
  */
 import type { Connection } from '../connection';
 import { memoryLimits } from '../memoryLimits';
 
-const { bytes: MOST_UNDER_WAY } = memoryLimits.mailUnderWay;
-const FIRST_WINDOW = 1_000_000;
-/** Less would slow down lines that are quick but long, such as those over a satellite. */
-const LEAST_WINDOW = 128 * 1024;
-/** A line that takes longer for all that is on its way gets less. */
-const QUICK_MS = 250;
+const { bytes: MAX_BYTES_UNDER_WAY } = memoryLimits.mailUnderWay;
+const INITIAL_SEND_WINDOW_BYTES = 1_000_000;
+/** A smaller window would slow down fast connections with a long delay, such as those over a satellite. */
+const MIN_SEND_WINDOW_BYTES = 128 * 1024;
+/** If a ping takes longer than this, less is sent at once. */
+const MAX_FAST_PING_MS = 250;
 
-export function createLinePace(connection: Pick<Connection, 'ping' | 'backlog'>, elapsed: () => number) {
-  let window = FIRST_WINDOW;
-  /** Bytes sent since the last ping that was answered. */
-  let unproven = 0;
-  let isAsking = false;
+export function createSendWindow(connection: Pick<Connection, 'ping' | 'backlog'>, elapsed: () => number) {
+  let window = INITIAL_SEND_WINDOW_BYTES;
+  /** Bytes that were sent since the last ping that was answered. */
+  let unansweredBytes = 0;
+  let isPinging = false;
 
   return {
-    /** Answers whether it is time to ask for a proof: soon enough that a quick line never stands still. */
+    /** Returns whether it is time for the next ping: early enough that a fast connection never has to wait for the answer. */
     add(bytes: number): boolean {
-      unproven += bytes;
-      return !isAsking && unproven > window / 2;
+      unansweredBytes += bytes;
+      return !isPinging && unansweredBytes > window / 2;
     },
-    /** For one letter at least. */
-    room: () => Math.max(1, window - unproven),
-    /** `extra`: what may go ahead of the rest has room for so many more bytes. */
-    isFull: (extra = 0) => unproven >= window + extra || connection.backlog() > MOST_UNDER_WAY,
-    /** One ping at a time, for all that was sent before it. */
-    askForProof(then: () => void) {
-      if (isAsking) return;
-      isAsking = true;
-      const askedAt = elapsed();
-      const proven = unproven;
+    /** The number of bytes that may be sent now. At least 1, because a page always has at least one envelope. */
+    room: () => Math.max(1, window - unansweredBytes),
+    /** `extra`: how many bytes may be on their way beyond the usual limit. */
+    isFull: (extra = 0) => unansweredBytes >= window + extra || connection.backlog() > MAX_BYTES_UNDER_WAY,
+    /** Sends a ping that covers everything sent before it. There is only one at a time. */
+    sendPing(then: () => void) {
+      if (isPinging) return;
+      isPinging = true;
+      const sentAt = elapsed();
+      const coveredBytes = unansweredBytes;
       connection.ping(() => {
-        isAsking = false;
-        unproven -= proven;
-        if (elapsed() - askedAt > QUICK_MS) window = Math.max(window / 2, LEAST_WINDOW);
-        // A line that carried little says nothing about more.
-        else if (proven > window / 2) window = Math.min(2 * window, MOST_UNDER_WAY);
+        isPinging = false;
+        unansweredBytes -= coveredBytes;
+        if (elapsed() - sentAt > MAX_FAST_PING_MS) window = Math.max(window / 2, MIN_SEND_WINDOW_BYTES);
+        // The window only grows after large transfers, because small ones do not show how fast the connection is.
+        else if (coveredBytes > window / 2) window = Math.min(2 * window, MAX_BYTES_UNDER_WAY);
         then();
       });
     },

@@ -9,7 +9,7 @@ const texts = (client: TestClient) => client.mail().map(({ envelope }) => (envel
 const numbered = (from: Did, to: Did, count: number, fields = {}) =>
   Array.from({ length: count }, (_, i) => testEnvelope(from, to, { text: String(i), ...fields }));
 
-test('mail for somebody who is away survives a kill and a restart, and comes once', async () => {
+test('an envelope for a person who is away survives a kill and restart of the gateway, and arrives once', async () => {
   const dataDir = temporaryFolder();
   const first = await runGateway({ dataDir });
   const ann = await connectTestClient(first.origin);
@@ -33,7 +33,7 @@ test('mail for somebody who is away survives a kill and a restart, and comes onc
   expect([client.mail().length, again.mail()]).toEqual([1, []]);
 });
 
-test('what was sent again after a kill keeps its id, received before or not', async () => {
+test('an envelope that is sent again after the gateway was killed has the same delivery id as before', async () => {
   const dataDir = temporaryFolder();
   const first = await runGateway({ dataDir });
   const ann = await connectTestClient(first.origin);
@@ -43,7 +43,7 @@ test('what was sent again after a kill keeps its id, received before or not', as
   ann.relay(envelope);
   const { data } = await bob.next('INCOMING_MESSAGE');
 
-  // The gateway was killed before it wrote anything of this, so the sender has no receipt and sends again.
+  // The gateway was killed before it wrote any of this to disk, so the sender has no confirmation and sends the envelope again.
   const second = await runGateway({ dataDir: left });
   const sender = await connectTestClient(second.origin, { identity: ann.identity });
   const recipient = await connectTestClient(second.origin, { identity: bob.identity });
@@ -51,14 +51,14 @@ test('what was sent again after a kill keeps its id, received before or not', as
   expect((await recipient.next('INCOMING_MESSAGE')).data.delivery_id).toBe(data.delivery_id);
 });
 
-test('what only some have got when the gateway is killed has one time for all, unless that is long ago', async () => {
+test('a group message that reached only some members before a crash has the same time for all when it is sent again soon', async () => {
   const gateway = await runGateway();
   const [ann, bob, cal] = [
     await connectTestClient(gateway.origin),
     await connectTestClient(gateway.origin),
     await connectTestClient(gateway.origin),
   ];
-  // Letters of friends are filed before those of strangers, where that takes long.
+  // Ann is a friend of Bob and a stranger to Cal. With PostgreSQL, her message to both is stored in two parts.
   await bob.befriend(ann.did);
   const times: number[] = [];
   for (const laterMs of [0, 30_000, 600_000]) {
@@ -75,7 +75,7 @@ test('what only some have got when the gateway is killed has one time for all, u
   expect(times).toEqual([0, 0, expect.closeTo(600_000, -5)]);
 });
 
-test('a repeat is dropped for a day, also after a restart; a copy for somebody else is not', async () => {
+test('an envelope that is sent again within a day is dropped, also after a restart, but a copy for another person arrives', async () => {
   const dataDir = temporaryFolder();
   let gateway = await runGateway({ dataDir });
   let ann = await connectTestClient(gateway.origin);
@@ -99,7 +99,7 @@ test('a repeat is dropped for a day, also after a restart; a copy for somebody e
   ann = await connectTestClient(gateway.origin, { identity: ann.identity });
   await gateway.advance(3_600_000);
   await sendBoth();
-  // Its sender shows it where its reader does.
+  // The sender learns when the message was first accepted, and shows it at the same place as its reader.
   const taken = ann.events.flatMap((one) => (one.event === 'HEARTBEAT_PONG' && one.taken) || []);
   expect(taken.map(([id, takenAt]) => [id, Date.now() - takenAt < 600_000])).toEqual([[withId.id, true]]);
   ann.relay({ ...withId, recipient_did: eve.did });
@@ -121,13 +121,13 @@ test.each([
   ['an edit', { notify: false, service: true }],
   ['a text', {}],
 ])(
-  'the time of %s stays known when the gateway is killed, though its reader had it before anything was written',
+  'after a kill, the gateway still knows when it accepted %s, even if the reader confirmed it before it was written to disk',
   async (_what, fields) => {
     const dataDir = temporaryFolder();
     const first = await runGateway({ dataDir });
     const [ann, bob] = [await connectTestClient(first.origin), await connectTestClient(first.origin)];
-    const letter = testEnvelope(ann.did, bob.did, fields);
-    ann.relay(letter);
+    const envelope = testEnvelope(ann.did, bob.did, fields);
+    ann.relay(envelope);
     const { data } = await bob.next('INCOMING_MESSAGE');
     await bob.receipt([data.delivery_id!]);
     await ann.receipt();
@@ -135,15 +135,15 @@ test.each([
     const second = await runGateway({ dataDir: asIfKilled(dataDir) });
     await second.advance(3_600_000);
     const again = await connectTestClient(second.origin, { identity: ann.identity });
-    again.relay(letter);
+    again.relay(envelope);
     await again.receipt();
-    // By it the writer judges whether the others take a change, and files a text where they have it.
+    // The sender needs this time to know whether readers accept an edit, and to show a message at the same place as they do.
     const taken = again.events.flatMap((one) => (one.event === 'HEARTBEAT_PONG' && one.taken) || []);
-    expect(taken).toEqual([[letter.id, expect.closeTo(data.relayed_at, -4)]]);
+    expect(taken).toEqual([[envelope.id, expect.closeTo(data.relayed_at, -4)]]);
   },
 );
 
-test('a cut in the middle of the flush loses nothing and changes neither order nor ids', async () => {
+test('a connection that breaks while waiting messages are sent loses none, and changes neither their order nor their ids', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const bob = createTestIdentity();
@@ -154,7 +154,7 @@ test('a cut in the middle of the flush loses nothing and changes neither order n
   gateway.cut(bob.did);
   await cut.closed;
   const client = await connectTestClient(gateway.origin, { identity: bob });
-  // Live mail comes behind all that waited.
+  // New messages come after all that waited.
   ann.relay(testEnvelope(ann.did, bob.did, { text: 'live' }));
   await client.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'live');
   expect(texts(client)).toEqual([...Array.from({ length: 70 }, (_, i) => String(i)), 'live']);
@@ -163,7 +163,7 @@ test('a cut in the middle of the flush loses nothing and changes neither order n
   expect(cut.mail().map(({ delivery_id }) => ids.get(delivery_id))).toEqual(cut.mail().map((_, i) => i));
 });
 
-test('mail that a client has not named as saved stays at the gateway', async () => {
+test('envelopes that an app has not confirmed as saved stay at the gateway', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const bob = createTestIdentity();
@@ -183,7 +183,7 @@ test('mail that a client has not named as saved stays at the gateway', async () 
   expect(texts(last)).toEqual(['1', 'live']);
 });
 
-test('nobody writes in another name, and what is no mail goes nowhere', async () => {
+test('the gateway refuses envelopes with a forged sender, an unknown type or invalid recipients', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const bob = await connectTestClient(gateway.origin);
@@ -197,19 +197,19 @@ test('nobody writes in another name, and what is no mail goes nowhere', async ()
     ann.send({ action: 'RelayFanout', data: { envelope: envelope as never, recipients, notify: true } });
   send({ ...fanout, sk: { sender_did: eve } }, [bob.did]);
   send(fanout, [bob.did, ...Array.from({ length: 250 }, () => createTestIdentity().did)]);
-  // Capital letters and blanks are the same person.
+  // A DID with capital letters or spaces around it is the same person.
   const sent = { ...fanout, sender_did: ` ${ann.did.toUpperCase()}`, text: 'mine', extra: { kept: [1, null] } };
   send(sent, [bob.did, bob.did.toUpperCase(), ann.did, 'did:quor:agent:x', '']);
   const deep = testEnvelope(ann.did, bob.did, { deep: JSON.parse('['.repeat(1_200) + ']'.repeat(1_200)) });
   ann.relay(deep);
-  // Whoever sends such a thing sees that it failed.
+  // The sender learns that an envelope with too deeply nested JSON was refused.
   expect(await ann.receipt()).toContain(deep.id);
   await bob.receipt();
   expect(bob.mail().map(({ envelope }) => envelope)).toEqual([sent]);
   expect(ann.mail()).toEqual([]);
 });
 
-test('noise never pushes what people wrote out of a mailbox', async () => {
+test('signals and pieces of files never push messages out of a full mailbox', async () => {
   const gateway = await runGateway({ mailboxCount: 40, mailboxBytes: 1_000_000 });
   const ann = await connectTestClient(gateway.origin);
   const bob = createTestIdentity();
@@ -234,7 +234,7 @@ test('noise never pushes what people wrote out of a mailbox', async () => {
   const services = numbered(ann.did, bob.did, 4, { text: 'unsend that', notify: false, service: true });
   for (const envelope of services) ann.relay(envelope);
   expect(await ann.receipt()).toEqual(services.slice(2).map(({ id }) => id));
-  // A message to a group has arrived for everybody else.
+  // The sender of a group message does not hear about the full mailbox of one member, because all others have the message.
   await gateway.advance(61_000);
   const toGroup = { ...testEnvelope(ann.did, bob.did), type: 'GROUP_FANOUT' } as const;
   ann.send({ action: 'RelayFanout', data: { recipients: [bob.did], envelope: toGroup, notify: true } });
@@ -251,7 +251,7 @@ test('noise never pushes what people wrote out of a mailbox', async () => {
   ]);
 });
 
-test('that somebody types reaches whoever is there, and waits for nobody', async () => {
+test('a typing signal reaches a person who is connected, and is not kept for one who is away', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const bob = await connectTestClient(gateway.origin);
@@ -273,7 +273,7 @@ test.each([
   ['shows themselves to friends', (friend: Did): Said => ({ mode: 'mutual', allow: [friend], friends: [] })],
   ['hides', (friend: Did): Said => ({ mode: 'hidden', allow: [], friends: [friend] })],
 ] as const)(
-  'a stranger who fills the mailbox of somebody who %s keeps no friend out, nor hears that a refused text is there',
+  'a stranger who fills the mailbox of a person who %s does not keep out messages of friends',
   async (_, presence) => {
     const gateway = await runGateway({ mailboxCount: 20 });
     const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
@@ -294,13 +294,13 @@ test.each([
     const client = await connectTestClient(gateway.origin, { identity: bob.identity });
     await client.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'after');
     expect(texts(client).slice(0, 2)).toEqual(['before', '0']);
-    // What had to give way says that bob was away.
+    // Only friends who see the presence of Bob learn that envelopes were removed, because this shows that he is away.
     const hasHeard = ann.events.some(({ event }) => event === 'MAILBOX_FULL');
     expect(hasHeard).toBe(presence(ann.did).mode === 'mutual');
   },
 );
 
-test('what has expired leaves its room at once, and somebody who never was here has little of it', async () => {
+test('expired envelopes free their room in a full mailbox at once, and people who have never connected have a smaller mailbox', async () => {
   const gateway = await runGateway({ mailboxCount: 250 });
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const bob = await connectTestClient(gateway.origin);
@@ -320,22 +320,22 @@ test('what has expired leaves its room at once, and somebody who never was here 
   expect(await eve.receipt()).toHaveLength(10);
 });
 
-test('who fills the room of one person leaves nothing more, until others have fetched it', async () => {
+test('a sender who has used up their storage can store nothing more until readers have fetched some of it', async () => {
   const said: string[] = [];
   const gateway = await runGateway({ textQuotaBytes: 100_000, log: (line) => said.push(line) });
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const bob = createTestIdentity();
   const copy = { quor_id: 'eve', did: eve.did, auth_token: 'token', encrypted_blob: 'x'.repeat(50_000) };
-  const letters = numbered(eve.did, bob.did, 3, { ct: 'x'.repeat(40_000) });
-  for (const envelope of letters) {
+  const envelopes = numbered(eve.did, bob.did, 3, { ct: 'x'.repeat(40_000) });
+  for (const envelope of envelopes) {
     eve.relay(envelope);
     await eve.receipt();
   }
   const tryAgain = () => {
-    eve.relay(letters[2]!);
+    eve.relay(envelopes[2]!);
     return eve.receipt();
   };
-  expect(await tryAgain()).toEqual([letters[2]!.id]);
+  expect(await tryAgain()).toEqual([envelopes[2]!.id]);
   expect((await eve.post('/quorid/vault/put', copy)).status).toBe(507);
   expect(said).toEqual([expect.stringContaining(`${eve.did.slice(0, 17)}… has filled`)]);
   ann.relay(testEnvelope(ann.did, bob.did));
@@ -348,7 +348,7 @@ test('who fills the room of one person leaves nothing more, until others have fe
   expect((await eve.post('/quorid/vault/put', copy)).status).toBe(200);
 });
 
-test('signals of a call are soon worthless, its invitation is a missed call', async () => {
+test('an invitation to a call expires after seven minutes, and the other signals of the call after one minute', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const bob = createTestIdentity();
@@ -368,7 +368,7 @@ test('signals of a call are soon worthless, its invitation is a missed call', as
   expect(await readAfter(7 * 60_000)).toEqual(['hello']);
 });
 
-test('somebody who still fetches older mail is not away', async () => {
+test('a person whose app is still receiving older messages does not count as away', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const { identity, befriend, close } = await connectTestClient(gateway.origin);
@@ -389,14 +389,14 @@ test('somebody who still fetches older mail is not away', async () => {
     bob.socket.pong(id);
   }
   bob.socket.on('ping', answerLate);
-  // This one may have come with the login.
+  // This ping may have arrived together with the login.
   await answerLate('1');
   await expect.poll(() => bob.mail().length).toBe(36);
   await ann.receipt();
   expect(ann.events.filter((one) => one.event === 'OFFLINE_QUEUED')).toHaveLength(1);
 });
 
-test('a flood of letters from a stranger holds up no friend on a slow line', async () => {
+test('a flood of envelopes from a stranger does not delay messages of a friend on a slow connection', async () => {
   const gateway = await runGateway();
   const [stranger, friend] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const { identity, befriend, close } = await connectTestClient(gateway.origin);
@@ -405,7 +405,7 @@ test('a flood of letters from a stranger holds up no friend on a slow line', asy
   const flood = numbered(stranger.did, identity.did, 40, { ct: '.'.repeat(100_000) });
   for (const envelope of flood.slice(0, 20)) stranger.relay(envelope);
   await stranger.receipt();
-  // Nothing that comes after the first pings is known to have arrived.
+  // This client answers no pings, so the gateway has to assume that nothing after the first ones has arrived.
   const reader = await connectTestClient(gateway.origin, { identity, autoPong: false });
   for (const envelope of flood.slice(20)) stranger.relay(envelope);
   await stranger.receipt();
@@ -428,11 +428,11 @@ test('a flood of letters from a stranger holds up no friend on a slow line', asy
   reader.socket.pong('1');
   await expect.poll(() => texts(reader).length).toBe(43);
   const others = texts(reader).filter((text) => !text?.startsWith('to the'));
-  // It may be about a message that came before it.
+  // The reaction may be about a message that came before it, so it is not sent ahead.
   expect(others).toEqual([...flood.keys(), 'reaction'].map(String));
 });
 
-test('of many small letters that waited, the last does not wait for answers to the first', async () => {
+test('hundreds of small waiting envelopes are sent without waiting for answers in between', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const { identity, send, next, close } = await connectTestClient(gateway.origin);
@@ -445,7 +445,7 @@ test('of many small letters that waited, the last does not wait for answers to t
   await expect.poll(() => bob.mail().length).toBe(500);
 });
 
-test('the sender hears once that somebody is away, until they were there', async () => {
+test('the sender of a message is told once that its reader is away, and again only after the reader was online', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const { identity: bob, befriend, close } = await connectTestClient(gateway.origin);
@@ -461,7 +461,7 @@ test('the sender hears once that somebody is away, until they were there', async
   expect(notices()).toBe(1);
   const { wake_id } = await ann.next('OFFLINE_QUEUED');
   expect(await (await fetch(`${gateway.origin}/wake/${wake_id}`)).json()).toMatchObject({ sender_did: ann.did });
-  // As long as a phone may find the push about it.
+  // The wake id is gone when no phone can receive the push about it any more.
   await gateway.advance(29 * 86_400_000);
   expect((await fetch(`${gateway.origin}/wake/${wake_id}`)).status).toBe(404);
 
@@ -472,7 +472,7 @@ test('the sender hears once that somebody is away, until they were there', async
   await again.next('OFFLINE_QUEUED');
 });
 
-test('hundreds of letters give way at once, and not thousands, for which others would wait', async () => {
+test('a full mailbox removes at most 500 envelopes at once for a new one, because other senders wait meanwhile', async () => {
   const gateway = await runGateway({ mailboxBytes: 400_000 });
   const ann = await connectTestClient(gateway.origin);
   const { identity, did, send, next, close } = await connectTestClient(gateway.origin);

@@ -1,6 +1,7 @@
 /**
- * What waits for people, and what was delivered but not yet saved by them. New mail is held back until the next commit:
- * a delivery that is settled by then never touches the disk. Several gateways share the other one, `shared/sharedMailbox`.
+ * The mailboxes of a single gateway: envelopes that wait for people, or that their apps have not confirmed as saved. New envelopes stay in
+ * memory until the next commit, so an envelope that is confirmed before that is never written to disk. Several gateways with one database
+ * use `shared/sharedMailbox` instead.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Allowances } from '../allowances';
@@ -13,145 +14,160 @@ import type { Sockets } from '../sockets';
 import type { Sources } from '../sources';
 import type { Sqlite } from '../store/sqlite/sqliteStore';
 import type { AcceptedRows } from './acceptedRows';
-import { createMailboxRoom, factsFrom, shareFor } from './mailboxRoom';
+import { createMailboxRoom, factsFrom, maxShareFor } from './mailboxRoom';
 import { createRepeats } from './repeats';
 
-/** After a kill everybody is back by then. Longer, and texts could be slipped in above the answers of others. */
-const SENT_AGAIN_WITHIN_MS = 60_000;
-/** The time of a letter that some of its readers had got before: sent again after a kill, it has to stand where these have it. */
-export const timeBeside = (acceptedAt: number, takenAt: number): number =>
-  acceptedAt - takenAt < SENT_AGAIN_WITHIN_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
+/**
+ * After a crash of the gateway, all apps have sent their messages again within this time. If it were longer, people could insert messages
+ * above the answers of others.
+ */
+const MAX_RESEND_DELAY_MS = 60_000;
+/**
+ * The time of an envelope that some of its readers received before a crash. If it is sent again soon, it has the same place in the
+ * conversation for all of them.
+ */
+export const timeWhenSentAgain = (acceptedAt: number, takenAt: number): number =>
+  acceptedAt - takenAt < MAX_RESEND_DELAY_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
 
 export type Call = { id: string; action: string; mode: 'audio' | 'video' };
-/** What has to be known to wake somebody for a letter. */
+/** What the gateway needs to know to wake somebody for an envelope. */
 export type Wake = {
   sender: Did;
-  /** As the sender named it. */
+  /** The id of the group, as the sender gave it. */
   group?: string;
   call?: Call;
-  /** Whether the sender wants to hear that the recipient is away. */
+  /** Whether the sender is told that the recipient is away. */
   tellSender: boolean;
-  /** Somebody asks to be friends. */
+  /** The envelope is a friend request. */
   isRequest?: true;
 };
 
-export type Letter = {
-  /** The order of acceptance. */
+/** An envelope with what the gateway notes about it. In the database, envelopes are called letters. */
+export type MailboxItem = {
+  /** Envelopes are numbered in the order in which they were accepted. */
   n: number;
   key: string;
   acceptedAt: number;
   expiresAt: number;
-  /** The envelope as JSON text. */
+  /** The envelope as JSON. */
   envelope: string;
-  /** Unless it wakes nobody, or nobody any more. */
+  /** Undefined if nobody has to be woken for this envelope, or not any more. */
   wake?: Wake;
-  /** Known while it is filed: others cannot be read without it, so it finds room where they find none. */
+  /**
+   * Other messages cannot be read correctly without this one, so it is stored even if the mailbox is full. Only set while it is being
+   * stored.
+   */
   isService?: boolean;
-  /** Of no use for somebody who is away, so nothing is stored for them: neither the letter nor that it came. */
+  /** A signal that is useless later, such as typing. Nothing is stored about it for people who are away. */
   isFleeting?: boolean;
 };
-/** `mark`: the fingerprint by which it is recognised when it comes again. */
+/** `mark` is the fingerprint by which the gateway recognises this envelope when it is sent again. */
 type Reader = { recipient: Did; mark: string; isToWake: boolean };
-/** A letter that is not written yet. */
+/** An envelope that is not written to the database yet. */
 type Held = {
-  letter: Letter;
+  item: MailboxItem;
   sender: Did;
-  /** See `acceptedRows`. */
+  /** The number of the sender's network, see `acceptedRows`. */
   source: number;
   size: number;
   quiet: boolean;
-  /** Who waits for it: mostly one person, for whom a map would be the dearest part of a letter. */
+  /** The readers who have not confirmed it. An array, because there is mostly one, and a map would take more memory than all the rest. */
   readers: Reader[];
 };
 type MailRow = { letter: number; size: number; quiet: number; strange: number };
 
-/** A delivery id and the number of its letter. */
+/** A delivery id and the number of its envelope. */
 export type Delivered = readonly [id: string, n: number];
 
 /**
- * `takenAt`: this person has it, or had it within a day, since then. `stored` is false when the mailbox is full. `n` is its number
- * there, and `place` says where the recipient is connected.
+ * What became of an envelope for one recipient. `takenAt`: it was sent again, and was first accepted at this time. `stored` is false if it
+ * was refused. `dropped` says how many others were removed for it, `n` is its number in the mailbox, and `place` says where the recipient
+ * is connected.
  */
 export type Filed = { takenAt: number } | FiledNow;
 export type FiledNow = {
   stored: boolean;
   dropped: number;
-  /** That is why it was not stored. */
+  /** The envelope was refused because the mailbox is full. */
   isFull?: boolean;
   place: 'here' | 'elsewhere' | 'away';
   n: number;
 };
 
-/** What became of a fleeting letter for somebody who is away. */
-export const NOT_NEEDED: FiledNow = { stored: true, dropped: 0, place: 'away', n: 0 };
+/** The result for a fleeting signal to a person who is away. */
+export const RESULT_FOR_FLEETING_SIGNAL: FiledNow = { stored: true, dropped: 0, place: 'away', n: 0 };
 
-/** `mostBytes`: a larger letter comes alone. `fromFriends`: only letters of friends. */
+/** `mostBytes` limits the size of a page, but a single envelope may be larger. `fromFriends`: only envelopes from friends. */
 export type PageOptions = { mostBytes?: number; fromFriends?: boolean };
 
 export type Mailbox = {
-  letter(key: string, envelope: string, keepMs?: number, wake?: Wake): Letter;
-  /** At once, or when a database has it that others use, too. */
+  createItem(key: string, envelope: string, keepMs?: number, wake?: Wake): MailboxItem;
+  /** Stores an envelope for its recipients. Returns a promise if several gateways share the database. */
   file(
-    letter: Letter,
+    item: MailboxItem,
     sender: Did,
     recipients: Iterable<Did>,
     quiet: boolean,
   ): [Did, Filed][] | Promise<[Did, Filed][]>;
-  /** The next ones in order, a page at a time. With `last` there are no others up to that number. */
-  after(recipient: Did, n: number, take: (page: Letter[], last?: number) => void, options?: PageOptions): void;
-  /** The recipient has them, or they are too old to matter. */
+  /** Reads a page of envelopes with numbers above `n`, in their order. If `last` is given, there are no others up to that number. */
+  after(recipient: Did, n: number, take: (page: MailboxItem[], last?: number) => void, options?: PageOptions): void;
+  /** Removes envelopes that the recipient has saved, or that have expired. */
   settle(recipient: Did, deliveries: readonly Delivered[]): void;
-  /** Whether the recipient has still to be woken for it, and nobody else does so. */
+  /** Returns whether the caller has to wake the recipient for this envelope: false if that was done, or if another gateway does it. */
   claimWake(recipient: Did, n: number): Promise<boolean>;
-  /** That has been done. */
+  /** Notes that the recipient was woken for this envelope. */
   woken(recipient: Did, n: number): void;
-  /** Whether each of these letters still waits for its reader. */
-  areUnread(letters: readonly (readonly [recipient: Did, n: number])[]): Promise<boolean[]>;
-  /** Who had still to be woken when this gateway ended, and whom nobody else has woken meanwhile. */
+  /** Returns for each of these envelopes whether it is still in the mailbox. */
+  areUnread(envelopes: readonly (readonly [recipient: Did, n: number])[]): Promise<boolean[]>;
+  /** People who still had to be woken when this gateway ended, and whom no other gateway has woken since. */
   toWake(): { recipient: Did; n: number; wake: Wake }[];
-  /** Whether it reads only a few pages at a time, however many people ask for theirs. */
+  /** Whether it reads only a few pages at a time, however many people connect at once. */
   readsInPieces: boolean;
-  /** Whether nothing can lie between these two letters to one person that they have to be sent first. */
+  /** Whether no other envelope for the same person can have a number between these two. */
   isNext(sent: number, n: number): boolean;
   /**
-   * Up to this number there is something to read that was not filed here. `isUnsure`: the database may have lost what it had, and
-   * number anew.
+   * Calls `run` when another gateway has stored envelopes for a person, up to this number. `isUnsure`: the database may have lost envelopes
+   * in a crash, and use their numbers again.
    */
   onNews(run: (recipient: Did, n: number, isUnsure?: boolean) => void): void;
-  /** One of their connections has ended. */
+  /** One connection of this person has ended. */
   left(recipient: Did): void;
 };
 
 export const DAY_MS = 86_400_000;
-/** On the disk, where many characters take three bytes. */
-export const sizeOf = ({ envelope }: Pick<Letter, 'envelope'>): number => Buffer.byteLength(envelope);
-/** Mail that waited leaves in pages: each costs its reader a way there and back, and letters may be large. */
-export const PAGE = 200;
-export const PAGE_BYTES = 1_000_000;
-/** What a letter takes for each reader besides itself. */
+/** The size on the disk in bytes, where many characters take three. */
+export const sizeOf = ({ envelope }: Pick<MailboxItem, 'envelope'>): number => Buffer.byteLength(envelope);
+/** Waiting envelopes are sent in pages: small pages cost the reader many round trips, and large ones need much memory. */
+export const MAX_ENVELOPES_PER_PAGE = 200;
+export const MAX_PAGE_BYTES = 1_000_000;
+/** What an envelope takes on the disk for each reader, in addition to its own size. */
 const ROOM_PER_READER = 200;
-/** Each further reader of a letter takes as long to write as so much of its text. */
-const READER_AS_BYTES = 1_000;
-const MOST_BOXES = 50_000;
+/** Storing an envelope for one more reader takes as long as writing this many bytes. */
+const WRITING_COST_PER_READER_BYTES = 1_000;
+const MAX_COUNTED_MAILBOXES = 50_000;
 
 /**
- * The recipient's client knows a letter by this. It is made from sender, envelope and recipient, so that an envelope
- * sent again after a crash keeps its id even if the gateway has no trace of the first one. Joined, not added: a sum
- * would keep its parts in memory, and cost more to hash.
+ * The id by which the recipient's app knows an envelope. It is made from the sender, the envelope and the recipient. So an envelope that is
+ * sent again after a crash keeps its id, even if the gateway has no trace of the first one. `join` instead of `+`, because an added string
+ * would keep its parts in memory, and take longer to hash.
  */
-export const deliveryId = (letter: { key: string }, recipient: Did) => [letter.key, recipient.slice(-END)].join('');
-const END = 16;
-export const keyOf = (deliveryId: string) => deliveryId.slice(0, -END);
+export const deliveryId = (item: { key: string }, recipient: Did) =>
+  [item.key, recipient.slice(-DID_ENDING_LENGTH)].join('');
+const DID_ENDING_LENGTH = 16;
+export const keyOf = (deliveryId: string) => deliveryId.slice(0, -DID_ENDING_LENGTH);
 
 /**
- * The gateway knows by this what it has taken. It has the whole DID: anybody can name people who end like another one,
- * and these must not take that one's place in a letter to both.
+ * The fingerprint by which the gateway recognises an envelope that is sent again. It contains the whole DID of the recipient: anybody can
+ * create a DID with the same end, and must not take the place of the real recipient in an envelope to both.
  */
-export const markOf = (letter: { key: string }, recipient: Did): string =>
-  fingerprint([letter.key, recipient.slice(-2 * END)].join(''));
+export const fingerprintOf = (item: { key: string }, recipient: Did): string =>
+  fingerprint([item.key, recipient.slice(-2 * DID_ENDING_LENGTH)].join(''));
 
-/** Our own clients' ids are random bytes and need no hash, which would be a tenth of the work. Both forms differ in length. */
-export function letterKey(sender: Did, id: unknown, envelope: string): string {
+/**
+ * Ids of our own apps are random and used without a hash, which would be a tenth of the gateway's work. Keys with and without a hash differ
+ * in length, so they cannot collide.
+ */
+export function envelopeKey(sender: Did, id: unknown, envelope: string): string {
   if (typeof id === 'string' && /^[\w-]{22}$/.test(id)) return [sender.slice(-16), id].join('');
   return sha256(`${sender} ${typeof id === 'string' && id ? id : `#${sha256(envelope).digest('hex')}`}`)
     .digest('base64url')
@@ -172,16 +188,15 @@ type Deps = {
 
 export type OwnMailbox = Mailbox & {
   file(...values: Parameters<Mailbox['file']>): [Did, Filed][];
-  /** After a lost commit the disk holds the truth. */
+  /** Forgets everything in memory after a failed commit, because only the disk is right then. */
   reload(): void;
 };
 
-/** The mailbox of a gateway that stands alone. */
 export function createMailbox(deps: Deps): OwnMailbox {
   const { sqlite, settings, disk, allowances, chores, clock, sockets, sources, acceptedRows } = deps;
-  const insertLetter = sqlite.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?, ?, ?)');
+  const insertEnvelope = sqlite.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?, ?, ?)');
   const insertMail = sqlite.write('INSERT INTO mail VALUES (?, ?, ?, ?, ?, ?, ?)');
-  // Lists of numbers as JSON: a statement for each letter would cost more than all the rest of removing it.
+  // Lists of numbers are passed as JSON, because a statement for each envelope would cost more than the rest of its removal.
   const takeMail = sqlite.take<MailRow>(`
     DELETE FROM mail WHERE recipient = ? AND letter IN (SELECT value FROM json_each(?))
     RETURNING letter, size, quiet, strange`);
@@ -192,11 +207,11 @@ export function createMailbox(deps: Deps): OwnMailbox {
     'UPDATE letters SET readers = readers - ? WHERE n IN (SELECT value FROM json_each(?)) RETURNING sender',
   );
   const pageOf = (mail: string) =>
-    sqlite.read<Omit<Letter, 'wake'> & { wake: string | null; sender: Did }>(`
+    sqlite.read<Omit<MailboxItem, 'wake'> & { wake: string | null; sender: Did }>(`
       SELECT n, key, accepted_at AS acceptedAt, expires_at AS expiresAt, envelope, sender, iif(unwoken, wake, NULL) AS wake
       FROM (
         SELECT letter, unwoken, sum(size) OVER (ORDER BY letter) - size AS bytes_before
-        FROM (SELECT letter, size, unwoken FROM ${mail} ORDER BY letter LIMIT ${PAGE})
+        FROM (SELECT letter, size, unwoken FROM ${mail} ORDER BY letter LIMIT ${MAX_ENVELOPES_PER_PAGE})
       ) JOIN letters ON n = letter WHERE bytes_before < ? ORDER BY letter`);
   const nextPage = pageOf('mail WHERE recipient = ? AND letter > ?');
   const nextOfFriends = pageOf(`
@@ -212,12 +227,12 @@ export function createMailbox(deps: Deps): OwnMailbox {
   const facts = factsFrom(sqlite);
   const isKnown = (did: Did) => sockets().isOnline(did) || facts.hasKeys(did);
   const room = createMailboxRoom({ facts: { ...facts, isKnown }, settings, clock, remove, writeHeld });
-  /** All that came since the last commit, from the first number on. */
+  /** Envelopes that came since the last commit. The first one has the number `firstHeld`. */
   let held: (Held | undefined)[] = [];
   let firstHeld = 0;
   /**
-   * Letters that lost readers since the last commit. Those to a group lose most of them within a moment, and each count
-   * writes the whole letter again.
+   * Envelopes that readers have confirmed since the last commit. Most members of a group do so within a moment, and each change of the
+   * number of readers writes the whole envelope again.
    */
   const lost = new Map<number, { size: number; readers: number }>();
   const repeats = createRepeats({ sqlite, chores, clock });
@@ -228,10 +243,10 @@ export function createMailbox(deps: Deps): OwnMailbox {
   function writeHeld() {
     for (const one of held) {
       if (!one) continue;
-      const { letter, sender, source, size, quiet, readers } = one;
-      const { n, key, acceptedAt, expiresAt, envelope, wake } = letter;
+      const { item, sender, source, size, quiet, readers } = one;
+      const { n, key, acceptedAt, expiresAt, envelope, wake } = item;
       const wakes = wake && readers.some(({ isToWake }) => isToWake) ? wakeText(wake) : null;
-      insertLetter(n, key, acceptedAt, expiresAt, readers.length, envelope, sender, wakes);
+      insertEnvelope(n, key, acceptedAt, expiresAt, readers.length, envelope, sender, wakes);
       allowances.use(sender, size + readers.length * ROOM_PER_READER);
       for (const { recipient, mark, isToWake } of readers) {
         const strange = !quiet && room.isStrange(sender, recipient, size);
@@ -246,28 +261,28 @@ export function createMailbox(deps: Deps): OwnMailbox {
   function writeLost() {
     const byReaders = new Map<number, number[]>();
     for (const [n, { readers }] of lost) {
-      const letters = byReaders.get(readers);
-      if (letters) letters.push(n);
+      const envelopes = byReaders.get(readers);
+      if (envelopes) envelopes.push(n);
       else byReaders.set(readers, [n]);
     }
-    for (const [readers, letters] of byReaders) {
-      const numbers = JSON.stringify(letters);
+    for (const [readers, envelopes] of byReaders) {
+      const numbers = JSON.stringify(envelopes);
       const read = takeRead(readers, numbers);
       for (const { n, sender } of read) allowances.use(sender, -lost.get(n)!.size - readers * ROOM_PER_READER);
-      if (read.length < letters.length)
+      if (read.length < envelopes.length)
         for (const { sender } of countReaders(readers, numbers)) allowances.use(sender, -readers * ROOM_PER_READER);
     }
     lost.clear();
   }
   const holding = sqlite.holdBack(() => {
-    // What goes makes room for what comes: an empty page would be overwritten and written to the disk.
+    // Deletes before it inserts, so that new rows use the free pages. Otherwise these would be overwritten with zeros and written to disk.
     writeLost();
     writeHeld();
     repeats.write();
   });
 
-  function remove(recipient: Did, letters: readonly number[]) {
-    const rows = letters.length ? takeMail(recipient, JSON.stringify(letters)) : [];
+  function remove(recipient: Did, numbers: readonly number[]) {
+    const rows = numbers.length ? takeMail(recipient, JSON.stringify(numbers)) : [];
     for (const row of rows) {
       lost.set(row.letter, { size: row.size, readers: (lost.get(row.letter)?.readers ?? 0) + 1 });
       room.forget(recipient, row);
@@ -278,7 +293,8 @@ export function createMailbox(deps: Deps): OwnMailbox {
     SELECT recipient, letter, expires_at AS expiresAt FROM mail WHERE (recipient, letter) > (?, ?)
     ORDER BY recipient, letter LIMIT 500`);
   let swept = { recipient: '', letter: 0 };
-  // Round and round in small helpings, since everybody waits meanwhile. An index would make every letter a fifth dearer.
+  // Looks for expired envelopes in small steps, because everybody waits meanwhile. An index would make storing each envelope a fifth more
+  // expensive.
   chores.every(500, () => {
     const rows = nextMail.all(swept.recipient, swept.letter);
     swept = rows.at(-1) ?? { recipient: '', letter: 0 };
@@ -286,13 +302,13 @@ export function createMailbox(deps: Deps): OwnMailbox {
     for (const { recipient, letter, expiresAt } of rows) if (expiresAt <= time) remove(recipient, [letter]);
   });
   chores.every(10_000, () => {
-    if (room.boxCount() <= MOST_BOXES) return;
+    if (room.boxCount() <= MAX_COUNTED_MAILBOXES) return;
     writeHeld();
-    room.countAgain();
+    room.forgetCounts();
   });
 
   return {
-    letter: (key, envelope, keepMs = settings.mailboxDays * DAY_MS, wake) => ({
+    createItem: (key, envelope, keepMs = settings.mailboxDays * DAY_MS, wake) => ({
       n: ++lastN,
       key,
       acceptedAt: clock.mailTime(),
@@ -301,40 +317,40 @@ export function createMailbox(deps: Deps): OwnMailbox {
       wake,
     }),
 
-    file(letter, sender, recipients, quiet) {
-      const { n } = letter;
-      const size = sizeOf(letter);
+    file(item, sender, recipients, quiet) {
+      const { n } = item;
+      const size = sizeOf(item);
       const readers: Reader[] = [];
       const filed: [Did, Filed][] = [];
-      /** Most of what is for people who are there is gone again before it is written. */
+      /** Bytes for the next commit. Envelopes for connected people do not count, because most are confirmed before they are written. */
       let bytes = 0;
       for (const recipient of recipients) {
-        const mark = markOf(letter, recipient);
+        const mark = fingerprintOf(item, recipient);
         const takenAt = repeats.takenAt(mark);
         if (takenAt !== undefined) {
-          letter.acceptedAt = timeBeside(letter.acceptedAt, takenAt);
+          item.acceptedAt = timeWhenSentAgain(item.acceptedAt, takenAt);
           filed.push([recipient, { takenAt }]);
           continue;
         }
         const isOnline = sockets().isOnline(recipient);
-        if (letter.isFleeting && !isOnline) {
-          filed.push([recipient, NOT_NEEDED]);
+        if (item.isFleeting && !isOnline) {
+          filed.push([recipient, RESULT_FOR_FLEETING_SIGNAL]);
           continue;
         }
         let stored = false;
         let dropped = 0;
         let isFull = false;
         if (disk.hasRoomFor(isOnline ? 'live' : 'mail') && allowances.hasRoom(sender, size, isOnline)) {
-          const share = shareFor(letter);
+          const share = maxShareFor(item);
           stored = room.hasRoom(recipient, size, share);
           if (!stored) {
             dropped = room.makeRoom(sender, recipient, size, quiet);
             stored = room.hasRoom(recipient, size, share);
             isFull = !stored;
           }
-          if (!isOnline) bytes += bytes ? READER_AS_BYTES : size;
+          if (!isOnline) bytes += bytes ? WRITING_COST_PER_READER_BYTES : size;
         }
-        if (stored) readers.push({ recipient, mark, isToWake: letter.wake !== undefined });
+        if (stored) readers.push({ recipient, mark, isToWake: item.wake !== undefined });
         filed.push([recipient, { stored, dropped, isFull, place: isOnline ? 'here' : 'away', n }]);
       }
       const network = sources.surroundingsOf(sender);
@@ -343,23 +359,23 @@ export function createMailbox(deps: Deps): OwnMailbox {
         box.count++;
         box.bytes += size;
         box.quiet += Number(quiet);
-        repeats.add(network, mark, letter.acceptedAt);
+        repeats.add(network, mark, item.acceptedAt);
       }
       if (!held.length) firstHeld = n;
       held[n - firstHeld] = undefined;
       if (readers.length) {
         acceptedRows.add(network, readers.length);
-        held[n - firstHeld] = { letter, sender, source: acceptedRows.sourceOf(network), size, quiet, readers };
+        held[n - firstHeld] = { item, sender, source: acceptedRows.sourceOf(network), size, quiet, readers };
       }
       holding.mark(bytes);
       return filed;
     },
 
-    after(recipient, n, take, { mostBytes = PAGE_BYTES, fromFriends = false } = {}) {
+    after(recipient, n, take, { mostBytes = MAX_PAGE_BYTES, fromFriends = false } = {}) {
       writeHeld();
-      const rows = (fromFriends ? nextOfFriends : nextPage).all(recipient, n, Math.min(mostBytes, PAGE_BYTES));
-      const page = rows.map(({ wake, sender, ...letter }): Letter => {
-        return { ...letter, wake: wake === null ? undefined : { sender, ...JSON.parse(wake) } };
+      const rows = (fromFriends ? nextOfFriends : nextPage).all(recipient, n, Math.min(mostBytes, MAX_PAGE_BYTES));
+      const page = rows.map(({ wake, sender, ...item }): MailboxItem => {
+        return { ...item, wake: wake === null ? undefined : { sender, ...JSON.parse(wake) } };
       });
       take(page, page.length ? undefined : fromFriends ? lastN : n);
     },
@@ -375,8 +391,9 @@ export function createMailbox(deps: Deps): OwnMailbox {
         }
         const [reader] = waiting.readers.splice(at, 1);
         if (!waiting.readers.length) held[n - firstHeld] = undefined;
-        // What comes once more stands with its sender where its reader has it; of an edit it must be known that it had been there in time.
-        if (waiting.letter.isService || !waiting.quiet) repeats.keep(waiting.source, reader!.mark);
+        // If this envelope is sent again, its first time has to be known: a message keeps its place in the conversation, and an edit counts
+        // as made in time.
+        if (waiting.item.isService || !waiting.quiet) repeats.keep(waiting.source, reader!.mark);
         room.forget(recipient, { size: waiting.size, quiet: Number(waiting.quiet), strange: 0 });
       }
       remove(recipient, written);
@@ -388,12 +405,12 @@ export function createMailbox(deps: Deps): OwnMailbox {
       if (reader) reader.isToWake = false;
       else noteWoken(recipient, n);
     },
-    areUnread: async (letters) =>
-      letters.map(([recipient, n]) => heldFor(recipient, n) !== undefined || isThere.one(recipient, n) !== undefined),
+    areUnread: async (envelopes) =>
+      envelopes.map(([recipient, n]) => heldFor(recipient, n) !== undefined || isThere.one(recipient, n) !== undefined),
     toWake: () =>
       unwoken.all().map(({ recipient, n, sender, wake }) => ({ recipient, n, wake: { sender, ...JSON.parse(wake) } })),
     readsInPieces: false,
-    // All of it is filed here, and delivered in that order.
+    // This gateway stores all envelopes itself, and delivers them in their order.
     isNext: () => true,
     onNews() {},
     left() {},
@@ -402,12 +419,12 @@ export function createMailbox(deps: Deps): OwnMailbox {
       repeats.undo();
       held = [];
       lost.clear();
-      room.countAgain();
+      room.forgetCounts();
     },
   };
 }
 
-/** The sender stands beside it. Most letters say no more than this, and none of them has to be turned into text. */
-const PLAIN = '{"tellSender":true}';
+/** The JSON of most wakes, so that it need not be encoded each time. The sender has a column of its own. */
+const USUAL_WAKE_JSON = '{"tellSender":true}';
 const wakeText = ({ sender: _, ...wake }: Wake) =>
-  wake.tellSender && !wake.group && !wake.call && !wake.isRequest ? PLAIN : JSON.stringify(wake);
+  wake.tellSender && !wake.group && !wake.call && !wake.isRequest ? USUAL_WAKE_JSON : JSON.stringify(wake);

@@ -1,54 +1,58 @@
-/** How much waits for each person, and which letters give way when that is too much. */
+/** Counts how much is in each mailbox, and decides which envelopes are removed when it is full. */
 import type { Did } from '../../src/foundation/records';
 import type { Clock } from '../clock';
 import type { Settings } from '../settings';
 import type { Sqlite } from '../store/sqlite/sqliteStore';
 
-/** What waits for one person. `strange` counts what strangers wrote, see `isStrange`. */
+/**
+ * How much is in one mailbox. `quiet` counts signals and pieces of files that notify nobody, and `strange` envelopes of strangers, see
+ * `isStrange`.
+ */
 export type Box = {
   count: number;
   bytes: number;
   quiet: number;
   strange: number;
-  /** Has been here. Asked for when it matters. */
+  /** Whether the owner has ever connected. Only looked up when it matters. */
   isKnown?: boolean;
-  /** When it was last searched for expired letters. */
+  /** When the mailbox was last searched for expired envelopes. */
   searchedAt?: number;
 };
 type Row = { letter: number; size: number };
 
-/** What the rules ask the database, which is never asked for nothing. */
+/** What the rules for full mailboxes need from the database. Each question is only asked when its answer matters. */
 export type MailFacts = {
   box(recipient: Did): Box;
   expired(recipient: Did, at: number): Row[];
-  /** Pieces of files first, then the oldest. */
+  /** Envelopes that notify nobody: pieces of files first, then the oldest ones. */
   quiet(recipient: Did): Row[];
-  /** The newest first. */
+  /** Envelopes of strangers, newest first. */
   strange(recipient: Did): Row[];
-  /** As the recipient says. */
+  /** Whether the recipient has the sender as a friend. */
   isFriend(sender: Did, recipient: Did): boolean;
-  /** Whether they have been here. */
+  /** Whether the recipient has ever connected. */
   isKnown(recipient: Did): boolean;
 };
 
-/** Above this size a quiet envelope is a piece of a file, worthless without the others. */
-export const FILE_PIECE_BYTES = 32_768;
+/** A quiet envelope above this size is a piece of a file, which is worthless without the other pieces. */
+export const MIN_FILE_PIECE_BYTES = 32_768;
 /**
- * So many letters of each kind may give way in one mailbox at once, which makes room for as many. Without a limit, somebody who writes to
- * hundreds of full mailboxes would have a million rows read, and others wait meanwhile.
+ * The most envelopes of one kind that are removed from a mailbox at once. Without a limit, somebody who writes to hundreds of full
+ * mailboxes would cause a million rows to be read, and others would wait meanwhile.
  */
-export const MOST_GIVING_WAY = 500;
+export const MAX_ENVELOPES_REMOVED_AT_ONCE = 500;
 /**
- * So many letters wait for somebody who never was here: perhaps a friend who signed up without a network, more often
- * nobody at all.
+ * The most envelopes that wait for a person who has never connected. This may be a friend who signed up without a network, but mostly the
+ * DID belongs to nobody.
  */
-export const MOST_FOR_UNKNOWN = 200;
-/** Until so much of a box is taken, nobody asks whose letters these are. */
-export const STRANGE_SHARE = 0.05;
-/** What is held for letters without which others are read wrongly, when a mailbox is full of those. */
-const SERVICE_SHARE = 1.05;
-export const shareFor = ({ isService }: { isService?: boolean }): number => (isService ? SERVICE_SHARE : 1);
-const SEARCH_PAUSE_MS = 1_000;
+export const MAX_ENVELOPES_FOR_UNKNOWN_PERSON = 200;
+/** Until this share of a mailbox is in use, the gateway does not look up which envelopes are from strangers. */
+export const MIN_FILL_FOR_STRANGER_CHECK = 0.05;
+/** Important signals, such as keys, may fill a mailbox up to this share, because other messages are read wrongly without them. */
+const MAILBOX_LIMIT_FACTOR_FOR_IMPORTANT_SIGNALS = 1.05;
+export const maxShareFor = ({ isService }: { isService?: boolean }): number =>
+  isService ? MAILBOX_LIMIT_FACTOR_FOR_IMPORTANT_SIGNALS : 1;
+const MIN_EXPIRY_SEARCH_INTERVAL_MS = 1_000;
 
 export function factsFrom(sqlite: Sqlite): Omit<MailFacts, 'isKnown'> & { hasKeys(did: Did): boolean } {
   const sum = sqlite.read<Box>(`
@@ -56,10 +60,10 @@ export function factsFrom(sqlite: Sqlite): Omit<MailFacts, 'isKnown'> & { hasKey
     FROM mail WHERE recipient = ?`);
   const expired = sqlite.read<Row>('SELECT letter, size FROM mail WHERE recipient = ? AND expires_at <= ?');
   const quiet = sqlite.read<Row>(`
-    SELECT letter, size FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${FILE_PIECE_BYTES} DESC, letter
-    LIMIT ${MOST_GIVING_WAY}`);
+    SELECT letter, size FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${MIN_FILE_PIECE_BYTES} DESC, letter
+    LIMIT ${MAX_ENVELOPES_REMOVED_AT_ONCE}`);
   const strange = sqlite.read<Row>(
-    `SELECT letter, size FROM mail WHERE recipient = ? AND strange = 1 ORDER BY letter DESC LIMIT ${MOST_GIVING_WAY}`,
+    `SELECT letter, size FROM mail WHERE recipient = ? AND strange = 1 ORDER BY letter DESC LIMIT ${MAX_ENVELOPES_REMOVED_AT_ONCE}`,
   );
   const friendship = sqlite.read('SELECT 1 FROM friends WHERE did = ? AND friend = ?');
   const keys = sqlite.read('SELECT 1 FROM bundles WHERE did = ?');
@@ -77,9 +81,8 @@ type Deps = {
   facts: MailFacts;
   settings: Settings;
   clock: Pick<Clock, 'now' | 'earliest'>;
-  /** These letters go. */
-  remove(recipient: Did, letters: readonly number[]): void;
-  /** What is only held in memory so far has to be found, too. */
+  remove(recipient: Did, numbers: readonly number[]): void;
+  /** Writes envelopes that are only in memory, so that the queries find them. */
   writeHeld?(): void;
 };
 
@@ -97,28 +100,29 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
   }
 
   function hasRoom(recipient: Did, size: number, share = 1, box = boxOf(recipient)): boolean {
-    if (box.count >= MOST_FOR_UNKNOWN) box.isKnown ||= facts.isKnown(recipient);
-    const most = box.isKnown === false ? MOST_FOR_UNKNOWN : settings.mailboxCount;
+    if (box.count >= MAX_ENVELOPES_FOR_UNKNOWN_PERSON) box.isKnown ||= facts.isKnown(recipient);
+    const most = box.isKnown === false ? MAX_ENVELOPES_FOR_UNKNOWN_PERSON : settings.mailboxCount;
     return box.count + 1 <= most * share && box.bytes + size <= settings.mailboxBytes * share;
   }
 
-  /** At most once a second: a flood into a full mailbox would otherwise have it searched for every letter. */
+  /** Searches a mailbox at most once a second. Otherwise a flood into a full mailbox would cause a search for every envelope. */
   function expired(recipient: Did): number[] {
     const box = boxOf(recipient);
-    if (Math.abs(clock.now() - (box.searchedAt ?? 0)) < SEARCH_PAUSE_MS) return [];
+    if (Math.abs(clock.now() - (box.searchedAt ?? 0)) < MIN_EXPIRY_SEARCH_INTERVAL_MS) return [];
     box.searchedAt = clock.now();
     return facts.expired(recipient, clock.earliest()).map(({ letter }) => letter);
   }
 
-  /** Whether anything may have to go for this letter. */
+  /** Whether other envelopes may be removed for this one. */
   const mayReplace = (sender: Did, recipient: Did, quiet: boolean) =>
     boxOf(recipient).quiet > 0 || (!quiet && isFriend(sender, recipient));
 
   /**
-   * Receipts, signals and pieces of files must never push out what people wrote to each other, nor a flood from strangers
-   * keep out the friends. A twentieth of the room is freed at once, so that a flood does not search for every single envelope.
+   * Chooses the envelopes that are removed for a new one. Signals and pieces of files must never push out messages, and a flood from
+   * strangers must not keep out friends. A twentieth of the mailbox is freed at once, so that a flood does not cause a search for every
+   * envelope.
    */
-  function givingWay(sender: Did, recipient: Did, size: number, quiet: boolean): number[] {
+  function chooseRemoved(sender: Did, recipient: Did, size: number, quiet: boolean): number[] {
     const rest = { ...boxOf(recipient) };
     const going: number[] = [];
     const drop = (rows: Row[]) => {
@@ -139,8 +143,8 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
     boxOf,
     hasRoom,
     boxCount: () => boxes.size,
-    /** They are counted again when somebody writes to them. */
-    countAgain: () => boxes.clear(),
+    /** Forgets how much is in each mailbox. It is counted again when somebody writes to its owner. */
+    forgetCounts: () => boxes.clear(),
 
     forget(recipient: Did, { size, quiet, strange }: { size: number; quiet: number; strange: number }) {
       const box = boxes.get(recipient);
@@ -151,16 +155,19 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
       box.strange -= strange;
     },
 
-    /** Only asked while many letters wait, which spares nearly all of them the question: whoever fills a mailbox is found. */
+    /**
+     * Whether an envelope counts as one from a stranger. The database is only asked about mailboxes with many envelopes, which avoids
+     * nearly all of these queries.
+     */
     isStrange: (sender: Did, recipient: Did, size: number) =>
-      !hasRoom(recipient, size, STRANGE_SHARE) && !isFriend(sender, recipient),
+      !hasRoom(recipient, size, MIN_FILL_FOR_STRANGER_CHECK) && !isFriend(sender, recipient),
 
-    /** Answers how many letters had to go. */
+    /** Removes envelopes for a new one. Returns how many of them had not expired. */
     makeRoom(sender: Did, recipient: Did, size: number, quiet: boolean): number {
       remove(recipient, expired(recipient));
       if (hasRoom(recipient, size) || !mayReplace(sender, recipient, quiet)) return 0;
       writeHeld?.();
-      const dropped = givingWay(sender, recipient, size, quiet);
+      const dropped = chooseRemoved(sender, recipient, size, quiet);
       remove(recipient, dropped);
       return dropped.length;
     },

@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest';
 import { testEnvelope } from '../testing/testClient';
-import type { Letter } from './mailbox';
+import type { MailboxItem } from './mailbox';
 import { createRelay } from './relay';
 
-test('a message that cannot be filed is sent again, and refused when it fails again', () => {
+test('a message that the gateway fails to store is sent again by the app, and refused when it fails again', () => {
   const [ann, bob] = ['a', 'b'].map((digit) => `did:quor:${digit.repeat(32)}`) as [string, string];
-  const letter = (key: string): Letter => ({ n: 1, key, acceptedAt: 0, expiresAt: 1, envelope: '' });
+  const createItem = (key: string): MailboxItem => ({ n: 1, key, acceptedAt: 0, expiresAt: 1, envelope: '' });
   const file = () => {
     throw new Error('database disk image is malformed');
   };
   const relay = createRelay({
-    mailbox: { letter, file },
+    mailbox: { createItem, file },
     now: () => 0,
     report: () => {},
   } as never);
@@ -23,19 +23,19 @@ test('a message that cannot be filed is sent again, and refused when it fails ag
     relay.Relay(connection as never, { envelope });
     return [connection.seen, relay.takeNotes(connection as never).refused];
   });
-  // Without a receipt the app keeps it.
+  // The app keeps the message, because it was neither confirmed nor refused.
   expect(attempts).toEqual([
     [['cut'], undefined],
     [[], [envelope.id]],
   ]);
 });
 
-test('a letter to many costs its sender while it is being filed, and in the end for those alone who did not have it', async () => {
+test('a message to a group counts towards the rate limit of its sender while it is stored, and afterwards only for members who lacked it', async () => {
   const didOf = (i: number) => `did:quor:${String(i).padStart(32, '0')}`;
   const recipients = Array.from({ length: 201 }, (_, i) => didOf(i));
   let answer: (filed: unknown) => void = () => {};
   const relay = createRelay({
-    mailbox: { letter: () => ({ acceptedAt: 0 }), file: () => new Promise((resolve) => (answer = resolve)) },
+    mailbox: { createItem: () => ({ acceptedAt: 0 }), file: () => new Promise((resolve) => (answer = resolve)) },
     now: () => 0,
   } as never);
   let spent = 0;
@@ -54,7 +54,7 @@ test('a letter to many costs its sender while it is being filed, and in the end 
   await done;
   expect(Math.round(spent)).toBe(10);
 
-  // Whoever is slowed down already gains nothing by what is here already.
+  // The rate limit was used up, so nothing was charged for the recipients. Only the frame itself is given back.
   most = 0;
   const again = relay.RelayFanout(connection as never, { envelope, recipients });
   answer(recipients.map((did) => [did, { takenAt: 1 }]));
@@ -62,7 +62,7 @@ test('a letter to many costs its sender while it is being filed, and in the end 
   expect(Math.round(spent)).toBe(9);
 });
 
-test('what nobody asks for counts as memory of whoever lets it gather', () => {
+test('notes about refused envelopes that a client never fetches count as memory of that client', () => {
   const relay = createRelay({ now: () => 0 } as never);
   let held = 0;
   const connection = { did: 'did:quor:a', hold: (bytes: number) => (held += bytes), letGo: () => (held = 0) };
@@ -75,12 +75,12 @@ test('what nobody asks for counts as memory of whoever lets it gather', () => {
   expect([relay.takeNotes(connection as never).refused?.length, held]).toEqual([5_010, 0]);
 });
 
-test('whoever floods full mailboxes hears so of some of them', () => {
+test('a sender who floods full mailboxes is told about only some of them', () => {
   const recipients = Array.from({ length: 250 }, (_, i) => `did:quor:${String(i).padStart(32, '0')}`);
   const refused = { stored: false, dropped: 0, place: 'away' };
   const relay = createRelay({
     mailbox: {
-      letter: () => ({ acceptedAt: 0 }),
+      createItem: () => ({ acceptedAt: 0 }),
       file: (_letter: unknown, _sender: unknown, [to]: string[]) => [[to, refused]],
     },
     alerts: { isBehind: () => false },
@@ -93,12 +93,12 @@ test('whoever floods full mailboxes hears so of some of them', () => {
   expect(heard).toHaveLength(100);
 });
 
-test('the log names the address from which full mailboxes are flooded, and nobody who writes there now and then', () => {
+test('the log names an address that floods full mailboxes, but not one that writes to them now and then', () => {
   const recipient = `did:quor:${'0'.repeat(32)}`;
   const filed = { stored: false, dropped: 0, isFull: true, place: 'here', n: 0 };
   const said = new Set<string>();
   const relay = createRelay({
-    mailbox: { letter: () => ({ acceptedAt: 0 }), file: () => [[recipient, filed]] },
+    mailbox: { createItem: () => ({ acceptedAt: 0 }), file: () => [[recipient, filed]] },
     alerts: { isBehind: () => false },
     sources: { addressOf: (did: string) => (did.endsWith('f') ? '203.0.113.9' : '198.51.100.1') },
     noteRefusal: (source: string) => said.add(source),

@@ -1,4 +1,4 @@
-/** Checks envelopes, files them and says what became of them. */
+/** Checks envelopes, stores them, and tells their senders what became of them. */
 import { type Fields, readFields, readText } from '../../src/foundation/readers';
 import type { Did } from '../../src/foundation/records';
 import type { RelayEnvelope } from '../../src/gateway/wire';
@@ -10,46 +10,45 @@ import { createQuota } from '../rates';
 import type { Refusals } from '../refusals';
 import type { Sources } from '../sources';
 import type { Delivery } from './delivery';
-import { type Call, deliveryId, type Filed, type FiledNow, letterKey, type Mailbox, type Wake } from './mailbox';
+import { type Call, deliveryId, envelopeKey, type Filed, type FiledNow, type Mailbox, type Wake } from './mailbox';
 
-const KINDS: Record<RelayEnvelope['type'], true> = {
+const ENVELOPE_TYPES: Record<RelayEnvelope['type'], true> = {
   MESSAGE: true,
   PREKEY_MESSAGE: true,
   SESSION_RESET: true,
   GROUP_FANOUT: true,
   FRIEND_REQUEST: true,
 };
-/** A group has up to 200 members, and a list that waited on the client comes whole. */
-const MOST_RECIPIENTS = 250;
-/** So many are as much work as another frame. */
-const RECIPIENTS_AS_A_FRAME = 10;
-/** A letter that only came once more gives back this share of its frame. */
-const REPEAT_GIVES_BACK = 0.9;
-/** A late invitation still becomes the line about a missed call; other signals of a call mean nothing later. */
-const INVITE_KEPT_MS = 7 * 60_000;
-const SIGNAL_KEPT_MS = 60_000;
-/** Whoever loses their line at that moment still gets it. For people who are away it is not kept at all. */
-const FLEETING_KEPT_MS = 10_000;
-/** Named in one answer; clients ask many times before that. */
-const MOST_NAMED = 10_000;
-/** What they take in memory is counted for so many together. */
-const NAMED_AT_ONCE = 100;
-const NAMED_BYTES = 500;
-const RETRY_MS = 3_600_000;
+/** A group has up to 200 members. The limit is higher, because a message that waited in the app may name people who have left since. */
+const MAX_RECIPIENTS = 250;
+/** For the rate limit, this many further recipients count as much as another frame. */
+const RECIPIENTS_COSTING_ONE_FRAME = 10;
+/** The share of a frame's cost that is given back if the envelope was only sent again. */
+const DUPLICATE_REFUND_SHARE = 0.9;
+/** A late invitation still becomes a notice about a missed call. Other signals of a call are useless later. */
+const CALL_INVITATION_KEPT_MS = 7 * 60_000;
+const CALL_SIGNAL_KEPT_MS = 60_000;
 /**
- * One sender hears of so many full mailboxes in a minute. Letters to people who were only made up would otherwise fill
- * the memory with notes of whom it was said.
+ * A fleeting signal is kept for this long for people whose connection breaks at that moment. For people who are away it is not kept at all.
  */
-const MOST_FULL_NOTICES = 100;
+const FLEETING_SIGNAL_KEPT_MS = 10_000;
+/** The most ids that one answer contains. Apps ask for an answer long before that. */
+const MAX_IDS_PER_ANSWER = 10_000;
+/** The memory for the ids in an answer is counted in steps of this many. */
+const IDS_PER_MEMORY_UPDATE = 100;
+const MEMORY_PER_ID_BYTES = 500;
+const FAILED_ENVELOPE_REMEMBERED_MS = 3_600_000;
 /**
- * Letters from one address that found a full mailbox within a minute, long ones counted as several. More are a flood, and the log names the
- * address.
+ * One sender is told about this many full mailboxes in a minute. Without a limit, envelopes to invented people would fill the memory with
+ * notes about what was told.
  */
-const MOST_INTO_FULL = 100;
-/** What is noted of a letter besides itself. */
-const MOST_GROUP_ID = 100;
-const MOST_CALL_ID = 100;
-const MOST_CALL_ACTION = 20;
+const MAX_FULL_MAILBOX_NOTICES_PER_MINUTE = 100;
+/** If more envelopes from one address reach full mailboxes within a minute, the log names the address. Long envelopes count as several. */
+const MAX_ENVELOPES_TO_FULL_MAILBOXES_PER_MINUTE = 100;
+/** Limits for the fields that the gateway notes in addition to the envelope. */
+const MAX_GROUP_ID_LENGTH = 100;
+const MAX_CALL_ID_LENGTH = 100;
+const MAX_CALL_ACTION_LENGTH = 20;
 
 type Deps = {
   mailbox: Mailbox;
@@ -61,29 +60,32 @@ type Deps = {
   report(event: string, error: unknown): void;
 };
 
-/** The plain fields by which the sender marks a call. */
+/** Reads the unencrypted fields by which the sender marks signals of a call. */
 function callOf(envelope: Fields): Call | undefined {
-  const [id, action] = [readText(envelope.call_id, MOST_CALL_ID), readText(envelope.call_action, MOST_CALL_ACTION)];
+  const [id, action] = [
+    readText(envelope.call_id, MAX_CALL_ID_LENGTH),
+    readText(envelope.call_action, MAX_CALL_ACTION_LENGTH),
+  ];
   if (envelope.kind !== 'call' || id === undefined || action === undefined) return undefined;
   return { id, action, mode: envelope.mode === 'video' ? 'video' : 'audio' };
 }
 
-/** No more is read of a flood than the gateway can do something about. */
+/** The connection of the sender waits for this promise, so a flood is not read faster than the gateway can handle it. */
 const allOf = (alerted: Promise<void>[]) => (alerted.length ? Promise.all(alerted).then(() => {}) : undefined);
 
-/** What the next answer to a connection has to say. */
+/** What the next answer to a connection reports. */
 type Notes = {
-  /** Ids of the envelopes that nobody will get, since the last answer. */
+  /** Ids of the envelopes that were refused since the last answer. */
   refused?: string[];
-  /** When envelopes were taken that somebody reads, also if they came once more. */
+  /** Ids of accepted messages with the time at which each was first accepted, also if it was sent again. */
   taken?: [id: string, takenAt: number][];
 };
 
 export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, now, report }: Deps) {
   const fullNotices = createQuota(1, 60_000, now);
-  const noticesTo = createQuota(MOST_FULL_NOTICES, 60_000, now);
-  const intoFull = createQuota(MOST_INTO_FULL, 60_000, now);
-  const failures = createQuota(1, RETRY_MS, now);
+  const noticesTo = createQuota(MAX_FULL_MAILBOX_NOTICES_PER_MINUTE, 60_000, now);
+  const intoFull = createQuota(MAX_ENVELOPES_TO_FULL_MAILBOXES_PER_MINUTE, 60_000, now);
+  const failures = createQuota(1, FAILED_ENVELOPE_REMEMBERED_MS, now);
   const notes = new WeakMap<Connection, Notes>();
 
   function notesFor(connection: Connection): Notes {
@@ -95,10 +97,10 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     return current;
   }
 
-  function name<T>(from: Connection, list: T[], entry: T) {
-    if (list.length >= MOST_NAMED) return;
+  function addEntry<T>(from: Connection, list: T[], entry: T) {
+    if (list.length >= MAX_IDS_PER_ANSWER) return;
     list.push(entry);
-    if (list.length % NAMED_AT_ONCE === 0) from.hold(NAMED_AT_ONCE * NAMED_BYTES);
+    if (list.length % IDS_PER_MEMORY_UPDATE === 0) from.hold(IDS_PER_MEMORY_UPDATE * MEMORY_PER_ID_BYTES);
   }
 
   function noteFull(sender: Did, recipient: Did, bytes: number) {
@@ -110,7 +112,10 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
       noteRefusal(address || 'somebody whose address no proxy names', 'floods full mailboxes', settings);
   }
 
-  /** That something was refused its sender sees anyway. That something had to go says that the recipient is away. */
+  /**
+   * A sender may always learn that an envelope was refused. That others were removed for it shows that the recipient is away, so only
+   * people who may know this are told.
+   */
   function tellFull(from: Connection, recipient: Did, { stored, dropped }: Pick<FiledNow, 'stored' | 'dropped'>) {
     if (noticesTo.isSpent(from.did) || !fullNotices.take(`${from.did} ${recipient}`)) return;
     noticesTo.add(from.did);
@@ -132,20 +137,20 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     const envelope = readFields(data.envelope);
     if (!envelope) return;
     const { id } = envelope;
-    // Those of now, since its answer may come behind the next heartbeat.
-    const named = notesFor(from);
+    // The notes are fetched now, because the next heartbeat may take them before this envelope is stored.
+    const currentNotes = notesFor(from);
     const refuse = () => {
       if (typeof id !== 'string') return;
-      named.refused ??= [];
-      name(from, named.refused, id);
+      currentNotes.refused ??= [];
+      addEntry(from, currentNotes.refused, id);
     };
-    if (!(typeof envelope.type === 'string' && Object.hasOwn(KINDS, envelope.type))) return refuse();
-    // Friend requests are not encrypted: this is what keeps them from being forged.
+    if (!(typeof envelope.type === 'string' && Object.hasOwn(ENVELOPE_TYPES, envelope.type))) return refuse();
+    // Friend requests are not encrypted, so this check is what keeps them from being forged.
     if (envelope.sender_did !== from.did && personDid(envelope.sender_did) !== from.did) return refuse();
     const keyOwner = readFields(envelope.sk)?.sender_did;
     if (keyOwner !== undefined && personDid(keyOwner) !== from.did) return refuse();
     const listed = recipientsOf(envelope);
-    if (listed.length > MOST_RECIPIENTS) return refuse();
+    if (listed.length > MAX_RECIPIENTS) return refuse();
     const dids = listed.map(personDid);
     const recipients = (single ? dids : [...new Set(dids)]).filter(
       (did) => did !== undefined && (single || did !== from.did),
@@ -153,66 +158,67 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     if (single && !recipients.length) return refuse();
 
     const quiet = envelope.notify === false || data.notify === false;
-    // Keys, invitations, and what changes former texts: without them others are of no use, or say what nobody says any more.
+    // Keys, invitations, edits and unsendings: without them, other messages cannot be read or are outdated.
     const isService = envelope.service === true;
-    // Each member of a group is called by a letter of their own.
+    // In a group, each member is called by an envelope of their own.
     const call = single ? callOf(envelope) : undefined;
     const isFleeting = quiet && !call && envelope.fleeting === true;
-    const callKeptMs = call && (call.action === 'invite' ? INVITE_KEPT_MS : SIGNAL_KEPT_MS);
-    // Nobody is told about single members of a group. A call does not reach people later, as a message does.
+    const callKeptMs = call && (call.action === 'invite' ? CALL_INVITATION_KEPT_MS : CALL_SIGNAL_KEPT_MS);
+    // The sender is told that the recipient is away only after a message to one person. A call does not arrive later, as a message does.
     const tellsSender = single && !isService && !call;
-    const keptMs = isFleeting ? FLEETING_KEPT_MS : callKeptMs;
+    const keptMs = isFleeting ? FLEETING_SIGNAL_KEPT_MS : callKeptMs;
     const text = envelopeText ?? JSON.stringify(envelope);
     const wake: Wake | undefined = quiet
       ? undefined
       : {
           sender: from.did,
-          // Texts to a group name it, and so do invitations.
-          group: readText(envelope.group_id, MOST_GROUP_ID),
+          // Messages and invitations to a group contain its id.
+          group: readText(envelope.group_id, MAX_GROUP_ID_LENGTH),
           call,
           tellSender: tellsSender,
           isRequest: envelope.type === 'FRIEND_REQUEST' || undefined,
         };
-    const letter = mailbox.letter(letterKey(from.did, envelope.id, text), text, keptMs, wake);
-    letter.isService = isService;
-    letter.isFleeting = isFleeting;
+    const item = mailbox.createItem(envelopeKey(from.did, envelope.id, text), text, keptMs, wake);
+    item.isService = isService;
+    item.isFleeting = isFleeting;
 
     const costFor = (readers: number) =>
-      Math.max(0, readers - 1) * (1 / RECIPIENTS_AS_A_FRAME + text.length / BYTES_AS_A_FRAME);
+      Math.max(0, readers - 1) * (1 / RECIPIENTS_COSTING_ONE_FRAME + text.length / BYTES_AS_A_FRAME);
     const spent = recipients.length > 1 ? from.spend(costFor(recipients.length)) : 0;
 
     function fail(error: unknown) {
       report('a message could not be filed', error);
-      // Without a receipt the app sends it again on its next connection. What fails there, too, would come for ever.
-      if (failures.take(letter.key)) from.cut();
+      // Without an answer, the app sends the envelope again on its next connection. If it fails there, too, it is refused, because the app
+      // would try for ever.
+      if (failures.take(item.key)) from.cut();
       else refuse();
     }
 
-    /** What it answers resolves when people who are away are being woken. */
+    /** Returns promises that resolve when the people who are away are being woken. */
     function finish(results: [Did, Filed][]): Promise<void>[] {
       const alerted: Promise<void>[] = [];
-      // After a lost connection a client sends its whole queue again. What is here already must not use up its pace, or a
-      // long queue would never get further than this.
+      // After a lost connection, an app sends its whole queue again. Envelopes that are already here must not use up its rate limit, or it
+      // would never reach the end of a long queue.
       const news = results.filter((result): result is [Did, FiledNow] => 'stored' in result[1]);
-      // Its sender shows it where its readers do.
+      // The sender gets the time that the readers have, so that all show the message at the same place.
       const [, first] = results[0] ?? [];
-      const takenAt = first && 'takenAt' in first ? first.takenAt : letter.acceptedAt;
+      const takenAt = first && 'takenAt' in first ? first.takenAt : item.acceptedAt;
       if ((!quiet || isService) && first && !wasDoubted(takenAt) && typeof id === 'string') {
-        named.taken ??= [];
-        name(from, named.taken, [id, takenAt]);
+        currentNotes.taken ??= [];
+        addEntry(from, currentNotes.taken, [id, takenAt]);
       }
-      // More than was taken would let a flood go on for ever.
-      const left = Math.max(0, spent - costFor(news.length)) + (news.length ? 0 : REPEAT_GIVES_BACK);
+      // Never gives back more than was charged, or a flood could go on for ever.
+      const left = Math.max(0, spent - costFor(news.length)) + (news.length ? 0 : DUPLICATE_REFUND_SHARE);
       if (left) from.giveBack(left);
       const isRefused = news.length > 0 && news.length === results.length && !news.some(([, { stored }]) => stored);
       if (isRefused) refuse();
       for (const [recipient, { stored, dropped, isFull, place, n }] of news) {
         if (isFull) noteFull(from.did, recipient, text.length);
-        // What its sender sees as failed must not be read all the same.
-        if (place === 'here' && !isRefused) delivery.deliver(letter, recipient, n);
+        // An envelope that its sender sees as failed must not be delivered.
+        if (place === 'here' && !isRefused) delivery.deliver(item, recipient, n);
         if (tellsSender && (!stored || (dropped && place === 'away'))) tellFull(from, recipient, { stored, dropped });
         if (isFleeting && stored && place === 'away' && n)
-          mailbox.settle(recipient, [[deliveryId(letter, recipient), n]]);
+          mailbox.settle(recipient, [[deliveryId(item, recipient), n]]);
         if (call && (stored || call.action !== 'invite')) alerted.push(alerts.noteCall(from.did, recipient, call));
         if (!wake || !stored) continue;
         if (place === 'here') delivery.watch(recipient, n, wake);
@@ -223,8 +229,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
 
     let results: ReturnType<Mailbox['file']>;
     try {
-      // Without the word that ends it, a call would ring on.
-      results = mailbox.file(letter, from.did, recipients as Did[], quiet && !isService && !call);
+      // Signals of a call count as important, because a call would ring on without the signal that ends it.
+      results = mailbox.file(item, from.did, recipients as Did[], quiet && !isService && !call);
     } catch (error) {
       return fail(error);
     }
@@ -238,7 +244,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
       accept(from, data, (envelope) => [envelope.recipient_did], true, envelopeText),
     RelayFanout: (from, data) =>
       accept(from, data, () => (Array.isArray(data.recipients) ? data.recipients : []), false),
-    /** On all that came since the last call; complete once it has been filed. */
+    /** Takes the notes about everything since the last call. They are complete when all of these envelopes are stored. */
     takeNotes(connection: Connection): Notes {
       const current = notesFor(connection);
       notes.delete(connection);

@@ -1,15 +1,15 @@
 /**
- * Recognises what is sent again within a day, also after a restart. An id tells who wrote to whom, so only its fingerprint is kept, which
- * the random id of the envelope protects from being guessed.
+ * Recognises envelopes that are sent again within a day, also after a restart. An id would show who wrote to whom, so only its fingerprint
+ * is stored. The id of an envelope is random, so nobody can guess what belongs to a fingerprint.
  */
 import type { Chores } from '../chores';
 import type { Clock } from '../clock';
 import type { Sqlite } from '../store/sqlite/sqliteStore';
-import { createAcceptedLetters } from './acceptedLetters';
+import { createAcceptedEnvelopes } from './acceptedEnvelopes';
 
 const DAY_MS = 86_400_000;
-/** A busy group leaves a hundred megabytes of them in a day. */
-const ROWS_AT_ONCE = 1_000;
+/** Rows that are read at once when the gateway starts, because a busy group leaves a hundred megabytes of them in a day. */
+const ROWS_PER_READ = 1_000;
 
 type Deps = { sqlite: Sqlite; chores: Chores; clock: Pick<Clock, 'mailTime' | 'earliest'> };
 
@@ -18,19 +18,19 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
   const forget = sqlite.write(
     'DELETE FROM accepted WHERE rowid IN (SELECT rowid FROM accepted ORDER BY rowid LIMIT 1000) AND at <= ?',
   );
-  const accepted = createAcceptedLetters();
-  /** Those since the last commit, which may still fail. */
+  const accepted = createAcceptedEnvelopes();
+  /** Entries since the last commit. They are forgotten if the next commit fails. */
   let recent: number[] = [];
-  /** By `source`, see `acceptedRows`. */
+  /** Fingerprints that are not written yet, by the number of their network, see `acceptedRows`. */
   let unwritten = new Map<number, string[]>();
 
   const nextStored = sqlite.read<{ n: number; at: number; source: number; marks: string }>(
-    `SELECT rowid AS n, at, source, marks FROM accepted WHERE rowid > ? AND at > ? ORDER BY rowid LIMIT ${ROWS_AT_ONCE}`,
+    `SELECT rowid AS n, at, source, marks FROM accepted WHERE rowid > ? AND at > ? ORDER BY rowid LIMIT ${ROWS_PER_READ}`,
   );
   for (let last: number | undefined = 0; last !== undefined; ) {
     const rows = nextStored.all(last, clock.earliest() - DAY_MS);
     last = rows.at(-1)?.n;
-    // Only floods can still be told from the rest.
+    // The rows do not name networks, except that each flood has a number.
     for (const { at, source, marks } of rows)
       for (const mark of marks.split(' ')) accepted.add(source ? `flood ${source}` : null, mark, at);
   }
@@ -44,13 +44,16 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
   return {
     takenAt: accepted.find,
     add: (network: string, mark: string, takenAt: number) => void recent.push(accepted.add(network, mark, takenAt)),
-    /** From now on also after a restart. Without that its recipient recognises it. */
+    /**
+     * Also stores the fingerprint, so that the envelope is recognised after a restart. Without that, the recipient's app drops the
+     * duplicate.
+     */
     keep(source: number, mark: string) {
       const marks = unwritten.get(source);
       if (marks) marks.push(mark);
       else unwritten.set(source, [mark]);
     },
-    /** With the letters themselves. */
+    /** Runs in the transaction that stores the envelopes. */
     write() {
       for (const [source, marks] of unwritten) insert(clock.mailTime(), source, marks.join(' '));
       if (unwritten.size) unwritten = new Map();
@@ -58,7 +61,7 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
         recent = [];
       });
     },
-    /** Whatever came since the last commit comes again. */
+    /** Forgets everything since the last commit, which failed, because apps will send these envelopes again. */
     undo() {
       for (const entry of recent) accepted.undo(entry);
       recent = [];

@@ -1,13 +1,13 @@
 /**
- * Who shows themselves only roughly, and has come. Had "today" turned into "within an hour" at once, their friends would know the minute. So
- * that shows after a random time of up to an hour, also when they have left by then.
+ * Delays by a random time that a person with the mode "fuzzy" appears as online. If their state changed from "today" to "within an hour" at
+ * once, friends would know the exact minute. So it changes up to an hour later, even if the person has left by then.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Connection } from '../connection';
 import { memoryLimits } from '../memoryLimits';
 import { HOUR_MS } from './sights';
 
-/** `leftAt` counts once nobody is here any more. */
+/** `leftAt` is only valid while `here` is empty. */
 type Arrival = { showsAt: number; here: Set<Connection>; leftAt: number };
 
 export function createArrivals({ now, random }: { now(): number; random(): number }) {
@@ -16,7 +16,10 @@ export function createArrivals({ now, random }: { now(): number; random(): numbe
   return {
     has: (did: Did): boolean => arrivals.has(did),
 
-    /** False for whoever may show at once: they were here within the last hour, and nobody sees a difference. */
+    /**
+     * Notes that this person has connected. Returns false if they may appear at once, because they were online within the last hour, and
+     * nobody sees a difference.
+     */
     add(connection: Connection, lastSeen: number): boolean {
       const { did } = connection;
       const known = arrivals.get(did);
@@ -34,17 +37,17 @@ export function createArrivals({ now, random }: { now(): number; random(): numbe
       if (arrival?.here.delete(connection)) arrival.leftAt = now();
     },
 
-    /** They show now. Answers their connections. */
+    /** Ends the delay for this person. Returns their connections. */
     end(did: Did): Iterable<Connection> {
       const here = arrivals.get(did)?.here ?? [];
       arrivals.delete(did);
       return here;
     },
 
-    /** Those whose time has come, each with when they were here last. */
+    /** People whose delay is over, each with the time when they were last online. */
     due: (): [did: Did, lastSeen: number][] =>
       [...arrivals].flatMap(([did, { showsAt, here, leftAt }]) =>
-        // A longer wait means that the clock was set back.
+        // A wait of more than an hour means that the clock was set back.
         showsAt <= now() || showsAt > now() + HOUR_MS ? [[did, here.size ? now() : leftAt]] : [],
       ),
   };

@@ -1,4 +1,4 @@
-/** Who allows whom to see them, and who is where: as the database keeps it. */
+/** The database queries for presence: who may see whom, and who is connected at which gateway. */
 import type { Did, PresenceMode } from '../../src/foundation/records';
 import type { Chores } from '../chores';
 import type { Disk } from '../disk';
@@ -9,15 +9,18 @@ import type { Sources } from '../sources';
 import { isThere, one, type Store } from '../store/store';
 import { storedLimits } from '../storedLimits';
 
-/** Written at once: more would hold up the others. */
-const CHANGES_AT_ONCE = 200;
-/** Among those who are "fuzzy", only the last ones to be here are asked whether they allow somebody. */
-const MOST_FUZZY = 2_000;
-const SWEEP_MS = 600_000;
-/** Less than an hour, so that whoever has just left is not said to be gone for longer. */
-const MOST_EARLIER_MS = 50 * 60_000;
+/** Entries of a presence list that are written at once. More would hold up other requests. */
+const LIST_ENTRIES_PER_WRITE = 200;
+/** Of people with the mode "fuzzy", only this many are searched for those who allow a viewer: the ones who were online last. */
+const MAX_FUZZY_PEOPLE_SEARCHED = 2_000;
+const CLEANUP_INTERVAL_MS = 600_000;
+/**
+ * For people with the mode "fuzzy", the time when they were last online is stored too early by up to this. It is less than an hour, so that
+ * a person who has just left does not appear to be away for longer.
+ */
+const MAX_LAST_SEEN_ERROR_MS = 50 * 60_000;
 
-/** How somebody appears to a viewer. `is_friend` is null where nobody has asked. */
+/** How a person appears to a viewer. `is_friend` is null if it was not looked up. */
 export type Row = {
   did: Did;
   viewer: Did;
@@ -28,21 +31,21 @@ export type Row = {
 };
 
 type ListTable = 'visible' | 'other_friends';
-/** In one list of a person. */
+/** The changes of one list of a person. */
 type Difference = { gone: Did[]; added: Did[] };
-/** What somebody says anew. `isNarrower`: others may have lost sight of them. */
+/** What changes when a person sets their presence. `isNarrower`: some people may not see them any more. */
 type Change = {
   visible: Difference;
   others: Difference;
   isNew: boolean;
   isNarrower: boolean;
-  /** When they were here before. */
+  /** When the person was last online before this change. */
   lastSeen: number;
 };
 
-const LISTED = '(SELECT value AS did FROM json_each(?)) AS listed';
+const LISTED_DIDS_SQL = '(SELECT value AS did FROM json_each(?)) AS listed';
 
-/** A gateway alone knows by itself who is here. */
+/** `gateway` is empty for a single gateway, which knows without the database who is connected. */
 function questions(gateway: string) {
   const isHere = gateway
     ? isThere('FROM present CROSS JOIN gateways WHERE present.did = p.did AND shown = 1 AND name = gateway')
@@ -50,19 +53,19 @@ function questions(gateway: string) {
   const asSeen = `p.did, p.mode, p.last_seen, ${isHere} AS is_here`;
   const toThoseHere = (isFriend: string) => `
     SELECT v.viewer, ${asSeen}, ${isFriend} AS is_friend
-    FROM ${LISTED} CROSS JOIN presence p CROSS JOIN visible v ${gateway && 'CROSS JOIN present me'}
+    FROM ${LISTED_DIDS_SQL} CROSS JOIN presence p CROSS JOIN visible v ${gateway && 'CROSS JOIN present me'}
     WHERE p.did = listed.did AND v.did = p.did ${gateway && `AND me.did = v.viewer AND me.gateway = '${gateway}'`}`;
   return {
     viewers: toThoseHere(isThere('FROM visible back WHERE back.did = v.viewer AND back.viewer = p.did')),
     oldViewers: toThoseHere('NULL'),
     friends: `
       SELECT own.did AS viewer, ${asSeen}, 1 AS is_friend
-      FROM ${LISTED} CROSS JOIN visible own CROSS JOIN visible back CROSS JOIN presence p
+      FROM ${LISTED_DIDS_SQL} CROSS JOIN visible own CROSS JOIN visible back CROSS JOIN presence p
       WHERE own.did = listed.did AND back.did = own.viewer AND back.viewer = own.did AND p.did = back.did`,
     fuzzy: `
       SELECT v.viewer, ${asSeen}, 0 AS is_friend
-      FROM ${LISTED}
-        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MOST_FUZZY}) AS p
+      FROM ${LISTED_DIDS_SQL}
+        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MAX_FUZZY_PEOPLE_SEARCHED}) AS p
         CROSS JOIN visible v
       WHERE v.did = p.did AND v.viewer = listed.did`,
   };
@@ -91,10 +94,10 @@ export function createLists({
 }: Deps) {
   const ask = questions(own);
 
-  /** Gateways that had ended at the last look: by now nobody needs to know any more who was there. */
+  /** Gateways that had ended at the last check. At the next check, nobody needs their lists of connected people any more. */
   let ended: string[] = [];
   if (own)
-    chores.every(SWEEP_MS, async () => {
+    chores.every(CLEANUP_INTERVAL_MS, async () => {
       const hasEnded = 'gateway NOT IN (SELECT name FROM gateways)';
       await query(
         `DELETE FROM present WHERE gateway IN (SELECT value FROM json_each(?)) AND ${hasEnded}`,
@@ -111,14 +114,14 @@ export function createLists({
     return { gone, added: hasRoom(did, news.length * storedLimits.visible.bytes) ? news : [] };
   }
 
-  /** A list of thousands takes many rounds, in which others have their turns. */
+  /** A list of thousands is written in many rounds of the event loop, so that other requests have their turns. */
   const writeInPieces = (did: Did, list: Did[], sql: string) =>
-    inPieces(list, CHANGES_AT_ONCE, async (piece) => {
+    inPieces(list, LIST_ENTRIES_PER_WRITE, async (piece) => {
       await nextRound(sources.surroundingsOf(did));
       await query(sql, did, JSON.stringify(piece));
     });
 
-  // Lists as JSON: a statement for each entry would cost more than all the rest.
+  // Lists are passed as JSON, because a statement for each entry would cost more than everything else.
   function add(table: ListTable, did: Did, added: Did[]) {
     sources.add(did, added.length * storedLimits[table].bytes);
     const sql = `INSERT INTO ${table} SELECT CAST(? AS TEXT), value FROM json_each(?) WHERE true ON CONFLICT DO NOTHING`;
@@ -131,7 +134,7 @@ export function createLists({
   }
 
   return {
-    /** What these lists of a person would change. `friends` are those besides `allowed`. */
+    /** Compares the lists of a person with the stored ones. `friends` are those who are not in `allowed`. */
     async compare(did: Did, mode: PresenceMode, allowed: ReadonlySet<Did>, friends: ReadonlySet<Did>): Promise<Change> {
       const [seeing, others, said] = await Promise.all([
         query<{ viewer: Did }>('SELECT viewer FROM visible WHERE did = ?', did),
@@ -151,10 +154,10 @@ export function createLists({
     },
 
     async write(did: Did, mode: PresenceMode, { visible, others, isNew, lastSeen }: Omit<Change, 'isNarrower'>) {
-      // Accounts cost nothing, and each leaves a row for good.
+      // Accounts cost nothing, and each leaves a row for good, so these rows count for the limits.
       if (isNew && !hasRoom(did, storedLimits.presence.bytes)) return;
       if (isNew) sources.add(did, storedLimits.presence.bytes);
-      // Whoever goes from one list to the other is a friend all the time.
+      // Adds before it removes, so that a person who moves from one list to the other stays a friend all the time.
       await add('visible', did, visible.added);
       await add('other_friends', did, others.added);
       await remove('visible', 'viewer', did, visible.gone);
@@ -164,33 +167,44 @@ export function createLists({
           ON CONFLICT (did) DO UPDATE SET mode = excluded.mode, last_seen = excluded.last_seen`,
         did,
         mode,
-        // Whoever shows themselves only roughly is seen later.
+        // People with the mode "fuzzy" appear as online later, see `arrivals`.
         mode === 'fuzzy' ? lastSeen : now(),
       );
     },
 
-    /** How these people appear to those who are here. `isOld`: they have changed no list, so nobody asks who is a friend. */
+    /**
+     * How these people appear to people who are connected. `isOld`: their lists have not changed, so nobody has to look up who is a friend.
+     */
     viewersOf: (dids: readonly Did[], isOld: boolean) =>
       query<Row>(isOld ? ask.oldViewers : ask.viewers, JSON.stringify(dids)),
 
-    /** Whom these people see: friends, who allow each other, and those who show themselves to all whom they allow. */
+    /** Whom these people see: friends who allow each other, and people with the mode "fuzzy" who allow them. */
     async seenBy(dids: readonly Did[]) {
       const list = JSON.stringify(dids);
       return { fuzzy: await query<Row>(ask.fuzzy, list), friends: await query<Row>(ask.friends, list) };
     },
 
-    /** Of those who show themselves only roughly it says too early a time: an hour after the right one, their friends would know it. */
+    /**
+     * Stores when these people were last online. For the mode "fuzzy", the time is too early by a random amount. Otherwise their friends
+     * would learn the exact time an hour later.
+     */
     noteSeen: (dids: readonly Did[], at = now()) =>
       query(
         `UPDATE presence SET last_seen = CASE mode WHEN 'fuzzy' THEN CAST(? AS BIGINT) ELSE CAST(? AS BIGINT) END
          WHERE did IN (SELECT value FROM json_each(?))`,
-        at - Math.floor(random() * MOST_EARLIER_MS),
+        at - Math.floor(random() * MAX_LAST_SEEN_ERROR_MS),
         at,
         JSON.stringify(dids),
       ),
 
-    /** Writes who is here, each with whether they have said how they want to be seen, and who is not. Answers who was not here before. */
-    async enroll(here: readonly (readonly [did: Did, isShown: boolean])[], absent: readonly Did[]): Promise<Did[]> {
+    /**
+     * Stores who is connected here, and who is not any more. `isShown`: this person has said how they want to be seen. Returns everybody
+     * for whom this is new.
+     */
+    async storeConnected(
+      here: readonly (readonly [did: Did, isShown: boolean])[],
+      absent: readonly Did[],
+    ): Promise<Did[]> {
       const news: Did[] = [];
       for (const shown of [false, true]) {
         const some = here.filter(([, isShown]) => isShown === shown).map(([did]) => did);

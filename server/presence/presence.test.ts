@@ -3,9 +3,9 @@ import type { Did, PresenceMode, PresenceState } from '../../src/foundation/reco
 import { asIfKilled, runGateway, runSiblings, temporaryFolder } from '../testing/runGateway';
 import { connectTestClient, createTestIdentity, type TestClient } from '../testing/testClient';
 
-/** Whoever shows themselves only roughly is seen at once. */
+/** People with the mode "fuzzy" appear without a random delay. */
 const atOnce = { random: () => 0 };
-/** Whoever hides has friends all the same. */
+/** A person with the mode "hidden" has friends, too, who are in a list of their own. */
 const show = (client: TestClient, mode: PresenceMode, friends: Did[]) =>
   client.send({
     action: 'Presence',
@@ -17,7 +17,7 @@ const list = async (client: TestClient) => {
   return { peers, presence };
 };
 
-test('only those see a person whom that person allows, in the way the mode says', async () => {
+test('a person is visible only to people whom they allow, in the way that their mode says', async () => {
   const dataDir = temporaryFolder();
   const gateway = await runGateway({ dataDir, ...atOnce });
   const people = await Promise.all([1, 2, 3, 4].map(() => connectTestClient(gateway.origin)));
@@ -39,7 +39,7 @@ test('only those see a person whom that person allows, in the way the mode says'
         { did: fay.did, state: '1h' },
       ]),
     });
-  // Eve allows others, but nobody allows her back.
+  // Eve allows others to see her, but nobody allows her to see them.
   expect((await list(eve)).peers).toEqual([]);
   expect((await list(bob)).peers).toEqual([ann.did]);
 
@@ -65,13 +65,13 @@ test('only those see a person whom that person allows, in the way the mode says'
   }
 });
 
-test('nobody learns the minute in which somebody comes or goes who shows themselves only roughly', async () => {
+test('friends do not learn the minute in which a person with fuzzy presence comes or goes', async () => {
   const MINUTE_MS = 60_000;
   const gateway = await runGateway({ random: () => 0.5 });
   const [ann, fay] = await Promise.all([connectTestClient(gateway.origin), connectTestClient(gateway.origin)]);
   show(ann, 'mutual', [fay.did]);
   await ann.receipt();
-  /** What Ann reads of Fay once so much time has passed. */
+  /** What Ann sees of Fay when this many more minutes have passed. */
   const after = async (minutes: number) => {
     await gateway.advance(minutes * MINUTE_MS);
     return (await list(ann)).presence?.[0]?.state;
@@ -83,7 +83,7 @@ test('nobody learns the minute in which somebody comes or goes who shows themsel
     await client.receipt();
     return client;
   }
-  /** Resolves once the gateway has noted when. */
+  /** Resolves when the gateway has stored when Fay was last online. */
   async function leave(client: TestClient) {
     const lastSeen = async () => {
       const rows = await gateway.store.query<{ last_seen: number }>(
@@ -102,13 +102,13 @@ test('nobody learns the minute in which somebody comes or goes who shows themsel
   await after(2);
   await becomes('1h');
   await leave(first);
-  // Not an hour after she left.
+  // The state of Fay changes less than an hour after she left, so that Ann does not learn when that was.
   expect(await after(34)).toBe('1h');
   expect(await after(2)).toBe('today');
 
   const second = await come();
   expect(await after(20)).toBe('today');
-  // Nor does it matter that she has left by then.
+  // It makes no difference that Fay leaves before she appears as online.
   await second.close();
   expect(await after(9)).toBe('today');
   await after(2);
@@ -118,7 +118,7 @@ test('nobody learns the minute in which somebody comes or goes who shows themsel
   await third.close();
 });
 
-test('whoever leaves while their list is still being written is not there', async () => {
+test('a person who disconnects while their list is still being written does not appear as online', async () => {
   const gateway = await runGateway();
   const [ann, bob] = (await Promise.all([1, 2].map(() => connectTestClient(gateway.origin)))) as [
     TestClient,
@@ -132,8 +132,8 @@ test('whoever leaves while their list is still being written is not there', asyn
   await expect.poll(() => list(bob)).toEqual({ peers: [], presence: [{ did: ann.did, state: '1h' }] });
 });
 
-test('what everybody sees and hears stays right whatever the others do', async () => {
-  // On several gateways, where there can be several.
+test('after random changes by five people, each of them sees exactly the people who are visible to them', async () => {
+  // With PostgreSQL, people are connected to several gateways.
   const gateways = inject('postgresUrl') ? await runSiblings(3, atOnce) : [await runGateway(atOnce)];
   const seed = Number(process.env.SEED ?? 1);
   let state = seed;
@@ -147,7 +147,7 @@ test('what everybody sees and hears stays right whatever the others do', async (
     mode?: PresenceMode;
     isShown: boolean;
     allows: Set<Did>;
-    /** Online, as the last list and the events since then say. */
+    /** The people who are online, according to the last list and the events since then. */
     online: Set<Did>;
     heard: number;
   };
@@ -193,13 +193,13 @@ test('what everybody sees and hears stays right whatever the others do', async (
         peers = seen.peers;
         return sorted(seen.presence!);
       };
-      // What others do reaches them within a moment.
+      // Changes by other people arrive within a moment.
       await expect.poll(look, { message: what, interval: 5 }).toEqual(sorted(expected));
       for (const event of viewer.client.events.slice(viewer.heard)) {
         if (event.event === 'PEER_ONLINE') viewer.online.add(event.did);
         if (event.event === 'PEER_OFFLINE') viewer.online.delete(event.did);
       }
-      // The app asks for the list whenever it has said something itself.
+      // After an app has changed its own presence, it asks for the whole list, so its events may be incomplete.
       if (viewer !== one) expect([...viewer.online].sort(), what).toEqual([...peers].sort());
       viewer.online = new Set(peers);
       viewer.heard = viewer.client.events.length;
@@ -207,7 +207,7 @@ test('what everybody sees and hears stays right whatever the others do', async (
   }
 });
 
-test('whoever comes waits for no crowd with long lists of friends', async () => {
+test('a person who connects does not wait for a crowd with long lists of friends', async () => {
   const gateway = await runGateway({ recordFrames: true });
   const invented = Array.from({ length: 4_000 }, (_, i): Did => `did:quor:${String(i).padStart(32, '0')}`);
   const crowd = [];

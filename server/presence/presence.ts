@@ -1,10 +1,11 @@
 /**
- * Who may see whom. A person is visible only to those they allow: as "mutual" to those who allow them back, exactly;
- * as "fuzzy" to all of them, but only by a rounded time, never as online; as "hidden" to nobody.
+ * Decides who may see whether a person is online. Only people whom that person allows see anything. In the mode "mutual", they see it
+ * exactly, if they allow the person in return. In the mode "fuzzy", they see a rounded time, and never that the person is online. In the
+ * mode "hidden", nobody sees anything.
  *
- * What each person here sees is kept in memory (`sights`), so that an answer costs no look into the database (`lists`). Who came, went or
- * changed a list is collected for a moment; then each gateway asks once how all of them appear to its own people. They tell each other only
- * who it was.
+ * What each connected person sees of others is kept in memory (`sights`), so an answer needs no database query (`lists`). People who come,
+ * go or change a list are collected for a moment. Then each gateway asks the database once how all of them appear to the people who are
+ * connected there. Gateways only tell each other the DIDs.
  */
 import { getHeapStatistics } from 'node:v8';
 import { createQueues } from '../../src/foundation/queues';
@@ -25,41 +26,43 @@ import { createArrivals } from './arrivals';
 import { createLists } from './lists';
 import { createSights, type Person, type Told } from './sights';
 
-/** So many are as much work as another frame. */
-const CHANGES_AS_A_FRAME = 50;
-const TOLD_AS_A_FRAME = 10;
-const ENTRIES_AS_A_FRAME = 200;
-/** People in one question to the database, and about how many answers may come of it: each may have thousands of friends. */
-const ASKED_AT_ONCE = 50;
-const ANSWERS_AT_ONCE = 10_000;
-/** All that people here see of others takes at most a quarter of the memory. */
-const SIGHT_BYTES = 150;
-const MOST_SIGHTS = getHeapStatistics().heap_size_limit / 4 / SIGHT_BYTES;
-/** People in one round. */
-const CHANGED_AT_ONCE = 25;
-/** What other gateways say is collected for so long. */
-const HEARD_MS = 100;
-/** After the database was away, the others first say anew who is there. */
-const SETTLING_MS = 1_000;
-const NOTE_MS = 900_000;
-const NOTED_AT_ONCE = 200;
-/** When everybody comes back at once, lists leave the database time for mail. */
-const LISTS_AT_ONCE = 3;
-const MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfies PresenceMode[];
+/** For the rate limit, this many changed entries, people who are told, or sent entries count as much as another frame. */
+const CHANGED_ENTRIES_COSTING_ONE_FRAME = 50;
+const TOLD_PEOPLE_COSTING_ONE_FRAME = 10;
+const SENT_ENTRIES_COSTING_ONE_FRAME = 200;
+/** People in one database query, and about how many rows it may return, because each person may have thousands of friends. */
+const MAX_PEOPLE_PER_QUERY = 50;
+const MAX_ROWS_PER_QUERY = 10_000;
+/** The lists of whom people see may take a quarter of the memory. */
+const MEMORY_PER_VISIBLE_PERSON_BYTES = 150;
+const MAX_VISIBLE_PEOPLE_IN_MEMORY = getHeapStatistics().heap_size_limit / 4 / MEMORY_PER_VISIBLE_PERSON_BYTES;
+/** People whose changes are handled in one round. */
+const MAX_PEOPLE_PER_ROUND = 25;
+/** News from other gateways is collected for this long. */
+const GATEWAY_NEWS_DELAY_MS = 100;
+/** After the database was away, the other gateways get this time to store who is connected there. */
+const DATABASE_RECOVERY_DELAY_MS = 1_000;
+const STORE_LAST_SEEN_INTERVAL_MS = 900_000;
+const MAX_LAST_SEEN_STORED_AT_ONCE = 200;
+/**
+ * The most lists that are written at the same time. Few, because the database needs time for messages when everybody reconnects at once.
+ */
+const MAX_PARALLEL_LIST_WRITES = 3;
+const PRESENCE_MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfies PresenceMode[];
 
-/** What the next round has to know of a person. */
+/** What the next round has to know about a person. */
 type Change = {
-  /** They came, went or changed a list: here, or on another gateway. */
+  /** The person came, went or changed a list: at this gateway (`isOurs`), or at another one (`isHeard`). */
   isOurs: boolean;
   isHeard: boolean;
-  /** Somebody may have lost sight of them. */
+  /** Some people may not see this person any more. */
   isNarrower: boolean;
-  /** Nobody has them in sight any more as being here. */
+  /** The last connection that showed this person as online has ended. */
   hasLeft: boolean;
-  /** They are here and look around anew. */
+  /** The person is connected here, and the gateway has to look up again whom they see. */
   looks: boolean;
 };
-const nothing: Change = { isOurs: false, isHeard: false, isNarrower: false, hasLeft: false, looks: false };
+const NO_CHANGE: Change = { isOurs: false, isHeard: false, isNarrower: false, hasLeft: false, looks: false };
 
 type Deps = {
   store: Store;
@@ -86,28 +89,28 @@ export function createPresence(deps: Deps) {
   const { people, enter } = sights;
   const arrivals = createArrivals(deps);
   const inTurnOf = createQueues();
-  /** What is asked about thousands who come or go at once leaves the others time. */
+  /** Queries about thousands of people who come or go at once are divided, so that other requests have their turns. */
   const nextPiece = createRounds();
-  let askedAtOnce = ASKED_AT_ONCE;
+  let askedAtOnce = MAX_PEOPLE_PER_QUERY;
 
-  /** `ask` answers how many answers there were. */
+  /** `ask` returns the number of rows. */
   async function askAbout(dids: readonly Did[], ask: (piece: Did[]) => Promise<number>) {
     const rest = [...dids];
     while (rest.length) {
       const piece = rest.splice(0, askedAtOnce);
       await nextPiece('');
       const each = (await ask(piece)) / piece.length;
-      askedAtOnce = Math.ceil(ANSWERS_AT_ONCE / Math.max(each, ANSWERS_AT_ONCE / ASKED_AT_ONCE));
+      askedAtOnce = Math.ceil(MAX_ROWS_PER_QUERY / Math.max(each, MAX_ROWS_PER_QUERY / MAX_PEOPLE_PER_QUERY));
     }
   }
   const changes = new Map<Did, Change>();
-  /** Networks take turns: whoever comes waits for their first list, and a crowd may come and go without end. */
+  /** Networks take turns, because everybody who connects waits for their first list, and a crowd may come and go without end. */
   const changed = createLanes<Did>();
 
   function note(did: Did, what: Partial<Change>) {
     if (!changes.has(did)) changed.add(sources.surroundingsOf(did), did);
-    const change = { ...(changes.get(did) ?? nothing) };
-    for (const key of Object.keys(nothing) as (keyof Change)[]) change[key] ||= what[key] ?? false;
+    const change = { ...(changes.get(did) ?? NO_CHANGE) };
+    for (const key of Object.keys(NO_CHANGE) as (keyof Change)[]) change[key] ||= what[key] ?? false;
     changes.set(did, change);
   }
 
@@ -116,7 +119,7 @@ export function createPresence(deps: Deps) {
 
   function takeChanges(): Map<Did, Change> {
     const taken = new Map<Did, Change>();
-    while (taken.size < CHANGED_AT_ONCE && !changed.isEmpty()) {
+    while (taken.size < MAX_PEOPLE_PER_ROUND && !changed.isEmpty()) {
       const did = changed.take()!;
       taken.set(did, changes.get(did)!);
       changes.delete(did);
@@ -124,15 +127,15 @@ export function createPresence(deps: Deps) {
     return taken;
   }
 
-  async function goRound(): Promise<Told> {
-    // With all who come or go in this moment.
+  async function runRound(): Promise<Told> {
+    // Waits, so that everybody who comes or goes in this round of the event loop is handled together.
     await new Promise(setImmediate);
     nextRound = undefined;
     const current = takeChanges();
     try {
       return await catchUp(current);
     } catch (error) {
-      // Next time, then.
+      // After an error, these changes are handled in the next round.
       for (const [did, change] of current) note(did, change);
       throw error;
     }
@@ -146,7 +149,7 @@ export function createPresence(deps: Deps) {
     const left = those(({ hasLeft }) => hasLeft);
     if (left.length) await lists.noteSeen(left);
     if (ours.length && siblings.own) {
-      await enroll(ours);
+      await storeConnected(ours);
       siblings.tell('presence', ours.map((did) => (current.get(did)!.isNarrower ? `-${did}` : did)).join(' '));
     }
 
@@ -158,7 +161,7 @@ export function createPresence(deps: Deps) {
         const person = people.get(did);
         const { isOurs, isNarrower } = current.get(did)!;
         if (!isOurs || !person?.shown.size || person.mode === 'fuzzy') continue;
-        // They see each other, so that is answered as well.
+        // Friends see each other, so how this person appears to them is known as well.
         isSeenByFriends.add(did);
         sights.showTo(friends, did, told);
         if (isNarrower) sights.hide(did, friends, told);
@@ -183,20 +186,20 @@ export function createPresence(deps: Deps) {
     return told;
   }
 
-  const enroll = (dids: readonly Did[]) =>
-    lists.enroll(
+  const storeConnected = (dids: readonly Did[]) =>
+    lists.storeConnected(
       dids.flatMap((did) => (people.has(did) ? [[did, people.get(did)!.shown.size > 0] as const] : [])),
       dids.filter((did) => !people.has(did)),
     );
 
   function settledOnce() {
     if (!nextRound) {
-      nextRound = lastRound.then(goRound, goRound);
+      nextRound = lastRound.then(runRound, runRound);
       lastRound = nextRound;
     }
     return nextRound;
   }
-  /** Resolves when what has changed about this person counts, or all that has. */
+  /** Resolves when all changes of this person have taken effect, or those of everybody if no DID is given. */
   async function settled(did?: Did): Promise<Told> {
     for (;;) {
       const told = await settledOnce();
@@ -226,9 +229,11 @@ export function createPresence(deps: Deps) {
     const change = await lists.compare(did, mode, allowed, friends);
     const { visible, others, isNarrower } = change;
     const changes = [visible, others].reduce((sum, { gone, added }) => sum + gone.length + added.length, 0);
-    connection.spend(changes / CHANGES_AS_A_FRAME + (allowed.size + friends.size) / ENTRIES_AS_A_FRAME);
+    connection.spend(
+      changes / CHANGED_ENTRIES_COSTING_ONE_FRAME + (allowed.size + friends.size) / SENT_ENTRIES_COSTING_ONE_FRAME,
+    );
     await lists.write(did, mode, change);
-    // They may have left meanwhile.
+    // The person may have disconnected meanwhile.
     const isHere = sockets().named(connection.name) !== undefined;
     const isLate = mode === 'fuzzy' && !people.get(did)?.shown.size && arrivals.add(connection, change.lastSeen);
     if (!isHere) arrivals.left(connection);
@@ -249,23 +254,26 @@ export function createPresence(deps: Deps) {
     return work;
   }
 
-  const lines = createLanes<() => void>();
-  let places = LISTS_AT_ONCE;
-  /** Networks take turns: thousands of accounts may have long lists, and whoever comes waits for an answer until theirs is written. */
-  async function inPlace(did: Did, work: () => Promise<void>) {
-    if (places) places--;
-    else await new Promise<void>((resolve) => lines.add(sources.surroundingsOf(did), resolve));
+  const waitingWrites = createLanes<() => void>();
+  let freeSlots = MAX_PARALLEL_LIST_WRITES;
+  /**
+   * Limits how many lists are written at the same time. Networks take turns, because thousands of accounts may have long lists, and
+   * everybody who connects has to wait for their own.
+   */
+  async function withWriteSlot(did: Did, work: () => Promise<void>) {
+    if (freeSlots) freeSlots--;
+    else await new Promise<void>((resolve) => waitingWrites.add(sources.surroundingsOf(did), resolve));
     try {
       await work();
     } finally {
-      const next = lines.take();
+      const next = waitingWrites.take();
       if (next) next();
-      else places++;
+      else freeSlots++;
     }
   }
 
   const set: FrameHandlers['Presence'] = (connection, { mode, allow, friends }) => {
-    if (!MODES.includes(mode)) return;
+    if (!PRESENCE_MODES.includes(mode)) return;
     const { did } = connection;
     const read = (list: unknown, besides: ReadonlySet<Did>) => {
       const entries = Array.isArray(list) ? list.slice(0, storedLimits.visible.most) : [];
@@ -275,16 +283,19 @@ export function createPresence(deps: Deps) {
     };
     const allowed = read(mode === 'hidden' ? [] : allow, new Set());
     const others = read(friends, allowed);
-    // One of each person at a time, so that nobody waits for somebody who changes theirs without end.
-    const written = inTurnOf(did, () => inPlace(did, () => write(connection, mode as PresenceMode, allowed, others)));
-    const count = async () => void connection.spend(((await settled(did)).get(did) ?? 0) / TOLD_AS_A_FRAME);
+    // The lists of one person are written one after the other, so that a person who changes theirs without end holds up nobody.
+    const written = inTurnOf(did, () =>
+      withWriteSlot(did, () => write(connection, mode as PresenceMode, allowed, others)),
+    );
+    const count = async () =>
+      void connection.spend(((await settled(did)).get(did) ?? 0) / TOLD_PEOPLE_COSTING_ONE_FRAME);
     follow(enter(did), written.then(count));
     return written;
   };
 
   function answer(connection: Connection) {
     const { text, length } = sights.listFor(connection.did);
-    connection.spend(length / ENTRIES_AS_A_FRAME);
+    connection.spend(length / SENT_ENTRIES_COSTING_ONE_FRAME);
     connection.sendText(text);
   }
 
@@ -307,11 +318,11 @@ export function createPresence(deps: Deps) {
       setTimeout(() => {
         isCollecting = false;
         settleLater();
-      }, HEARD_MS);
+      }, GATEWAY_NEWS_DELAY_MS);
     isCollecting = true;
     for (const entry of text.split(' ')) {
       const did = entry.replace(/^-/, '') as Did;
-      // On another device they may have changed whom they see here, too.
+      // On another device, this person may also have changed whom they see here.
       note(did, { isHeard: true, isNarrower: did !== entry, looks: people.get(did)?.sees !== undefined });
     }
   });
@@ -326,22 +337,22 @@ export function createPresence(deps: Deps) {
   });
   siblings.onGap(async () => {
     try {
-      for (const did of await enroll([...people.keys()])) note(did, { isOurs: true });
+      for (const did of await storeConnected([...people.keys()])) note(did, { isOurs: true });
       setTimeout(() => {
         for (const did of people.keys()) note(did, { looks: true });
         settleLater();
-      }, SETTLING_MS);
+      }, DATABASE_RECOVERY_DELAY_MS);
     } catch (error) {
       report('some do not see who is there', error);
     }
   });
 
-  // A gateway that is killed still knows roughly when people were last here.
+  // Stores regularly that people are online, so that this is roughly known after a crash.
   chores.every(1_000, async () => {
-    const before = now() - NOTE_MS;
+    const before = now() - STORE_LAST_SEEN_INTERVAL_MS;
     const staying = [...people.values()]
       .filter(({ did, notedAt }) => notedAt <= before && !arrivals.has(did))
-      .slice(0, NOTED_AT_ONCE);
+      .slice(0, MAX_LAST_SEEN_STORED_AT_ONCE);
     for (const person of staying) person.notedAt = now();
     if (staying.length) await lists.noteSeen(staying.map(({ did }) => did));
   });
@@ -355,9 +366,9 @@ export function createPresence(deps: Deps) {
     if (changes.size) settleLater();
   });
 
-  // Thousands of accounts that all are friends would fill the memory with whom they see.
+  // If thousands of accounts are all friends, their lists would fill the memory. So the network that uses the most is disconnected.
   chores.every(1_000, () =>
-    cutHeaviest([...people.values()], MOST_SIGHTS, {
+    cutHeaviest([...people.values()], MAX_VISIBLE_PEOPLE_IN_MEMORY, {
       amountOf: ({ sees }) => sees?.size ?? 0,
       sourceOf: ({ did }) => sources.surroundingsOf(did),
       cut({ did }) {

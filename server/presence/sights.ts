@@ -1,34 +1,40 @@
-/** What each person here sees of the others, as the answers of the database say. Knows no database itself, and nothing here waits. */
+/**
+ * Keeps in memory what each connected person sees of others. It gets the rows from the database, but makes no queries, so everything here
+ * is synchronous.
+ */
 import type { Did, PresenceMode, PresenceState } from '../../src/foundation/records';
 import type { Connection } from '../connection';
 import { storedLimits } from '../storedLimits';
 import type { Row } from './lists';
 
 export const HOUR_MS = 3_600_000;
-/** Nobody is told about a longer absence. */
-const MOST_HOURS = 72;
+/** People who were last online longer ago than this are not listed. */
+const MAX_SHOWN_ABSENCE_HOURS = 72;
 
-/** How somebody appears who is there, or when they were here last. */
+/** How a person appears: as online, as seen within the last hour, or by the time when they were last online. */
 type Sight = 'online' | '1h' | number;
 export type Person = {
   did: Did;
-  /** Connections that said how they want to be seen: before that, somebody who has just hidden would flash up. */
+  /**
+   * Connections that have said how this person wants to be seen. The person appears only after that, because somebody who has just hidden
+   * would otherwise be visible for a moment.
+   */
   shown: Set<Connection>;
   mode?: PresenceMode;
-  /** Nothing before the first look. */
+  /** Whom this person sees. Undefined until this was looked up for the first time. */
   sees?: Map<Did, Sight>;
-  /** Until what they said last counts, they are not answered. */
+  /** Pending until the last change of this person has taken effect. Their questions are answered after that. */
   work?: Promise<void>;
-  /** When the database last heard that this person is here. */
+  /** When the database was last told that this person is online. */
   notedAt: number;
 };
-/** How many had to be told of each. */
+/** For each person, how many others were told about a change. */
 export type Told = Map<Did, number>;
 
 type Deps = { now(): number; tell(viewer: Did, event: 'PEER_ONLINE' | 'PEER_OFFLINE', did: Did): void };
 
 export function createSights({ now, tell }: Deps) {
-  /** Those who said or asked something and are still connected. */
+  /** People who have set their presence or asked for that of others, and are still connected. */
   const people = new Map<Did, Person>();
 
   function enter(did: Did): Person {
@@ -45,7 +51,7 @@ export function createSights({ now, tell }: Deps) {
     return mode === 'mutual' ? 'online' : '1h';
   }
 
-  /** Changes how somebody appears to a person here, and counts who had to be told. */
+  /** Changes how a person appears to a viewer. If they came online or went offline, the viewer is told, and `told` counts that. */
   function show(viewer: Person, did: Did, sight: Sight | undefined, told?: Told) {
     if (!viewer.sees) return;
     const before = viewer.sees.get(did);
@@ -61,20 +67,20 @@ export function createSights({ now, tell }: Deps) {
     const hours = (now() - sight) / HOUR_MS;
     if (hours < 1) return '1h';
     if (hours < 24) return 'today';
-    return hours < MOST_HOURS ? '3d' : undefined;
+    return hours < MAX_SHOWN_ABSENCE_HOURS ? '3d' : undefined;
   }
 
   return {
     people,
     enter,
 
-    /** Nobody else sees them any more. */
+    /** Makes a person invisible to everybody but these viewers. */
     hide(did: Did, viewers: ReadonlySet<Did>, told: Told) {
       for (const viewer of people.values())
         if (viewer.sees?.has(did) && !viewers.has(viewer.did)) show(viewer, did, undefined, told);
     },
 
-    /** These people have looked around anew. Answers who are friends of each. */
+    /** Updates whom these people see. Returns the friends of each. */
     lookAround(dids: readonly Did[], { fuzzy, friends }: { fuzzy: Row[]; friends: Row[] }): Map<Did, Set<Did>> {
       const sights = new Map(dids.map((did) => [did, new Map<Did, Sight>()]));
       for (const rows of [fuzzy, friends])
@@ -84,7 +90,7 @@ export function createSights({ now, tell }: Deps) {
         }
       for (const [did, sees] of sights) {
         const person = people.get(did);
-        // The app asks for the first list.
+        // An app asks for the first list itself, so it gets no events for it.
         if (person?.sees)
           for (const other of [...person.sees.keys(), ...sees.keys()]) show(person, other, sees.get(other));
         else if (person) person.sees = sees;
@@ -94,7 +100,7 @@ export function createSights({ now, tell }: Deps) {
       return friendsOf;
     },
 
-    /** Friends see each other. */
+    /** Shows a person as online to their friends. */
     showTo(friends: ReadonlySet<Did>, did: Did, told: Told) {
       for (const friend of friends) {
         const viewer = people.get(friend);
@@ -102,21 +108,21 @@ export function createSights({ now, tell }: Deps) {
       }
     },
 
-    /** How one person appears to another now. */
+    /** Updates how one person appears to another. */
     appear(row: Row, told: Told) {
       const viewer = people.get(row.viewer);
       if (!viewer?.sees) return;
       const isSeen = viewer.sees.has(row.did);
-      // Whoever has changed no list is seen by the same people as before.
+      // Nobody looked up who is a friend, because the lists have not changed. So the same people see this person as before.
       const is_friend = row.is_friend ?? isSeen;
       if (isSeen || is_friend || (row.mode === 'fuzzy' && viewer.sees.size < storedLimits.visible.most))
         show(viewer, row.did, sightOf({ ...row, is_friend }), told);
     },
 
-    /** The whole list for this person, as the text of its event, and how long it is. */
+    /** The list of people whom this person sees, as the JSON of its event, and its length. */
     listFor(did: Did): { text: string; length: number } {
       const sees = people.get(did)?.sees ?? new Map<Did, Sight>();
-      // Written by hand, since every app asks every few seconds: as objects it would be twice the work.
+      // The JSON is put together by hand, because every app asks every few seconds, and objects would take twice the work.
       let peers = '';
       let presence = '';
       for (const [other, sight] of sees) {

@@ -30,18 +30,18 @@ export type MailboxDeps = DatabaseDeps & {
   absent(recipient: Did, n: number, wake: Wake, woken: () => void): Promise<void>;
 };
 
-/** Where a gateway keeps everything: alone in its data folder, or together with others in one PostgreSQL. */
+/** Everything that a gateway stores: in its own data folder or, for several gateways together, in one PostgreSQL database. */
 export type Database = {
   store: Store;
   siblings: Siblings;
   files: Files;
-  /** How much its clock is ahead of this machine's: what several gateways date has to agree. */
+  /** How far the clock of the database is ahead of this machine's. Several gateways use it, so that their dates agree. */
   clockAheadMs?(): Promise<number>;
-  /** What letters have changed of the room of each person, where that is noted letter by letter. */
+  /** Adds up how much room the envelopes of each person take. Only PostgreSQL needs this, because it notes each envelope separately. */
   addUpRoom(): Promise<unknown>;
   openDisk(allowances: Allowances): Disk;
   openMailbox(deps: MailboxDeps): Mailbox | Promise<Mailbox>;
-  /** Runs once everything written so far is on disk: at once when it is, and never if it could not be written. */
+  /** Runs the callback when everything written so far is on disk. If writing fails, the callback never runs. */
   whenWritten(run: () => void): void;
   close(): Promise<void>;
 };

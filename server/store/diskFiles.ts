@@ -1,4 +1,4 @@
-/** Files that are whole or not there: written under another name, flushed to the disk, then renamed. */
+/** Stores files in a way that leaves no incomplete ones: each is written under another name, flushed to the disk, and then renamed. */
 import { randomBytes } from 'node:crypto';
 import { createReadStream, mkdirSync, rmSync } from 'node:fs';
 import { mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
@@ -7,7 +7,7 @@ import type { Files } from './files';
 
 export function createDiskFiles(dataDir: string, durable = true): Files {
   const unfinished = join(dataDir, 'unfinished');
-  // What a killed process left half written belongs to nobody.
+  // Deletes files that a killed process did not finish.
   rmSync(unfinished, { recursive: true, force: true });
   mkdirSync(unfinished, { recursive: true });
 
@@ -17,7 +17,8 @@ export function createDiskFiles(dataDir: string, durable = true): Files {
       const file = await open(name, 'wx', 0o600);
       try {
         try {
-          // A single `write` may take only a part, as on a disk that is just filling up, and say no word of it.
+          // `appendFile` fails if it cannot write everything. `write` could write only a part without an error, such as on a disk that is
+          // getting full.
           for await (const chunk of chunks) await file.appendFile(chunk);
           if (durable) await file.datasync();
         } finally {
@@ -43,7 +44,9 @@ export function createDiskFiles(dataDir: string, durable = true): Files {
     list: async (folder) => (await readdir(join(dataDir, folder)).catch(() => [])).sort(),
   };
 }
-/** A new name is only safe from a power cut once its folder is on disk. Not every system lets a folder be opened. */
+/**
+ * Flushes a folder, because a new file name in it could otherwise be lost in a power cut. Some systems do not allow folders to be opened.
+ */
 async function flushFolder(folder: string) {
   const handle = await open(folder, 'r').catch(() => undefined);
   await handle?.sync().catch(() => undefined);

@@ -14,7 +14,7 @@ const bytesOf = async (file: StoredFile | undefined) => {
   return Buffer.concat(chunks);
 };
 
-test('a file is whole, under its name, or not there', async () => {
+test('a stored file is complete under its name, or does not exist', async () => {
   const files = await openFiles();
   const large = randomBytes(2_500_000);
   const cut = (size: number) =>
@@ -43,7 +43,7 @@ test('a file is whole, under its name, or not there', async () => {
   expect([await files.find('a/1'), await files.list('a'), await files.list('b')]).toEqual([undefined, ['2'], []]);
 });
 
-test('a disk that fills up in the middle of a file leaves none', async () => {
+test('a file that fills up the disk leaves nothing behind', async () => {
   const folder = temporaryFolder();
   const { code } = await transformWithOxc(
     readFileSync(join(import.meta.dirname, 'diskFiles.ts'), 'utf8'),
@@ -57,7 +57,7 @@ test('a disk that fills up in the middle of a file leaves none', async () => {
      const problem = await files.write([Buffer.alloc(700_000)], () => 'a/1').catch(({ code }) => code);
      console.log(problem, await files.list('a'));`,
   );
-  // No file there may grow beyond half of that.
+  // `ulimit` stops the file after about half of its size.
   const { stdout } = await promisify(execFile)('sh', ['-c', `ulimit -f 600; "${process.execPath}" run.mjs`], {
     cwd: folder,
   });

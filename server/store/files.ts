@@ -1,11 +1,13 @@
-/** Files that are whole or not there. A gateway alone has them in its data folder, several share those in their database. */
-/** Readers under different names take turns where they have to wait. */
+/**
+ * Files that are either complete or missing. A single gateway has them in its data folder, several gateways share them in their database.
+ */
+/** `reader` is a name. If downloads have to wait, readers with different names take turns. */
 export type StoredFile = { size: number; read(reader?: string): AsyncIterable<Uint8Array> };
 export type Files = {
-  /** `place` says where the file goes once all of it was read, or undefined to throw it away. */
+  /** `place` is called when everything was read. It returns the name of the file, or undefined to discard it. */
   write(chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>, place: () => string | undefined): Promise<boolean>;
   find(name: string): Promise<StoredFile | undefined>;
   remove(name: string): Promise<unknown>;
-  /** Names in a folder, sorted; none when there is no such folder. */
+  /** The sorted names in a folder. Empty if there is no such folder. */
   list(folder: string): Promise<string[]>;
 };

@@ -1,7 +1,7 @@
 import { readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { openDatabase } from '../store/sqlite/sqlite';
 
-/** As a failing disk does it, which changes neither size nor date. */
+/** Damages a table like a failing disk, which changes neither the size nor the date of the file. */
 export function damage(path: string, table: string) {
   const { atimeMs, mtimeMs } = statSync(path);
   const db = openDatabase(path);

@@ -1,6 +1,6 @@
 /**
- * A host with bad luck: gateways are killed, machines have wrong clocks, the database is full, cannot be written, or is brought back from
- * an older copy. One gateway on its own files or, where the tests run with PostgreSQL, two on one database.
+ * Starts gateways that can suffer everything that happens to a host: crashes, wrong clocks, a full or read-only database, and the return to
+ * an older copy of the data. It is one gateway with its own files or, if the tests run with PostgreSQL, two with one database.
  */
 import { once } from 'node:events';
 import { createServer, connect as openSocket, type Socket } from 'node:net';
@@ -12,8 +12,8 @@ import { asIfKilled, temporaryFolder } from './runGateway';
 
 export type Trouble = 'full' | 'read-only';
 
-/** The way of one machine to its database, which can be cut. */
-async function openLine(url: string) {
+/** A proxy between one gateway and its database, whose connections can be cut. */
+async function openProxy(url: string) {
   const { hostname, port } = new URL(url);
   const sockets = new Set<Socket>();
   let isOpen = true;
@@ -53,9 +53,9 @@ async function openLine(url: string) {
     },
   };
 }
-type Line = Awaited<ReturnType<typeof openLine>>;
+type DatabaseProxy = Awaited<ReturnType<typeof openProxy>>;
 
-/** What PostgreSQL can suffer. */
+/** Causes the failures of a PostgreSQL database. */
 async function openTroubles(databaseUrl: string) {
   const name = databaseUrl.split('/').at(-1)!;
   const client = new pg.Client(inject('postgresUrl'));
@@ -71,16 +71,16 @@ async function openTroubles(databaseUrl: string) {
       'SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = $1 AND pid <> pg_backend_pid()',
       [name],
     );
-  /** Nobody is connected meanwhile. */
-  async function alone(lines: readonly Line[], work: () => Promise<unknown>) {
-    for (const line of lines) line.cut();
+  /** Keeps everybody disconnected while `work` runs. */
+  async function alone(proxies: readonly DatabaseProxy[], work: () => Promise<unknown>) {
+    for (const proxy of proxies) proxy.cut();
     await endAll();
     for (;;) {
       const { rows } = await client.query('SELECT 1 FROM pg_stat_activity WHERE datname = $1', [name]);
       if (!rows.length) break;
     }
     await work();
-    for (const line of lines) line.mend();
+    for (const proxy of proxies) proxy.mend();
   }
   await within(`CREATE FUNCTION no_room() RETURNS trigger LANGUAGE plpgsql AS $$
     BEGIN RAISE EXCEPTION 'No space left on device' USING ERRCODE = '53100'; END $$`);
@@ -104,10 +104,10 @@ async function openTroubles(databaseUrl: string) {
         await endAll();
       }
     },
-    async backUp(lines: readonly Line[]) {
-      await alone(lines, () => client.query(`CREATE DATABASE ${name}_copy TEMPLATE ${name}`));
+    async backUp(proxies: readonly DatabaseProxy[]) {
+      await alone(proxies, () => client.query(`CREATE DATABASE ${name}_copy TEMPLATE ${name}`));
       return () =>
-        alone(lines, async () => {
+        alone(proxies, async () => {
           await client.query(`DROP DATABASE ${name}`);
           await client.query(`ALTER DATABASE ${name}_copy RENAME TO ${name}`);
         });
@@ -123,9 +123,9 @@ export async function startFragileHost(options: GatewayOptions) {
   const databaseUrl = server && (await createDatabase(server));
   const ends: Promise<void>[] = [];
   const gateways: Gateway[] = [];
-  const lines: Line[] = [];
+  const proxies: DatabaseProxy[] = [];
   const clocks: { wrongByMs: number }[] = [];
-  /** The names by which the gateways know each other, and who has ever had one. */
+  /** The names by which the gateways know each other now, and all names that there have ever been. */
   const names: string[] = [];
   const named = new Set<string>();
   let dataDir = temporaryFolder();
@@ -133,13 +133,13 @@ export async function startFragileHost(options: GatewayOptions) {
   async function start(i: number, wrongByMs = clocks[i]?.wrongByMs ?? 0, port?: number) {
     const clock = { wrongByMs };
     clocks[i] = clock;
-    const line = databaseUrl ? await openLine(databaseUrl) : undefined;
-    if (line) lines[i] = line;
+    const proxy = databaseUrl ? await openProxy(databaseUrl) : undefined;
+    if (proxy) proxies[i] = proxy;
     gateways[i] = await startGateway({
       ...options,
       port: port ?? (await freePort()),
       dataDir: databaseUrl ? temporaryFolder() : dataDir,
-      databaseUrl: line?.url,
+      databaseUrl: proxy?.url,
       clock: () => Date.now() + clock.wrongByMs,
     });
     if (!databaseUrl) return;
@@ -153,28 +153,28 @@ export async function startFragileHost(options: GatewayOptions) {
   onTestFinished(async () => {
     ends.push(...gateways.map((gateway) => gateway.stop()));
     await Promise.all(ends);
-    for (const line of lines) line.close();
+    for (const proxy of proxies) proxy.close();
     await troubles?.stop();
   });
 
   return {
     gateways,
     isShared: databaseUrl !== undefined,
-    /** Another one takes its place, on a machine whose clock is wrong until somebody sets it. */
+    /** Kills a gateway and starts another one in its place, whose clock is wrong until `setClock` corrects it. */
     async kill(i: number, wrongByMs?: number) {
       const killed = gateways[i]!;
-      lines[i]?.close();
+      proxies[i]?.close();
       if (!databaseUrl) dataDir = asIfKilled(dataDir);
       killed.cut();
       ends.push(killed.stop());
       await start(i, wrongByMs);
     },
     /**
-     * Copies what the gateways keep, and returns a function that puts the copy in its place. Gateways that share a database go on as if
-     * nothing had happened; one with files of its own is started again at the same address.
+     * Copies everything that the gateways have stored, and returns a function that goes back to this copy. Gateways with a shared database
+     * keep running meanwhile. A single gateway is started again at the same address.
      */
     async backUp(): Promise<() => Promise<void>> {
-      if (troubles) return troubles.backUp(lines);
+      if (troubles) return troubles.backUp(proxies);
       const copy = asIfKilled(dataDir);
       return async () => {
         const [former] = gateways;
@@ -186,7 +186,7 @@ export async function startFragileHost(options: GatewayOptions) {
     setClock(i: number, wrongByMs: number) {
       clocks[i]!.wrongByMs = wrongByMs;
     },
-    /** What others find out within seconds. */
+    /** Removes killed gateways from the database at once. The others would do so after some seconds. */
     async forgetKilled() {
       if (databaseUrl)
         await gateways[0]!.store.query(
@@ -202,7 +202,7 @@ export async function startFragileHost(options: GatewayOptions) {
       await meanwhile();
       await set(trouble === 'full' ? 'max_page_count = 1000000' : 'query_only = 0');
     },
-    /** Moves the clocks of all of them, as time does. */
+    /** Moves the clocks of all gateways ahead. */
     async pass(ms: number) {
       for (const gateway of gateways) await gateway.advance(ms);
     },

@@ -1,4 +1,4 @@
-/** Changes of groups as apps sign and send them. */
+/** Signs and sends changes of groups as apps do. */
 import { sign } from 'node:crypto';
 import type { Did } from '../../src/foundation/records';
 import type { GroupChange } from '../../src/protocol/groups/groupChange';
@@ -8,7 +8,7 @@ import type { TestClient } from './testClient';
 export const link = { hash: 'a'.repeat(64), expiresAt: 0 };
 const numbers = new Map<Did, number>();
 
-/** What the app of `by` sends; `as` signs it. */
+/** `by` sends the change, and `as` signs it. */
 export async function commit(by: TestClient, groupId: string, change: GroupChange, { as = by, number = 0 } = {}) {
   const next = number || (numbers.get(by.did) ?? 0) + 1;
   numbers.set(by.did, next);

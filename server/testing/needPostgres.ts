@@ -1,4 +1,4 @@
-/** Some tests say nothing without PostgreSQL: on SQLite they have run already. */
+/** Skips the tests of a file if PostgreSQL is not installed, because with SQLite they have run already. */
 import { beforeEach, inject } from 'vitest';
 
 beforeEach(({ skip }) => {

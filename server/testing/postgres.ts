@@ -1,4 +1,4 @@
-/** A PostgreSQL of the tests' own, in a folder of its own. It goes with them. */
+/** Starts a PostgreSQL server for the tests in a temporary folder, which is deleted afterwards. */
 import { execFileSync, spawn } from 'node:child_process';
 import { randomBytes, randomInt } from 'node:crypto';
 import { once } from 'node:events';
@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import pg from 'pg';
 
-/** Where the programs lie: Debian puts only some of them on the path. */
+/** Finds the folder with the programs of PostgreSQL, because Debian puts only some of them on the path. */
 function findPrograms(): string | undefined {
   const versions = '/usr/lib/postgresql';
   const debian = existsSync(versions) ? readdirSync(versions).map((version) => join(versions, version, 'bin')) : [];
@@ -17,7 +17,7 @@ function findPrograms(): string | undefined {
   );
 }
 
-/** It refuses to run for root, so there it runs for the user that its package brought. */
+/** PostgreSQL refuses to run as root. Then it runs as the user that its package has created. */
 function ordinaryUser(): { uid: number; gid: number } | undefined {
   if (process.getuid?.() !== 0) return undefined;
   const idOf = (kind: string) => Number(execFileSync('id', [kind, 'postgres'], { encoding: 'utf8' }));
@@ -25,8 +25,8 @@ function ordinaryUser(): { uid: number; gid: number } | undefined {
 }
 
 /**
- * For a server that is started, or started again, only later. Systems hand out ports from 32768 on, so nobody else gets this one
- * meanwhile. It is above 10080, the last of the ports that browsers and `fetch` refuse to connect to.
+ * Finds a port for a server that is started later. It is below 32768, because systems give the ports above to other programs, and above
+ * 10080, the last port to which browsers and `fetch` refuse to connect.
  */
 export async function freePort(): Promise<number> {
   for (;;) {
@@ -41,19 +41,19 @@ export async function freePort(): Promise<number> {
   }
 }
 
-/** An empty one on the server behind `url`; answers with its own address. */
+/** Creates an empty database on the server at `url`, and returns its address. */
 export async function createDatabase(url: string): Promise<string> {
   const name = `test_${randomBytes(6).toString('hex')}`;
   const client = new pg.Client(url);
   await client.connect();
   const [{ server_version_num: version }] = (await client.query('SHOW server_version_num')).rows;
-  // It takes less work than the usual way. Before PostgreSQL 15 there was no other.
+  // This strategy takes less work than the default. Before PostgreSQL 15, it was the only one.
   await client.query(`CREATE DATABASE ${name} ${version < 150_000 ? '' : 'STRATEGY file_copy'}`);
   await client.end();
   return new URL(name, url).href;
 }
 
-/** Undefined where it is not installed. `durable`: it waits for the disk, as for real people. */
+/** Returns undefined if PostgreSQL is not installed. `durable`: it waits for the disk, as in real use. */
 export async function startPostgres({ durable = false, settings = {} as Record<string, string | number> } = {}) {
   const programs = findPrograms();
   if (!programs) return undefined;
@@ -96,13 +96,13 @@ export async function startPostgres({ durable = false, settings = {} as Record<s
       }
     }
   }
-  /** Whoever is connected is cut off. */
+  /** Stops the server, which disconnects everybody. */
   async function end(signal: NodeJS.Signals = 'SIGINT') {
     if (server.exitCode !== null || server.signalCode !== null) return;
     server.kill(signal);
     await once(server, 'exit');
   }
-  // Also when the process that tests is interrupted.
+  // Also stops the server if the test process is interrupted.
   const endNow = () => {
     server.kill('SIGQUIT');
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });

@@ -1,4 +1,4 @@
-/** One server for all tests that run with PostgreSQL; each gateway has a database of its own on it. */
+/** Starts one PostgreSQL server for all tests. Each gateway gets a database of its own there. */
 import type { TestProject } from 'vitest/node';
 import { openPostgres } from '../store/postgres/postgresStore';
 import { startPostgres } from './postgres';
@@ -14,7 +14,7 @@ export default async function prepare(project: TestProject) {
   if (!postgres && process.env.CI) throw new Error('PostgreSQL is missing, which the tests of the gateway need here');
   if (!postgres)
     console.warn('PostgreSQL is not installed (Debian: apt-get install postgresql): its tests are left out');
-  // Every new database is a copy of this one, so that the tables are made once.
+  // Every new database is a copy of `template1`, so the tables are created only once.
   if (postgres) await (await openPostgres({ url: new URL('template1', postgres.url).href, report: () => {} })).close();
   project.provide('postgresUrl', postgres?.url);
   return () => postgres?.stop();

@@ -1,4 +1,4 @@
-/** Gateways for one test: they and their data go when it ends. */
+/** Starts gateways for a test. They are stopped and their data is deleted when it ends. */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -13,10 +13,10 @@ import { openPostgres } from '../store/postgres/postgresStore';
 import type { Query } from '../store/store';
 import { createDatabase } from './postgres';
 
-/** Each data folder has its database: a gateway that is started again finds what it kept. */
+/** The database that belongs to each data folder, so that a gateway that is started again finds its data. */
 const databases = new Map<string, Promise<string>>();
 
-/** The same tests run once more with PostgreSQL. */
+/** Returns the PostgreSQL database for this data folder, or undefined if the tests run with SQLite. */
 async function databaseFor(dataDir: string | undefined): Promise<string | undefined> {
   const server = inject('postgresUrl');
   if (!server) return undefined;
@@ -33,13 +33,16 @@ export async function runGateway(options: GatewayOptions = {}) {
   return gateway;
 }
 
-/** Several on one database, as one host runs them on many machines. */
+/** Starts several gateways with one database, as a host runs them on several machines. */
 export async function runSiblings(count: number, options: GatewayOptions = {}) {
   const databaseUrl = await createDatabase(inject('postgresUrl')!);
   return Promise.all(Array.from({ length: count }, () => runGateway({ databaseUrl, ...options })));
 }
 
-/** Keeps a mailbox busy for as long as the transaction lasts. On a busy machine the test may say nothing for longer than a gateway may. */
+/**
+ * Locks a mailbox for as long as the transaction lasts. The timeout for idle transactions is off, because the test may be slow on a busy
+ * machine.
+ */
 export async function lockMailbox(query: Query, did: Did): Promise<void> {
   await query("SELECT set_config('idle_in_transaction_session_timeout', '0', true)");
   await query('SELECT 1 FROM people WHERE did = ? FOR UPDATE', did);
@@ -51,7 +54,7 @@ export function temporaryFolder(): string {
   return folder;
 }
 
-/** Files and backups that lie in this folder, or in the database that stands for it. */
+/** Opens the files and backups of a gateway, in this folder or in the database that belongs to it. */
 export async function openFiles(dataDir = temporaryFolder()): Promise<Files> {
   const url = await databaseFor(dataDir);
   if (!url) return createDiskFiles(dataDir);
@@ -60,7 +63,7 @@ export async function openFiles(dataDir = temporaryFolder()): Promise<Files> {
   return createPostgresFiles({ store, clock: createClock(Date.now) });
 }
 
-/** What a process that is killed at this moment leaves behind. PostgreSQL goes on without it. */
+/** Copies a data folder as a killed process would leave it. The PostgreSQL database that belongs to it stays in use. */
 export function asIfKilled(dataDir: string): string {
   const copy = temporaryFolder();
   const database = databases.get(dataDir);
@@ -70,7 +73,7 @@ export function asIfKilled(dataDir: string): string {
       cpSync(dataDir, copy, { recursive: true });
       return copy;
     } catch (error) {
-      // A file that was still being written has just got its name: once more.
+      // A file was renamed while it was copied, so this tries again.
       if ((error as { code?: string }).code !== 'ENOENT') throw error;
     }
 }

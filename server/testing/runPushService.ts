@@ -1,26 +1,26 @@
 /**
- * A browser maker's push service on this machine. It checks who sends, as they do, and reads what only the browser could: the keys of
- * the subscriptions are its own.
+ * Imitates the push service of a browser. It checks who sends a push, as real ones do. It also decrypts the push, which only a browser
+ * could do, because it has the keys of the subscriptions.
  */
 import { createECDH, createPublicKey, randomBytes, verify } from 'node:crypto';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
 /**
- * `key` is the one that signed the push: browsers take no other than the one that was subscribed with. `topic` is all that the
- * service reads of what it is about.
+ * `key` is the public key that signed the push: browsers accept only the one that was given when they subscribed. `topic` is the only thing
+ * that the push service can read about the content.
  */
 type Push = { to: string; text: string; body: Record<string, unknown>; key: string; topic: string | undefined };
 
-/** What stands before the point of a P-256 key in its usual form. */
-const SPKI_START = Buffer.from('3059301306072a8648ce3d020106082a8648ce3d030107034200', 'hex');
+/** The bytes before a P-256 public key in its usual form (SPKI). */
+const SPKI_PREFIX = Buffer.from('3059301306072a8648ce3d020106082a8648ce3d030107034200', 'hex');
 
-/** The key behind a valid signature (RFC 8292), or null. */
+/** Returns the public key of a valid signature (RFC 8292), or null. */
 function signer(authorization: string | undefined, origin: string): string | null {
   const [, token = '', key = ''] = /^vapid t=([\w.-]+), ?k=([\w-]+)$/.exec(authorization ?? '') ?? [];
   const [head, claims = '', signature = ''] = token.split('.');
-  const der = Buffer.concat([SPKI_START, Buffer.from(key, 'base64url')]);
-  if (der.length !== SPKI_START.length + 65) return null;
+  const der = Buffer.concat([SPKI_PREFIX, Buffer.from(key, 'base64url')]);
+  if (der.length !== SPKI_PREFIX.length + 65) return null;
   const publicKey = createPublicKey({ key: der, format: 'der', type: 'spki' });
   const proof = { key: publicKey, dsaEncoding: 'ieee-p1363' } as const;
   const isSigned = verify('sha256', Buffer.from(`${head}.${claims}`), proof, Buffer.from(signature, 'base64url'));
@@ -56,7 +56,7 @@ export async function runPushService(onPush: (push: Push) => void = () => {}) {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return {
-    /** Refuses everybody for a while, as they do now and then. */
+    /** While `isAway` is true, the service refuses every push, as real ones sometimes do. */
     state,
     gone,
     pushes,

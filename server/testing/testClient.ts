@@ -1,4 +1,4 @@
-/** A person without a browser: a fresh key, a real socket, and events to wait for. */
+/** A client for tests that needs no browser: it has a new key and a real socket, and can wait for events. */
 import { createHash, createPrivateKey, createPublicKey, type KeyObject, randomBytes, sign } from 'node:crypto';
 import { type ClientOptions, WebSocket } from 'ws';
 import type { CipherEnvelope, Did } from '../../src/foundation/records';
@@ -7,15 +7,15 @@ import type { GatewayAction, GatewayEvent } from '../../src/gateway/wire';
 export type TestIdentity = { did: Did; identityKey: string; privateKey: KeyObject };
 export type EventOf<E extends GatewayEvent['event']> = Extract<GatewayEvent, { event: E }>;
 
-const WAIT_MS = 120_000;
+const EVENT_TIMEOUT_MS = 120_000;
 
-/** What stands before an Ed25519 seed in PKCS #8. */
-const PKCS8_START = Buffer.from('302e020100300506032b657004220420', 'hex');
+/** The bytes before an Ed25519 seed in PKCS #8. */
+const PKCS8_PREFIX = Buffer.from('302e020100300506032b657004220420', 'hex');
 
-/** The same seed makes the same person. */
+/** The same seed creates the same identity. */
 export function createTestIdentity(seed = randomBytes(32)): TestIdentity {
-  const privateKey = createPrivateKey({ key: Buffer.concat([PKCS8_START, seed]), format: 'der', type: 'pkcs8' });
-  // Not as JWK: Node 20 now and then hangs for ever in that.
+  const privateKey = createPrivateKey({ key: Buffer.concat([PKCS8_PREFIX, seed]), format: 'der', type: 'pkcs8' });
+  // Not exported as JWK, because Node 20 sometimes hangs there for ever.
   const key = createPublicKey(privateKey).export({ type: 'spki', format: 'der' }).subarray(-32);
   return {
     did: `did:quor:${createHash('sha256').update(key).digest('hex').slice(0, 32)}`,
@@ -24,7 +24,7 @@ export function createTestIdentity(seed = randomBytes(32)): TestIdentity {
   };
 }
 
-/** What a client sends in answer to a challenge. */
+/** What a client answers to a login challenge. */
 export function proofFor(identity: TestIdentity, { challenge, gateway_did, ts }: EventOf<'AUTH_CHALLENGE'>) {
   const fields = ['halvex/auth/1', challenge, gateway_did, String(ts)].flatMap((field) => {
     const length = Buffer.alloc(4);
@@ -45,13 +45,13 @@ export const testEnvelope = (from: Did, to: Did, fields: Record<string, unknown>
   ...fields,
 });
 
-/** Opens a socket and stays a stranger: no login. */
+/** Opens a socket without logging in. */
 export function openTestSocket(origin: string, options: ClientOptions = {}) {
   const socket = new WebSocket(`${origin.replace(/^http/, 'ws')}/ws`, options);
-  /** Everything that came, in order. */
+  /** All events that came, in order. */
   const events: GatewayEvent[] = [];
   const waiting = new Set<() => void>();
-  /** How far `next` has come in the events of each kind. */
+  /** For each kind of event, how far `next` has already searched. */
   const taken = new Map<string, number>();
   const closed = new Promise<number>((resolve) => socket.on('close', resolve));
   socket.on('error', () => {});
@@ -65,7 +65,10 @@ export function openTestSocket(origin: string, options: ClientOptions = {}) {
     events,
     closed,
     send: (frame: GatewayAction) => socket.send(JSON.stringify(frame)),
-    /** The next event of this kind that fits, whether it came already or comes later. Those it passed are not given again. */
+    /**
+     * Resolves with the next event of this kind that fits, whether it has come already or comes later. Events that were skipped are not
+     * returned again.
+     */
     next<E extends GatewayEvent['event']>(kind: E, fits: (event: EventOf<E>) => boolean = () => true) {
       return new Promise<EventOf<E>>((resolve, reject) => {
         const look = () => {
@@ -80,7 +83,7 @@ export function openTestSocket(origin: string, options: ClientOptions = {}) {
         const timer = setTimeout(() => {
           waiting.delete(look);
           reject(new Error(`no ${kind} came; got ${events.map((one) => one.event).join(', ')}`));
-        }, WAIT_MS);
+        }, EVENT_TIMEOUT_MS);
         waiting.add(look);
         look();
       });
@@ -90,63 +93,63 @@ export function openTestSocket(origin: string, options: ClientOptions = {}) {
 
 type LoginOptions = {
   identity?: TestIdentity;
-  /** Answer WebSocket pings, as every browser does. */
+  /** Whether to answer WebSocket pings, as every browser does. */
   autoPong?: boolean;
-  /** The browser, of which this is one tab. */
+  /** The id of the browser, which all of its tabs share. */
   device?: string;
-  /** Where the connection comes from: this machine has many addresses. */
+  /** The address from which the client connects. This machine has many, such as 127.0.0.2. */
   localAddress?: string;
   headers?: Record<string, string>;
 };
 
-/** Logs in; without an identity as somebody new. */
+/** Connects and logs in. Without an identity, as a new person. */
 export async function connectTestClient(
   origin: string,
   { identity = createTestIdentity(), device, ...rest }: LoginOptions = {},
 ) {
-  const line = openTestSocket(origin, rest);
-  const cutOff = line.closed.then(() => Promise.reject(new Error('cut off before the login')));
+  const connection = openTestSocket(origin, rest);
+  const cutOff = connection.closed.then(() => Promise.reject(new Error('cut off before the login')));
   cutOff.catch(() => {});
-  const challenge = await Promise.race([line.next('AUTH_CHALLENGE'), cutOff]);
-  line.send({ action: 'Auth', data: { ...proofFor(identity, challenge), device } });
-  const { daemon_token: token = '' } = await Promise.race([line.next('AUTH_OK'), cutOff]);
+  const challenge = await Promise.race([connection.next('AUTH_CHALLENGE'), cutOff]);
+  connection.send({ action: 'Auth', data: { ...proofFor(identity, challenge), device } });
+  const { daemon_token: token = '' } = await Promise.race([connection.next('AUTH_OK'), cutOff]);
   const { did } = identity;
   const mailIn = (events: readonly GatewayEvent[]) =>
     events.flatMap((one) => (one.event === 'INCOMING_MESSAGE' ? [one.data] : []));
   let named = 0;
-  /** Ids of the deliveries that have come since the last call. */
+  /** Returns the ids of the deliveries that came since the last call. */
   function newDeliveries() {
-    const news = mailIn(line.events.slice(named));
-    named = line.events.length;
+    const news = mailIn(connection.events.slice(named));
+    named = connection.events.length;
     return news.map(({ delivery_id }) => delivery_id!);
   }
   /**
-   * Resolves when everything sent so far is stored or delivered, with the ids of the envelopes that were refused. `saved` names
-   * deliveries as the app does: all that have come, unless a test says otherwise.
+   * Resolves when everything sent so far is stored or delivered, with the ids of the envelopes that were refused. `saved` are the ids of
+   * deliveries to confirm. Like an app, it confirms all that came by default.
    */
   async function receipt(saved = newDeliveries()) {
     const client_timestamp = Math.random();
-    line.send({ action: 'Heartbeat', data: { client_timestamp, saved } });
-    return (await line.next('HEARTBEAT_PONG', (pong) => pong.client_timestamp === client_timestamp)).refused;
+    connection.send({ action: 'Heartbeat', data: { client_timestamp, saved } });
+    return (await connection.next('HEARTBEAT_PONG', (pong) => pong.client_timestamp === client_timestamp)).refused;
   }
 
   return {
-    ...line,
+    ...connection,
     did,
     identity,
     token,
     relay: (envelope: CipherEnvelope) =>
-      line.send({ action: 'Relay', data: { envelope, notify: envelope.notify !== false } }),
+      connection.send({ action: 'Relay', data: { envelope, notify: envelope.notify !== false } }),
     receipt,
-    /** Lets only these see them. */
+    /** Allows only these people to see this person's presence. */
     async befriend(...allow: Did[]) {
-      line.send({ action: 'Presence', data: { mode: 'mutual', allow, friends: [] } });
+      connection.send({ action: 'Presence', data: { mode: 'mutual', allow, friends: [] } });
       await receipt();
     },
-    mail: () => mailIn(line.events),
+    mail: () => mailIn(connection.events),
     async close() {
-      line.socket.close();
-      await line.closed;
+      connection.socket.close();
+      await connection.closed;
     },
     post: (path: string, body: unknown, headers: Record<string, string> = {}) =>
       fetch(origin + path, {

@@ -3,8 +3,8 @@ import { useT } from '../foundation/LocaleProvider';
 import { Banner } from '../ui';
 
 /**
- * Shows on each device for as long as the account is connected on several: private messages and calls reach only one of them, because
- * friends encrypt for the device that they heard last.
+ * A banner while the account is connected on several devices. Friends encrypt for the device that they heard from last, so a private
+ * message or call reaches only one of them.
  */
 export function AlsoElsewhere({ isInThread }: { isInThread: boolean }) {
   const t = useT();

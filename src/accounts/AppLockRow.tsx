@@ -9,7 +9,7 @@ import { Button, PasswordField, SettingsSection } from '../ui';
 import { appLockRemainingSeconds, disableAppLock, isValidPin, sanitizePinInput, setAppLockPin } from '../vault/appLock';
 import styles from './AppLockRow.module.css';
 
-/** Sets, changes and takes away the PIN that covers the screen. */
+/** The settings row that sets, changes or removes the PIN of the app lock. */
 export function AppLockRow() {
   const t = useT();
   const isOn = useDeviceSetting('appLock')[0] !== null;
@@ -22,7 +22,7 @@ export function AppLockRow() {
       value={t(isOn ? 'profile.lockOn' : 'profile.lockOff')}
       intro={t('profile.lockIntro')}
     >
-      {/* Another form when the lock goes on or off, in whichever tab. */}
+      {/* The React key empties the form when the app lock is turned on or off, also in another tab. */}
       <PinForm key={String(isOn)} isOn={isOn} onDone={() => store.set('settingsSection', null)} />
     </SettingsSection>
   );
@@ -34,7 +34,7 @@ function PinForm({ isOn, onDone }: { isOn: boolean; onDone(): void }) {
   const [next, setNext] = useState('');
   const [error, setError] = useState('');
   const [isBusy, setBusy] = useState(false);
-  /** The one that is asked for first: what is wrong was typed there. */
+  /** The first PIN field. It gets the focus after an error, because the wrong PIN was typed there. */
   const field = useRef<HTMLInputElement>(null);
 
   async function run(change: () => Promise<boolean>) {

@@ -8,14 +8,14 @@ import styles from './AppLockScreen.module.css';
 import entrance from './entrance.module.css';
 
 type Props = {
-  /** Each answers whether that opened the app. The screen stays until its host removes it. */
+  /** Each of these functions returns whether the app is unlocked. The parent component then removes this screen. */
   onUnlock(pin: string): Promise<boolean>;
   onBiometricUnlock?(): Promise<boolean>;
-  /** Lets in whoever forgot the PIN. */
+  /** Unlocks by the account's password, for a user who forgot the PIN. */
   onPasswordUnlock?(password: string): Promise<boolean>;
 };
 
-/** Covers the app until the PIN is typed. A PIN of 6 digits needs no button. */
+/** Covers the app until the PIN is typed. A PIN is checked without pressing the button as soon as it has 6 digits. */
 export function AppLockScreen({ onUnlock, onBiometricUnlock, onPasswordUnlock }: Props) {
   const t = useT();
   const [usesPassword, setUsesPassword] = useState(false);
@@ -46,7 +46,7 @@ export function AppLockScreen({ onUnlock, onBiometricUnlock, onPasswordUnlock }:
     if (isOpen) return;
     setText('');
     setError(whyNot());
-    // The press on a button has taken the next digits away from it.
+    // Focus the PIN field again, because a press on the button took the focus away.
     field.current?.focus();
     Haptics.warning();
   }

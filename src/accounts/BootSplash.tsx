@@ -7,8 +7,8 @@ import styles from './BootSplash.module.css';
 import entrance from './entrance.module.css';
 
 const SPLASH_LOGO_PATH = './logo-mark.png';
-const SLIDE_MS = 2_400;
-const ENTER_AFTER_MS = 3_200;
+const SLIDE_DURATION_MS = 2_400;
+const AUTO_ENTER_AFTER_MS = 3_200;
 
 type Slide = { Icon: LucideIcon; title: TextKey; text: TextKey; badge: TextKey; tone: string };
 const SPLASH_SLIDES: readonly Slide[] = [
@@ -39,28 +39,28 @@ type Props = {
   statusText?: string;
   error?: string | null;
   onRetry?(): void;
-  /** Leads to the gate, where an account comes back also without what this device has stored. */
+  /** Opens the sign-in screen, where an account can be restored even if this device's own data cannot be used. */
   onRestore?(): void;
-  /** Also called by itself after a moment. A new function starts that moment again. */
+  /** Opens the app. Called by the button, or automatically after `AUTO_ENTER_AFTER_MS`. Passing another function restarts that timer. */
   onEnter?(): void;
   enterLabel?: string;
 };
 
-/** The welcome for somebody new, and what everybody else sees while the account opens. */
+/** The start screen: a welcome for new users, and a progress bar while an existing account opens. */
 export function BootSplash(props: Props) {
   const { onEnter } = props;
   const t = useT();
   const [current, setCurrent] = useState(0);
 
   useEffect(() => {
-    // Who wants no motion turns the slides by hand.
+    // If the user prefers reduced motion, the slides only change by the buttons below them.
     if (matchMedia('(prefers-reduced-motion: reduce)').matches) return;
-    const timer = setInterval(() => setCurrent((slide) => (slide + 1) % SPLASH_SLIDES.length), SLIDE_MS);
+    const timer = setInterval(() => setCurrent((slide) => (slide + 1) % SPLASH_SLIDES.length), SLIDE_DURATION_MS);
     return () => clearInterval(timer);
   }, []);
 
   useEffect(() => {
-    const timer = onEnter && setTimeout(onEnter, ENTER_AFTER_MS);
+    const timer = onEnter && setTimeout(onEnter, AUTO_ENTER_AFTER_MS);
     return () => clearTimeout(timer);
   }, [onEnter]);
 

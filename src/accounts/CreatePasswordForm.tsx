@@ -53,7 +53,7 @@ export function CreatePasswordForm({ gate }: GateFormProps) {
             <>
               <ArrowLeft size={16} /> {t('vault.back')}
             </>,
-            // A name that only repeats the handle follows it.
+            // Clear a nickname that equals the handle: the app filled it in, and the user may now choose another handle.
             () => change({ mode: 'create_account', nickname: nickname === quorIdInput ? '' : nickname }),
           ],
         ]}

@@ -5,12 +5,12 @@ type Props = {
   emoji: string;
   title: ReactNode;
   text?: ReactNode;
-  /** At its right end. */
+  /** Shown at the right end of the card. */
   side?: ReactNode;
   tone?: 'success';
 };
 
-/** An account, or what is known of it so far. */
+/** A card of the sign-in screen: the account, or the file or code from which it is restored. */
 export const GateCard = ({ emoji, title, text, side, tone }: Props) => (
   <div className={styles.card} data-tone={tone}>
     <span className={styles.emoji} aria-hidden="true">

@@ -20,7 +20,7 @@ export const GateForm = ({ onSubmit, children }: { onSubmit(): unknown; children
 
 type Link = false | [label: ReactNode, onPress: () => void];
 
-/** Other ways in, below the form. */
+/** Links below a form of the sign-in screen, which lead to its other forms. */
 export const GateLinks = ({ links }: { links: Link[] }) => (
   <div className={styles.links}>
     {links

@@ -7,7 +7,7 @@ import type { VaultGateState } from './useVaultGate';
 
 type Props = { gate: VaultGateState } & Omit<PasswordFieldProps, 'value' | 'onChange'>;
 
-/** Its eye shows the repeated password, too. Under a new one stands what depends on it, and once it is repeated, what is wrong. */
+/** The password field of the sign-in screen. Its eye button also shows the repeated password. Below a new password are hints. */
 export function GatePassword({ gate, ...rest }: Props) {
   const t = useT();
   const isNew = rest.autoComplete === 'new-password';
@@ -30,7 +30,7 @@ export function GatePassword({ gate, ...rest }: Props) {
   );
 }
 
-/** Says what is wrong as soon as that is certain: of the beginning of the password once the user goes on from here. */
+/** The field for the repeated password. A correct but incomplete repetition is an error only after the user has left the field. */
 export function ConfirmPassword({ gate: { password, confirmPassword, showPassword, change } }: Pick<Props, 'gate'>) {
   const t = useT();
   const [isTyping, setTyping] = useState(true);

@@ -4,11 +4,12 @@ import { GUESSING_CARDS, guessTime } from '../vault/guessTime';
 import { isTooShort } from '../vault/passwordBox';
 import styles from './entrance.module.css';
 
-const MONTH = 2_629_800;
-const YEAR = 31_557_600;
+const MONTH_SECONDS = 2_629_800;
+const YEAR_SECONDS = 31_557_600;
 
 function timeText(seconds: number): string {
-  const [unit, length] = seconds < YEAR ? (['month', MONTH] as const) : (['year', YEAR] as const);
+  const [unit, length] =
+    seconds < YEAR_SECONDS ? (['month', MONTH_SECONDS] as const) : (['year', YEAR_SECONDS] as const);
   return new Intl.NumberFormat(getLocale(), { style: 'unit', unit, unitDisplay: 'long' }).format(
     Math.round(seconds / length),
   );
@@ -17,8 +18,8 @@ function timeText(seconds: number): string {
 function GuessTime({ password }: { password: string }) {
   const t = useT();
   const seconds = guessTime(password);
-  const key = seconds < MONTH ? 'guessedSoon' : seconds > 1_000 * YEAR ? 'guessedNever' : 'guessedIn';
-  const level = seconds < MONTH ? 'weak' : seconds < 100 * YEAR ? 'fair' : 'good';
+  const key = seconds < MONTH_SECONDS ? 'guessedSoon' : seconds > 1_000 * YEAR_SECONDS ? 'guessedNever' : 'guessedIn';
+  const level = seconds < MONTH_SECONDS ? 'weak' : seconds < 100 * YEAR_SECONDS ? 'fair' : 'good';
   return (
     <span className={styles.guess} data-level={level}>
       {t(`vault.${key}`, { n: GUESSING_CARDS, time: timeText(seconds) })}
@@ -26,5 +27,5 @@ function GuessTime({ password }: { password: string }) {
   );
 }
 
-/** Stands below the field for a new password: how soon it falls. Nobody is kept from taking it. */
+/** A hint below the field for a new password: how long it takes to guess it. Weak passwords are allowed. */
 export const guessHint = (password: string) => !isTooShort(password) && <GuessTime password={password} />;

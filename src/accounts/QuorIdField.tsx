@@ -4,12 +4,12 @@ import { useT } from '../foundation/LocaleProvider';
 import { TextField, type TextFieldProps } from '../ui';
 import styles from './VaultGate.module.css';
 
-/** Takes what a handle may consist of. What an input method is composing stays as it is until it is done. */
+/** A text field that drops characters which a handle cannot have, but not while an input method (such as Pinyin) is composing. */
 export function QuorIdField({ value, onChange, ...rest }: TextFieldProps) {
   const t = useT();
   const isComposing = useRef(false);
   const [composed, setComposed] = useState<string | null>(null);
-  /** What was left when letters were dropped: once it is another handle, that is no news any more. */
+  /** The handle from which characters were dropped. The hint about them disappears when the handle changes. */
   const [remainder, setRemainder] = useState<string | null>(null);
 
   function take(text: string) {
@@ -37,7 +37,7 @@ export function QuorIdField({ value, onChange, ...rest }: TextFieldProps) {
         </span>
       }
       {...rest}
-      // What is left may be as good as any.
+      // Dropped characters are a hint and no error, because the remaining handle may be valid.
       hint={dropped ? <span role="status">{dropped}</span> : rest.hint}
       error={(!value && dropped) || rest.error}
       value={composed ?? value}

@@ -13,7 +13,7 @@ import styles from './VaultGate.module.css';
 import { VaultRestoreForm } from './VaultRestoreForm';
 import { VaultUnlockForm } from './VaultUnlockForm';
 
-/** To be added before it is drawn. */
+/** The texts of the sign-in screen. Pass them to `addTexts` before it is drawn. */
 export const doorTexts = { gate: gateTexts, vault: vaultTexts };
 
 type Screen = { title: TextKey; subtitle: TextKey; Form: ComponentType<GateFormProps> };
@@ -26,20 +26,20 @@ const SCREENS: Record<GateMode, Screen> = {
 };
 
 type Props = {
-  /** The vault is open. Called once; the host then removes the gate. */
+  /** Called once, when the vault is open. The parent component then removes the sign-in screen. */
   onSuccess(data: VaultData): void;
-  /** Fetches what comes next. It waits for the name to be checked, which somebody looks at. */
+  /** Preloads the next screen. Waits until the chosen handle was checked, because the user is looking at that result. */
   children?: ReactNode;
 };
 
-/** The door into the app: opens the account of this device, makes a new one, or brings one back. */
+/** The sign-in screen: opens the account of this device, creates a new one, or restores one. */
 export function VaultGate({ onSuccess, children }: Props) {
   const t = useT();
   const gate = useVaultGate({ onSuccess });
   const keyboardOpen = useKeyboardOpen();
   const { title, subtitle, Form } = SCREENS[gate.mode];
 
-  // The focused field goes to the top, so that the button below it is seen as well.
+  // Scroll the focused field to the top when the keyboard opens, so that the button below it stays visible.
   useEffect(() => {
     if (keyboardOpen) document.activeElement?.scrollIntoView();
   }, [keyboardOpen]);
@@ -76,17 +76,17 @@ export function VaultGate({ onSuccess, children }: Props) {
   );
 }
 
-/** Less would be the browser's own bars. */
-const LEAST_KEYBOARD_PX = 120;
+/** If the window shrinks by less, the browser's own toolbars have appeared, not the keyboard. */
+const MIN_KEYBOARD_HEIGHT_PX = 120;
 
-/** The keyboard is taken for open when it hides much of the window that there was at first. */
+/** Whether the on-screen keyboard is open. Browsers do not tell, but the visible part of the window gets smaller. */
 function useKeyboardOpen(): boolean {
   const [isOpen, setIsOpen] = useState(false);
   useEffect(() => {
     const { visualViewport: seen } = window;
-    // It may have been open already when the gate came.
+    // The keyboard may have been open before this screen, so the height of the display counts as well.
     const fullHeight = Math.max(innerHeight, (screen.height || 0) * 0.7);
-    const follow = () => setIsOpen(fullHeight - (seen?.height ?? innerHeight) > LEAST_KEYBOARD_PX);
+    const follow = () => setIsOpen(fullHeight - (seen?.height ?? innerHeight) > MIN_KEYBOARD_HEIGHT_PX);
     addEventListener('resize', follow);
     seen?.addEventListener('resize', follow);
     return () => {

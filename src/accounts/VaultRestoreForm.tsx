@@ -11,8 +11,8 @@ import { QuorIdField } from './QuorIdField';
 import type { VaultGateState } from './useVaultGate';
 import styles from './VaultGate.module.css';
 
-/** A link with its passphrase, a phrase or key, or handle and password alone. */
-function wayOf({ restoreMnemonic, legacyOpen }: VaultGateState): 'pass' | 'secret' | 'cloud' {
+/** What restores the account. `pass`: an encrypted link. `secret`: a recovery phrase or private key. `cloud`: handle and password. */
+function restoreMethodOf({ restoreMnemonic, legacyOpen }: VaultGateState): 'pass' | 'secret' | 'cloud' {
   if (isEncryptedPayload(restoreMnemonic)) return 'pass';
   return legacyOpen ? 'secret' : 'cloud';
 }
@@ -22,7 +22,7 @@ function canRestore(gate: VaultGateState): boolean {
   const typed = gate.manualRestoreQuorId.trim();
   const hasSecret = gate.restoreMnemonic.trim() !== '' && Boolean(gate.resolvedQuorId || typed);
   return { pass: !isTooShort(gate.transferPassword), secret: hasSecret, cloud: typed.length >= MIN_HANDLE_LENGTH }[
-    wayOf(gate)
+    restoreMethodOf(gate)
   ];
 }
 
@@ -33,14 +33,14 @@ export function VaultRestoreForm({ gate }: GateFormProps) {
 function TypedForm({ gate }: GateFormProps) {
   const t = useT();
   const { isLoading, change } = gate;
-  const way = wayOf(gate);
+  const way = restoreMethodOf(gate);
   const isOpen = way === 'secret';
   return (
     <GateForm onSubmit={gate.handleRestore}>
       {way !== 'pass' && (
         <div className={styles.bring}>
-          <BringCard Icon={ScanLine} name="scanCard" onPress={gate.openScanner} />
-          <BringCard Icon={FileUp} name="fileCard" onPress={gate.handleChooseFile} />
+          <ImportCard Icon={ScanLine} name="scanCard" onPress={gate.openScanner} />
+          <ImportCard Icon={FileUp} name="fileCard" onPress={gate.handleChooseFile} />
         </div>
       )}
       {way === 'pass' ? (
@@ -108,7 +108,7 @@ function TypedForm({ gate }: GateFormProps) {
   );
 }
 
-/** Of what the old device has saved or shows. */
+/** Asks for the password of a transfer file or pairing code, which the user chose on the old device. */
 function TransferPassword({ gate, label, ...rest }: GateFormProps & Omit<PasswordFieldProps, 'value' | 'onChange'>) {
   return (
     <PasswordField
@@ -122,10 +122,10 @@ function TransferPassword({ gate, label, ...rest }: GateFormProps & Omit<Passwor
   );
 }
 
-/** The one that the account has on all devices. */
+/** Asks for the account's own password, which is the same on all devices. */
 function OwnPassword({ gate }: GateFormProps) {
   const t = useT();
-  const isMoving = gate.file !== null || wayOf(gate) === 'pass';
+  const isMoving = gate.file !== null || restoreMethodOf(gate) === 'pass';
   return (
     <GatePassword
       gate={gate}
@@ -137,7 +137,7 @@ function OwnPassword({ gate }: GateFormProps) {
   );
 }
 
-/** With the recovery phrase, the former password is not needed. */
+/** Asks for a new password. The recovery phrase opens the account without the former one. */
 function NewPassword({ gate }: GateFormProps) {
   const t = useT();
   return (
@@ -153,7 +153,7 @@ function NewPassword({ gate }: GateFormProps) {
   );
 }
 
-/** What the old device has saved opens with the password that was chosen for it there. */
+/** Restores the account from a transfer file, which opens with the password that was chosen on the old device. */
 function FileForm({ gate, file }: GateFormProps & { file: File }) {
   const t = useT();
   const { transferPassword, password, isLoading, change } = gate;
@@ -200,10 +200,10 @@ function OtherWays({ gate }: GateFormProps) {
   );
 }
 
-type BringProps = { Icon: LucideIcon; name: 'scanCard' | 'fileCard'; onPress(): unknown };
+type ImportCardProps = { Icon: LucideIcon; name: 'scanCard' | 'fileCard'; onPress(): unknown };
 
-/** Brings what the old device shows or has saved. */
-function BringCard({ Icon, name, onPress }: BringProps) {
+/** A large button that scans the old device's code or opens its transfer file. */
+function ImportCard({ Icon, name, onPress }: ImportCardProps) {
   const t = useT();
   return (
     <button type="button" className={styles.scanCard} onClick={onPress}>
@@ -216,11 +216,11 @@ function BringCard({ Icon, name, onPress }: BringProps) {
   );
 }
 
-/** Whose account it is, as far as that is known; else the field for it. */
+/** Shows which account will be restored. If that is unknown, asks for its handle. */
 function RestoredAccount({ gate }: Pick<GateFormProps, 'gate'>) {
   const t = useT();
   const { resolvedQuorId, change } = gate;
-  if (wayOf(gate) === 'pass')
+  if (restoreMethodOf(gate) === 'pass')
     return (
       <GateCard
         emoji="🔐"
@@ -262,7 +262,7 @@ function RestoredAccount({ gate }: Pick<GateFormProps, 'gate'>) {
         }
       />
     );
-  // The words tell whose they are.
+  // No field for the handle: the recovery phrase tells which account it belongs to.
   if (gate.legacyOpen && !gate.autoResolveOff) return null;
   return (
     <QuorIdField

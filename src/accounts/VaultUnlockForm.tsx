@@ -10,7 +10,7 @@ import { GateForm, type GateFormProps, GateLinks } from './GateForm';
 import { GatePassword } from './GatePassword';
 import styles from './VaultGate.module.css';
 
-const PROMPT_AFTER_MS = 400;
+const BIOMETRIC_PROMPT_DELAY_MS = 400;
 
 export function VaultUnlockForm({ gate }: GateFormProps) {
   const t = useT();
@@ -18,13 +18,13 @@ export function VaultUnlockForm({ gate }: GateFormProps) {
   const { vaultHints: account, isLoading } = gate;
   const [biometricReady] = useState(() => isBiometricUnlockEnabled() && accountVault.hasBiometricBridge());
 
-  // The prompt comes by itself, once, unless the user is doing something else already.
+  // Ask for the fingerprint or face once by itself, unless the user has begun to type by then.
   const hasPrompted = useRef(false);
   const prompt = useEffectEvent(() => void gate.handleBiometricUnlock());
   useEffect(() => {
     if (!biometricReady || hasPrompted.current) return;
     hasPrompted.current = true;
-    const timer = setTimeout(prompt, PROMPT_AFTER_MS);
+    const timer = setTimeout(prompt, BIOMETRIC_PROMPT_DELAY_MS);
     return () => clearTimeout(timer);
   }, [biometricReady, gate]);
 
@@ -43,7 +43,7 @@ export function VaultUnlockForm({ gate }: GateFormProps) {
           side={<Tag tone="success">{t('profile.storageProtected')}</Tag>}
         />
       )}
-      {/* Password managers read the name here. */}
+      {/* Password managers read the handle from this hidden field. */}
       <input hidden readOnly autoComplete="username" value={account?.quorId ?? ''} />
       <GatePassword
         gate={gate}

@@ -1,4 +1,4 @@
-/** The user's own name: on this device, in the directory, and with the friends. */
+/** Changes the user's nickname on this device, in the directory, and for their friends. */
 import type { Services, Store } from '../foundation/app';
 import { readNickname } from '../foundation/nickname';
 
@@ -7,7 +7,7 @@ type Deps = {
   services: Pick<Services, 'accountVault' | 'profileStore' | 'session' | 'quorIdService' | 'peerSignals'>;
 };
 
-/** A blank name changes nothing. */
+/** Sets the user's nickname and tells friends about it. A blank text is ignored. */
 export async function changeNickname(app: Deps, text: string): Promise<void> {
   const nickname = readNickname(text);
   const { profileStore, peerSignals } = app.services;
@@ -17,7 +17,7 @@ export async function changeNickname(app: Deps, text: string): Promise<void> {
   void peerSignals.broadcastProfile();
 }
 
-/** Where else it stands, once it is the one that the profile says. */
+/** Copies the nickname from the user's profile to the vault, the crypto worker and the directory. */
 export async function spreadNickname({ store, services }: Deps, nickname: string): Promise<void> {
   const { accountVault, profileStore, session, quorIdService } = services;
   accountVault.rename(nickname);

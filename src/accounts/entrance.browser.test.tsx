@@ -22,9 +22,9 @@ import { doorTexts, VaultGate } from './VaultGate';
 addTexts(doorTexts);
 await letMove();
 
-const PHRASE = 'test test test test test test test test test test test junk';
+const RECOVERY_PHRASE = 'test test test test test test test test test test test junk';
 const ANN: VaultHints = { quorId: 'ann', nickname: 'Ann B', evmAddress: `0x${'a'.repeat(40)}` };
-const LINK = 'halvex://migrate?v=2&salt=00&iv=00&ct=00';
+const MIGRATION_LINK = 'halvex://migrate?v=2&salt=00&iv=00&ct=00';
 
 let root: Root;
 beforeEach(() => {
@@ -47,7 +47,7 @@ const show = (screen: ReactNode, services: Partial<Services> = {}) =>
     </LocaleProvider>,
   );
 
-/** A gate whose directory answers when the test says so, and which lets nobody in. */
+/** Opens a sign-in screen that refuses every attempt, and whose directory answers only when the test lets it. */
 function openGate({ account = null as VaultHints | null } = {}) {
   const asked: Record<string, (did?: string) => void> = {};
   const quorIdService = createQuorIdService({
@@ -76,12 +76,12 @@ function openGate({ account = null as VaultHints | null } = {}) {
   };
   const services = { quorIdService, accountVault, gateActions } as unknown as Services;
   show(<VaultGate onSuccess={() => {}} />, services);
-  /** Waits for the question; what it gives answers with the owner, if there is one. */
+  /** Waits until the directory is asked for a handle. The returned function answers with the DID of the handle's owner, or "not found". */
   const question = (quorId: string) => vi.waitUntil(() => asked[quorId], 30_000);
   return { question, tried };
 }
 
-test('a handle is checked while it is typed, and an answer that comes late is not taken for the next one', async () => {
+test('a new handle is looked up while it is typed, and a late answer about a former one is ignored', async () => {
   const { question, tried } = openGate({ account: { ...ANN, nickname: ANN.quorId } });
   await button('Create New Account').click();
   const [field, next] = [page.getByLabelText('QuorID Username'), button('Next: name and password')];
@@ -97,7 +97,7 @@ test('a handle is checked while it is typed, and an answer that comes late is no
   const late = await question('ann1');
   await userEvent.type(field, '2');
   late(`did:quor:${'c'.repeat(32)}`);
-  // The directory's answer has arrived on this device.
+  // Wait until the late answer has been stored on this device.
   await expect.poll(() => localStorage.getItem('halvex_quorid_registry_v1')).toContain('ann1"');
   await expect.element(page.getByText('Checking availability…')).toBeVisible();
   (await question('ann12'))();
@@ -109,7 +109,7 @@ test('a handle is checked while it is typed, and an answer that comes late is no
   const mismatch = page.getByText('Passwords do not match');
   await expect.element(mismatch).toBeVisible();
   await expect.element(button('Complete Registration')).toBeDisabled();
-  // What may still become the password is wrong only once the user goes on.
+  // An incomplete repetition of the password is an error only after the user has left the field.
   await userEvent.keyboard('{Backspace}');
   await expect.element(mismatch).not.toBeInTheDocument();
   await userEvent.keyboard('{Tab}');
@@ -120,7 +120,7 @@ test('a handle is checked while it is typed, and an answer that comes late is no
   expect(tried).toEqual([typed]);
 });
 
-test('a password that this device does not know can be tried at the gateway, once it was tried here', async () => {
+test('after a wrong password, the user can unlock by the gateway if they changed it on another device', async () => {
   const { tried } = openGate({ account: ANN });
   await userEvent.type(page.getByLabelText('Local Password'), 'the new one');
   await expect.element(button('Unlock Halvex')).toBeEnabled();
@@ -130,7 +130,7 @@ test('a password that this device does not know can be tried at the gateway, onc
   await expect.poll(() => tried).toEqual(['the new one', 'the new one']);
 });
 
-test('what an input method is composing stays until it is done', async () => {
+test('the handle field drops no characters while an input method is composing', async () => {
   openGate();
   const field = page.getByLabelText('QuorID Username');
   await field.click();
@@ -141,7 +141,7 @@ test('what an input method is composing stays until it is done', async () => {
   await expect.element(field).toHaveValue('ab');
 });
 
-test('every way back asks for what it needs, and for nothing else', async () => {
+test('each way to restore an account asks only for what it needs', async () => {
   const { question, tried } = openGate({ account: ANN });
   const submit = (name: string) => button(name).click();
   const last = () => tried.at(-1) as Partial<RestoreInput>;
@@ -158,43 +158,43 @@ test('every way back asks for what it needs, and for nothing else', async () => 
 
   await button(/Restore with your 12 words/).click();
   const words = page.getByLabelText('Enter 12-word mnemonic');
-  await words.fill(PHRASE);
-  // Neither this device nor the directory knows the account.
-  (await question(encodeURIComponent(await deriveDid(PHRASE))))();
+  await words.fill(RECOVERY_PHRASE);
+  // The directory answers that it does not know the account.
+  (await question(encodeURIComponent(await deriveDid(RECOVERY_PHRASE))))();
   await expect.element(page.getByText('Identity resolved')).toBeVisible();
   await submit('Confirm & Enter');
   const found = last().quorId;
-  expect(last()).toMatchObject({ text: PHRASE, quorId: expect.stringMatching(/^u_/) });
+  expect(last()).toMatchObject({ text: RECOVERY_PHRASE, quorId: expect.stringMatching(/^u_/) });
   await button('Change ID').click();
   await expect.element(page.getByLabelText('QuorID account')).toHaveValue(found);
   await userEvent.keyboard('x');
   await submit('Confirm & Enter');
   expect(last().quorId).toBe(`${found}x`);
 
-  await words.fill(LINK);
+  await words.fill(MIGRATION_LINK);
   await expect.element(words).not.toBeInTheDocument();
   await expect.element(page.getByLabelText('QuorID account')).not.toBeInTheDocument();
   await expect.element(page.getByLabelText('Pairing password')).toHaveFocus();
   await expect.element(button('Sign in and sync friends')).toBeDisabled();
   await userEvent.keyboard('for the code');
   await submit('Sign in and sync friends');
-  expect(last()).toMatchObject({ text: LINK, pairingPassword: 'for the code', password: 'secret' });
+  expect(last()).toMatchObject({ text: MIGRATION_LINK, pairingPassword: 'for the code', password: 'secret' });
   await button('Clear').click();
   await expect.element(words).toHaveValue('');
 });
 
-test('a code scanned from another device fills the form, any other is refused', async () => {
+test("scanning another device's migration code fills the sign-in form, and any other code is refused", async () => {
   const { question } = openGate();
   holdUp('https://example.com/');
   await button('Scan Device Migration QR').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('Invalid QR payload');
-  holdUp(`halvex://migrate?${new URLSearchParams({ mnemonic: PHRASE, quorId: 'tess' })}`);
+  holdUp(`halvex://migrate?${new URLSearchParams({ mnemonic: RECOVERY_PHRASE, quorId: 'tess' })}`);
   await button('Scan Device Migration QR').click();
-  (await question(encodeURIComponent(await deriveDid(PHRASE))))();
+  (await question(encodeURIComponent(await deriveDid(RECOVERY_PHRASE))))();
   await expect.element(page.getByText('@tess')).toBeVisible();
 });
 
-test('the lock takes six digits at once and fewer by Enter, and says when PINs are refused', async () => {
+test('the app lock checks six digits at once and fewer after Enter, and says how long PINs are refused', async () => {
   const tried: string[] = [];
   const onUnlock = async (pin: string) => {
     tried.push(pin);
@@ -215,7 +215,7 @@ test('the lock takes six digits at once and fewer by Enter, and says when PINs a
   expect(tried).toEqual(['1234', '4321', '123456']);
 });
 
-test('the welcome turns its slides and goes on by itself, once', async () => {
+test('the welcome screen changes its slides and continues to the app by itself, only once', async () => {
   vi.useFakeTimers();
   const onEnter = vi.fn();
   flushSync(() => show(<BootSplash onEnter={onEnter} />));
@@ -241,16 +241,16 @@ test('the welcome turns its slides and goes on by itself, once', async () => {
   expect(seen).toEqual([first, second, third, first]);
 });
 
-test('every screen passes the rules of WCAG in both themes', async () => {
+test('start, lock and sign-in screens pass the accessibility rules of WCAG in both themes', async () => {
   async function check(what: string) {
-    // On a gradient axe measures no contrasts.
+    // axe cannot measure the contrast of text on a gradient.
     document.querySelector('main')!.style.background = 'var(--ground)';
     for (const theme of ['dark', 'light']) {
       document.documentElement.dataset.theme = theme;
       expect(await accessibilityFaults(), `${what}, ${theme}`).toEqual([]);
     }
   }
-  // Holds the slides: one that is fading in is pale.
+  // Stop the slides, because one that is fading in has too little contrast.
   vi.useFakeTimers({ toFake: ['setInterval'] });
   show(<BootSplash error="No connection" onRetry={() => {}} />);
   await expect.element(page.getByRole('alert')).toBeVisible();

@@ -34,7 +34,7 @@ async function complete(
   return events;
 }
 
-test('the name is taken whatever becomes of the photo, and the user hears why one is not', async () => {
+test("a new user's nickname is saved even if the photo fails, and an error says what is wrong", async () => {
   expect(await complete(' Ada ')).toEqual(['Ada']);
   expect(await complete('Ada', { photo: PHOTO })).toEqual(['Ada', 'photo']);
   expect(await complete('Ada', { photo: PHOTO, isOnline: false })).toEqual([

@@ -9,7 +9,7 @@ type Deps = {
   services: Parameters<typeof changeNickname>[0]['services'] & Pick<Services, 'profilePhoto' | 'toast'>;
 };
 
-/** The name and photo that a new user begins with. The name holds, whatever is wrong with the photo: that fails with a text for the user. */
+/** Saves the nickname and photo of a new user. If the photo cannot be read, the nickname is saved all the same and this throws. */
 export async function handleCompleteProfile({ store, services }: Deps, nickname: string, photo?: File): Promise<void> {
   if (!nickname.trim()) throw new ErrorForUser('onboarding.profileNickRequired');
   await changeNickname({ store, services }, nickname);

@@ -1,10 +1,10 @@
 import type { Feature } from '../foundation/features';
 
-/** How the user's account is kept safe on this device. */
+/** The app lock, the banner about other connected devices, and the choice of a new handle if somebody else has the user's. */
 export const account = {
   life: () =>
     import('./replaceTakenHandle').then((module) => (app) => ({ start: () => [module.replaceTakenHandle(app)] })),
-  // Here, since the texts of `devices` would come with the first screen.
+  // Not in the feature `devices`, whose texts would then be loaded with the first screen.
   cards: () => import('./AlsoElsewhere').then((module) => module.AlsoElsewhere),
   meRows: () => import('./AppLockRow').then(({ AppLockRow }) => ({ security: { appLock: AppLockRow } })),
 } satisfies Feature;

@@ -1,6 +1,6 @@
 /**
- * Somebody else was first with the user's handle, which signing up without a network cannot rule out. Friends would find that
- * person, and the gateway keeps no copy of the account. So the user chooses another one, now or after the next start.
+ * Asks the user for another handle if somebody else registered theirs first, which can happen after signing up offline. Friends would
+ * find that other person by it, and the gateway keeps no copy of the account. The app asks once after each start.
  */
 
 import type { App } from '../foundation/app';
@@ -27,7 +27,7 @@ export function replaceTakenHandle({ store, services }: App): () => void {
     return chooseHandle(taken);
   }
 
-  /** The handle stands in the vault, and a page that was loaded again has it locked. */
+  /** Asks for the password if the vault is locked, as it is after a reload. The handle is stored there. */
   async function openVault(): Promise<boolean> {
     while (!accountVault.isUnlocked()) {
       const password = await overlays.prompt({ title: translate('vault.passwordLabel'), masked: true });
@@ -41,7 +41,7 @@ export function replaceTakenHandle({ store, services }: App): () => void {
   return onWindowEvent('quorid:conflict', async ({ quorId: taken }) => {
     const { myIdentity, myQuorId } = store.get();
     if (!myIdentity || taken !== (myQuorId || accountVault.getVaultHints()?.quorId)) return;
-    // Whoever is told it would find somebody else.
+    // Stop showing the handle: people who search for it would find somebody else.
     store.set('myQuorId', '');
     if (hasAsked || !accountVault.hasVault()) return;
     hasAsked = true;
@@ -52,7 +52,7 @@ export function replaceTakenHandle({ store, services }: App): () => void {
       quorIdService.evictCachedQuorId(taken);
       store.set('myQuorId', quorId);
       hasAsked = false;
-      // Tells the directory, too. A name that only repeated the handle follows it.
+      // This also registers the new handle in the directory. A nickname that equals the old handle changes with it.
       await changeNickname({ store, services }, myIdentity.nickname === taken ? quorId : myIdentity.nickname);
     } catch (error) {
       toast(errorMessageFor(error, 'profile.saveFail'));

@@ -3,18 +3,18 @@ import type { TextKey } from '../foundation/texts/catalogs';
 import { translate } from '../foundation/translate';
 import type { AccountHere, WayBack } from '../vault/vaultRecord';
 
-const TEXTS: Record<WayBack, TextKey> = {
+const RESTORE_HINTS: Record<WayBack, TextKey> = {
   handle: 'gate.replacesAccount',
   words: 'gate.replacesWords',
   key: 'gate.replacesKey',
   secret: 'gate.replacesUnnamed',
 };
 
-/** What becomes of the account that gives way to another one, how its user comes back to it, and what is lost. */
+/** The warning before another account replaces the one on this device: how to sign in to it again, and what will be lost. */
 export async function replacedText(
   { quorId, wayBack }: AccountHere,
   { unheard }: Pick<Services, 'unheard'>,
 ): Promise<string> {
-  const way = translate(TEXTS[wayBack], { id: quorId ?? undefined });
+  const way = translate(RESTORE_HINTS[wayBack], { id: quorId ?? undefined });
   return [way, await unheard.warning()].filter(Boolean).join('\n\n');
 }

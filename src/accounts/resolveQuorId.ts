@@ -7,16 +7,16 @@ type Deps = Pick<Services, 'quorIdService' | 'accountVault'>;
 export type ResolvedQuorId = { quorId: string; nickname: string };
 
 /**
- * The handle of the account that the text opens: as the directory knows it now, else as this device does, else as the text says. Only
- * for somebody of whom the directory says that they have none it is made from the account itself: a handle that was made up
- * without an answer would take the place of the real one there. Null when the text opens no account.
+ * Finds the handle of the account that a recovery phrase, key or link opens: in the directory, else on this device, else in the link.
+ * If the directory says that there is none, a handle is made up. If it does not answer, this throws, because a made-up handle would
+ * replace the real one there. Null if the text opens no account.
  */
 export async function resolveQuorId(
   text: string,
   { quorIdService, accountVault }: Deps,
 ): Promise<ResolvedQuorId | null> {
   const { mnemonic, legacyKeyHex, ...link } = (await parsePayload(text)) ?? {};
-  // Brings the word list and the curves, which are not needed to show the gate.
+  // Load `readSecret` on demand, because the word list of recovery phrases and the elliptic curves are large.
   const { readSecret } = await import('../vault/readSecret');
   const keys = await readSecret(mnemonic ?? legacyKeyHex ?? '');
   if (!keys) return null;
@@ -24,7 +24,7 @@ export async function resolveQuorId(
 
   const listed = await quorIdService.handleOf(did).catch(() => undefined);
   if (listed) return listed;
-  // A handle may be registered by the wallet's address, too.
+  // This device may know the handle by the wallet's address instead of the DID.
   const known = quorIdService.lookupProfile(did) ?? (evmAddress ? quorIdService.lookupProfile(evmAddress) : null);
   if (known) return known;
   const hints = accountVault.getVaultHints();

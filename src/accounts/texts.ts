@@ -7,7 +7,7 @@ declare module '../foundation/texts/catalogs' {
   }
 }
 
-/** What only the door into the app says: whoever is in needs none of it. */
+/** Texts of the sign-in screen that are not needed once an account is open. */
 export const gateTexts = {
   randomId: ['🎲 随机生成靓号', '🎲 Pick a random one'],
   nextPassword: ['下一步：设置密码与昵称', 'Next: name and password'],

@@ -3,11 +3,11 @@ import { useServices } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import type { QuorIdAvailability } from '../messaging/contacts/quorIdService';
 
-const REST_MS = 450;
+const HANDLE_CHECK_DEBOUNCE_MS = 450;
 
 type Answer = { quorId: string; reason: QuorIdAvailability['reason'] };
 
-/** Asks the directory once the typing rests. An answer counts for the handle that it was asked for, and for no other. */
+/** Asks the directory whether a handle is free, when the user pauses typing. Late answers about a former handle are ignored. */
 export function useQuorIdAvailability(quorId: string) {
   const t = useT();
   const { quorIdService } = useServices();
@@ -19,7 +19,7 @@ export function useQuorIdAvailability(quorId: string) {
     const timer = setTimeout(async () => {
       const { reason } = await quorIdService.checkAvailability(quorId).catch(() => ({ reason: 'unanswered' as const }));
       if (isCurrent) setAnswer({ quorId, reason });
-    }, REST_MS);
+    }, HANDLE_CHECK_DEBOUNCE_MS);
     return () => {
       isCurrent = false;
       clearTimeout(timer);
@@ -28,14 +28,14 @@ export function useQuorIdAvailability(quorId: string) {
 
   const reason = answer?.quorId === quorId ? answer.reason : null;
   const quorIdAvailable = reason && ['available', 'unanswered'].includes(reason);
-  // The field shows its rule only while it is empty.
+  // The error repeats the rule from the placeholder, which is hidden as soon as something is typed.
   const invalid = `${t('vault.quorIdInvalid')} · ${t('vault.quorIdPlaceholder')}`;
   const problem = reason === 'invalid' ? invalid : t('vault.quorIdTaken');
   return {
     quorIdChecking: quorId !== '' && reason === null,
-    /** Null while there is no answer. */
+    /** Whether the typed handle can be used. Null until the directory has answered. */
     quorIdAvailable,
-    /** Nobody could say that it is taken. It may be used, and is asked about again once the account is there. */
+    /** The directory did not answer. The handle can be used, and is checked again after the user has signed up. */
     quorIdGuessed: reason === 'unanswered',
     quorIdError: quorIdAvailable === false ? problem : null,
   };

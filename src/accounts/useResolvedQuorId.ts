@@ -4,25 +4,24 @@ import { isEncryptedPayload } from '../vault/migrationLink';
 import { isPrivateKey, sanitizeMnemonic } from '../vault/secretText';
 import { resolveQuorId } from './resolveQuorId';
 
-const REST_MS = 150;
-/** Until the directory answers. */
-const AGAIN_MS = 3_000;
+const PHRASE_CHECK_DEBOUNCE_MS = 150;
+const DIRECTORY_RETRY_MS = 3_000;
 
-/** As long as a phrase, or a link with one. Whose account an encrypted link holds, nobody knows yet. */
-const isComplete = (text: string) =>
+/** Whether the text may be a whole recovery phrase, a link with one, or a key. An encrypted link does not tell its account. */
+const looksComplete = (text: string) =>
   !isEncryptedPayload(text) && (sanitizeMnemonic(text).split(' ').length >= 12 || isPrivateKey(text));
 
 type Answer = { text: string; quorId: string | null; nickname: string; isOff?: boolean; isAwaited?: boolean };
 
-/** Finds out whose phrase or key was typed. An answer counts for the text that it was found for, and for no other. */
+/** Finds the handle of the account whose recovery phrase or key was typed. Late answers about a former text are ignored. */
 export function useResolvedQuorId(text: string, onResolved: (quorId: string) => void) {
   const services = useServices();
   const [answer, setAnswer] = useState<Answer | null>(null);
 
-  /** False while nobody says whose it is. */
+  /** Returns false if the directory did not answer and has to be asked again. */
   const resolve = useEffectEvent(async (isCurrent: () => boolean): Promise<boolean> => {
     const found = await resolveQuorId(text, services).catch(() => undefined);
-    // Or the user types it by now.
+    // Ignore the answer if the text has changed since, or if the user has chosen to type the handle.
     if (!isCurrent() || (answer?.text === text && answer.isOff)) return true;
     if (found === undefined) {
       setAnswer({ text, quorId: null, nickname: '', isAwaited: true });
@@ -34,12 +33,12 @@ export function useResolvedQuorId(text: string, onResolved: (quorId: string) => 
   });
 
   useEffect(() => {
-    if (!isComplete(text)) return;
+    if (!looksComplete(text)) return;
     let isCurrent = true;
     const look = async () => {
-      if (!(await resolve(() => isCurrent)) && isCurrent) timer = setTimeout(look, AGAIN_MS);
+      if (!(await resolve(() => isCurrent)) && isCurrent) timer = setTimeout(look, DIRECTORY_RETRY_MS);
     };
-    let timer = setTimeout(look, REST_MS);
+    let timer = setTimeout(look, PHRASE_CHECK_DEBOUNCE_MS);
     return () => {
       isCurrent = false;
       clearTimeout(timer);
@@ -48,15 +47,15 @@ export function useResolvedQuorId(text: string, onResolved: (quorId: string) => 
 
   const current = answer?.text === text ? answer : null;
   return {
-    isResolvingId: isComplete(text) && !current,
-    /** The directory does not answer. */
+    isResolvingId: looksComplete(text) && !current,
+    /** The directory has not answered yet. It is asked again every few seconds. */
     isHandleAwaited: Boolean(current?.isAwaited && !current.isOff),
     resolvedQuorId: (!current?.isOff && current?.quorId) || null,
     autoResolveOff: current?.isOff ?? false,
     resolvedNickname: current?.nickname ?? '',
-    /** It is as long as a phrase, and is none. */
+    /** The text is as long as a recovery phrase, but is not a valid one. */
     isNoSecret: current !== null && current.quorId === null && !current.isAwaited,
-    /** The user types another one. */
+    /** Lets the user type another handle than the one that was found. */
     handleClearResolvedId: () => setAnswer(current && { ...current, isOff: true }),
   };
 }

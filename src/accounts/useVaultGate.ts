@@ -17,38 +17,38 @@ import { useResolvedQuorId } from './useResolvedQuorId';
 
 export type GateMode = 'unlock' | 'create_account' | 'create_pwd' | 'restore';
 
-/** What is typed stays when the mode changes. */
+/** The state of all forms of the sign-in screen. They share it, so what was typed is kept when `mode` changes. */
 type Fields = {
   mode: GateMode;
   password: string;
   confirmPassword: string;
   nickname: string;
-  /** In every password field at once. */
+  /** Makes the text in all password fields readable. */
   showPassword: boolean;
   error: string | null;
-  /** The vault stays shut for a password that another device may have set. */
+  /** The password did not open this device's vault. It may have been changed on another device. */
   isWrongPassword: boolean;
   notice: string | null;
   isLoading: boolean;
   quorIdInput: string;
-  /** A phrase, a private key or a link. Empty to restore by handle and password. */
+  /** The typed recovery phrase, private key or link. Empty if the account is restored by handle and password. */
   restoreMnemonic: string;
-  /** What the old device has saved. */
+  /** The transfer file that was saved on the old device. */
   file: File | null;
-  /** Chosen on the old device. It opens that file, or the code which the device shows, and nothing else. */
+  /** The password of the old device's transfer file or pairing code, which the user chose there. Not the account's password. */
   transferPassword: string;
-  /** The part of the form where the phrase is typed. */
+  /** Whether the part of the form is open where a recovery phrase is typed. */
   legacyOpen: boolean;
   manualRestoreQuorId: string;
   showScanner: boolean;
   smartPasted: boolean;
 };
 
-const PASTED_MS = 3_000;
+const PASTED_NOTICE_MS = 3_000;
 
 export type VaultGateState = ReturnType<typeof useVaultGate>;
 
-/** The state of the door into the app: which form shows, what was typed, and what comes of it. */
+/** The state and the actions of the sign-in screen. */
 export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }) {
   const t = useT();
   const store = useStore();
@@ -58,7 +58,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     mode: hasVault ? 'unlock' : 'create_account',
     password: '',
     confirmPassword: '',
-    // A name that only repeats the old account's handle is none.
+    // Ignore the old account's nickname if it only repeats its handle.
     nickname: vaultHints && vaultHints.nickname !== vaultHints.quorId ? vaultHints.nickname : '',
     showPassword: false,
     error: null,
@@ -85,7 +85,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
 
   useEffect(() => {
     if (!smartPasted) return;
-    const timer = setTimeout(() => setFields((old) => ({ ...old, smartPasted: false })), PASTED_MS);
+    const timer = setTimeout(() => setFields((old) => ({ ...old, smartPasted: false })), PASTED_NOTICE_MS);
     return () => clearTimeout(timer);
   }, [smartPasted]);
 
@@ -98,9 +98,9 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     if (isLoading) return;
     change({ isLoading: true, error: null, isWrongPassword: false });
     const isAgain = fields.error === t('gate.notLoaded');
-    // Its scripts are fetched ahead, unless the network went first.
+    // `act` may fail to load its scripts if the network was lost before they were preloaded.
     const result = await keepPage(act).catch((error): GateResult => {
-      // Firefox remembers what did not arrive, and an update takes it away: then only a reload helps.
+      // The second failure in a row: reload the page, because Firefox does not retry a failed script, and an update deletes old ones.
       if (isAgain) void reloadOnce('trying again');
       return { error: errorMessageFor(error, 'gate.notLoaded'), haptic: 'warning' };
     });
@@ -113,7 +113,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     if (result.haptic) Haptics.warning();
   }
 
-  /** What another device shows or copies: a link, a phrase or a key. */
+  /** Fills the form with a scanned or pasted link, recovery phrase or key of another device. */
   async function takeAccount(text: string, taken: Partial<Fields>, refusal: string) {
     if (isPairingUri(text.trim())) return openSheet(store, 'faceToFace', { scanned: text });
     const isPass = isEncryptedPayload(text);
@@ -140,7 +140,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
 
     switchTo: (next: GateMode) => change({ mode: next, error: null, notice: null }),
     switchToCreate: () => change({ mode: 'create_account', quorIdInput: '', error: null, notice: null }),
-    /** Only the phrase opens the account without its password. */
+    /** Opens the form for the recovery phrase, because nothing else opens the account without its password. */
     handleForgotPassword: () =>
       change({
         mode: 'restore',
@@ -197,7 +197,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
           text: restoreMnemonic,
           pairingPassword: fields.transferPassword,
           quorId: resolution.resolvedQuorId ?? fields.manualRestoreQuorId,
-          // The one typed or found for another account is not this one's.
+          // Not `fields.nickname`, which may belong to another account.
           nickname: resolution.resolvedNickname,
           password,
           confirmPassword,

@@ -1,4 +1,4 @@
-/** Answers a question under the assistant's name, and says how it came to the answer. */
+/** Answers a question under the assistant's name, and lists the steps that led to the answer. */
 import type { Did } from '../foundation/records';
 import { getLocale, type Locale, translate } from '../foundation/translate';
 import type { QuorBrain } from './QuorBrain';
@@ -15,9 +15,9 @@ export type AgentConsultation = {
 
 type Deps = { brain: Pick<QuorBrain, 'process'>; pause(ms: number): Promise<unknown> };
 
-const PAUSE_MS = 200;
+const ASSISTANT_STEP_PAUSE_MS = 200;
 
-/** Whoever asks in Chinese is answered in Chinese, whatever the app speaks. */
+/** A question in Chinese is answered in Chinese, even if the app is in English. */
 const languageOf = (text: string): Locale => (/\p{Script=Han}/u.test(text) ? 'zh' : getLocale());
 
 export class AssistantAgent {
@@ -35,7 +35,7 @@ export class AssistantAgent {
       onStep?.(step);
     };
     report(aiAgentTexts.step1[locale === 'zh' ? 0 : 1]);
-    await this.deps.pause(PAUSE_MS);
+    await this.deps.pause(ASSISTANT_STEP_PAUSE_MS);
     const { thinkingSteps, content } = await this.deps.brain.process(text, locale);
     thinkingSteps.forEach(report);
     return { agentDid: ASSISTANT_DID, agentName: translate('ai.name'), thinkingTrace, finalAnswer: content };

@@ -13,8 +13,8 @@ const brain = (cloud?: Cloud) => new QuorBrain({ cloud, pause, now: () => Date.U
 const ask = (question: string, cloud?: Cloud) =>
   new AssistantAgent({ brain: brain(cloud), pause }).consultAgent(question);
 
-/** Long enough for a summary. */
-const LONG =
+/** A text that is long enough for the assistant to summarise it. */
+const LONG_TEXT =
   '今天的会议讨论了三个重要的问题。第一个是新版本的发布时间安排！第二个是测试人员不足？第三个是预算。请总结一下。';
 
 test.each([
@@ -31,8 +31,8 @@ test.each([
   ['money', '普通人怎么理财', '四个钱罐', 3],
   ['a date, which nobody keeps', '@ai 提醒我后天上午9:30交报告', '时间：后天上午9:30', 3],
   ['a date without a time', '提醒我交报告', '今日指定时间', 3],
-  ['a summary', LONG, '2. 第一个是新版本的发布时间安排', 3],
-  ['a date in a text to sum up', `明天${LONG}`, '日程卡片', 3],
+  ['a summary', LONG_TEXT, '2. 第一个是新版本的发布时间安排', 3],
+  ['a date in a text to sum up', `明天${LONG_TEXT}`, '日程卡片', 3],
   ['a greeting', '你好 @ai', '你好！', 2],
   ['a greeting behind the mention is none', '@ai 你好', '💡【关于“@ai 你好”', 3],
   ['whatever begins like a greeting is one', 'History of tea', 'Hello!', 2],
@@ -47,24 +47,24 @@ test.each([
   ['the same in English', 'What is a zk proof?', 'Halvex has no such feature', 2],
   ['an English date', 'Shall we meet at 15:30, @ai?', 'When: 15:30', 3],
   ['anything else', '  How do I learn, to   swim?', 'About “How do I learn, to swim?”', 3],
-])('%s', async (_what, question, part, steps) => {
+])('the assistant gives the right kind of answer: %s', async (_what, question, part, steps) => {
   const { finalAnswer, thinkingTrace, agentName } = await ask(question);
   expect(finalAnswer).toContain(part);
   expect(thinkingTrace).toHaveLength(steps + 1);
-  // In the language of the question, steps included.
+  // Steps and answer must be in the language of the question.
   const isChinese = (text: string) => /\p{Script=Han}/u.test(text);
   expect(thinkingTrace.map(isChinese)).toEqual(thinkingTrace.map(() => isChinese(question)));
   expect(agentName).toBe('Private AI Assistant');
 });
 
-test('the time is the first that the question names', () => {
+test('the first date or time in a question is found', () => {
   const times = ['大后天 下午3点20分见', '周五晚上吃饭，周六回来', '8月3日出发', 'at 7:05 or 8:00', '交报告'].map(
     timeIn,
   );
   expect(times).toEqual(['大后天 下午3点20分', '周五晚上', '8月3日', '7:05', undefined]);
 });
 
-test('a cloud service is asked for what may leave, and its silence or tricks lead to the offline answer', async () => {
+test('only harmless questions are sent to a cloud service, and an empty or manipulated answer is replaced by the offline one', async () => {
   const answers = vi.fn<Cloud['ask']>(async () => ({ service: 'gemini', text: 'from the cloud' }));
   const cloud = { ask: answers };
   expect(await ask('怎么学游泳', cloud)).toMatchObject({
@@ -81,7 +81,7 @@ test('a cloud service is asked for what may leave, and its silence or tricks lea
   }
 });
 
-test('the words and keys of an account stay on the device', async () => {
+test('questions that contain recovery words or a private key are never sent to a cloud service', async () => {
   const words = 'legal winner thank year wave sausage worth useful legal winner thank yellow';
   const part = words.split(' ').slice(0, 10).join(' ');
   const counted = (say: (word: string, i: number) => string) => words.split(' ').map(say).join(', ');
@@ -90,9 +90,9 @@ test('the words and keys of an account stay on the device', async () => {
     [`@ai ${words}`, false],
     [`Is this right: ${words.replaceAll(' ', ', ').toUpperCase()}?`, false],
     [counted((word, i) => `${i + 1}. ${word}\n`), false],
-    // Why is it refused?
+    // People who ask why their recovery phrase is refused may mistype it.
     [words.replace('sausage', 'sausege').replace('thank', 'thnak'), false],
-    // Some of them are enough, whatever stands between them.
+    // A part of a recovery phrase is enough to keep the question on the device, even with other text between the words.
     [`我的助记词只剩下 ${part}，其他的怎么找回来？`, false],
     [counted((word, i) => `word ${i + 1} is ${word}`), false],
     [counted((word, i) => `the ${['first', 'second', 'third', 'fourth'][i] ?? 'next'} one is ${word}`), false],
@@ -104,7 +104,7 @@ test('the words and keys of an account stay on the device', async () => {
   expect(await Promise.all(cases.map(([question]) => mayLeaveDevice(question)))).toEqual(cases.map(([, may]) => may));
 });
 
-test('everyday questions may leave, though people and recovery words share theirs', async () => {
+test('everyday questions may be sent to a cloud service, although they contain some recovery words', async () => {
   const questions = [
     'How do I learn to swim when I am already old and afraid of water?',
     'What should I cook tonight with chicken, rice and one onion?',
@@ -136,7 +136,7 @@ test('everyday questions may leave, though people and recovery words share their
   expect(kept.filter(Boolean)).toEqual([]);
 });
 
-test('where the list of recovery words cannot be fetched, what could hold them stays, and is answered', async () => {
+test('if the list of recovery words cannot be loaded, a long English question is answered on the device', async () => {
   vi.doMock('@scure/bip39/wordlists/english.js', () => Promise.reject(new Error('offline')));
   const cloud = { ask: vi.fn<Cloud['ask']>() };
   const { finalAnswer } = await ask('How do I learn to swim when I am already old and afraid of water?', cloud);

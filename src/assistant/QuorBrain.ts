@@ -1,10 +1,10 @@
-/** The engine: it tries its rules on a question and returns the first answer, with the steps that led to it. */
+/** Finds the answer to a question: it tries its rules in order and returns the first answer, with the steps that led to it. */
 import type { Locale } from '../foundation/translate';
 import type { Cloud } from './cloudPort';
-import { type AnswerType, type BrainMode, RULES } from './rules';
+import { ANSWER_RULES, type AnswerType, type BrainMode } from './rules';
 
 export type BrainDeps = {
-  /** Missing where no service can be asked. */
+  /** The cloud service that may answer questions. Undefined if none may be asked. */
   cloud?: Cloud;
   now(): number;
   random(): number;
@@ -13,8 +13,8 @@ export type BrainDeps = {
 
 export type BrainResult = { type: AnswerType; thinkingSteps: readonly string[]; content: string };
 
-/** An answer that comes at once looks like none. */
-const PAUSE_MS = 260;
+/** The assistant pauses before it answers, because an immediate answer does not look like a considered one. */
+const ASSISTANT_THINKING_PAUSE_MS = 260;
 
 export class QuorBrain {
   private readonly deps: BrainDeps;
@@ -25,9 +25,9 @@ export class QuorBrain {
 
   async process(text: string, locale: Locale, mode?: BrainMode): Promise<BrainResult> {
     const { cloud, now, random, pause } = this.deps;
-    await pause(PAUSE_MS);
+    await pause(ASSISTANT_THINKING_PAUSE_MS);
     const ask = { question: text.trim(), locale, mode, cloud, random, today: () => new Date(now()) };
-    for (const rule of RULES) {
+    for (const rule of ANSWER_RULES) {
       if (!rule.applies(ask)) continue;
       const answer = await rule.answer(ask);
       if (answer === null) continue;

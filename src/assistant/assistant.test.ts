@@ -11,13 +11,13 @@ beforeEach(() => setLocale('en'));
 
 const sent = Promise.resolve({ outcome: 'sent' } as const);
 
-test('only a mention of its own is one', () => {
+test('"@ai" only counts as a mention of the assistant if it stands alone', () => {
   const asks = ['@ai', 'so, @AI: why?', '你好 @ai。', '@ai，在吗', 'a\n@ai b'];
   const others = ['mail@ai.com', '@aida', '@ai-team', 'ai', '怎么了@ai'];
   expect([...asks, ...others].filter((text) => AI_MENTION_PATTERN.test(text))).toEqual(asks);
 });
 
-test('in a conversation of its own no mention is needed, and elsewhere what is no text is no question', async () => {
+test('in the assistant’s own chat no "@ai" is needed, and a contact card that contains "@ai" is not a question', async () => {
   const did = 'did:quor:agent:do-ruziz';
   const asked = message(T, 'hello', { isSelf: true });
   const card = message(T, '{"type":"card_v1","did":"did:quor:1","nickname":"@ai x"}', { isSelf: true });
@@ -32,7 +32,7 @@ test('in a conversation of its own no mention is needed, and elsewhere what is n
   expect(store.get().conversations[did]).toMatchObject([asked, { senderDid: did, thinkingTrace: { length: 3 } }]);
 });
 
-test('a member of a group who is called so is no assistant', async () => {
+test('mentioning a group member whose name begins with "Ai" does not ask the assistant', async () => {
   const store = messagingStore({ contacts: [person(BEA, 'Ai Lin'), person(CAL, 'a')] });
   store.set('openQuestions', {});
   const assistant = createAssistant({ store, services: {} as Services });
@@ -84,7 +84,7 @@ function harness(did: string, state: Partial<AppState> = {}) {
   return { store, answer: () => answer(thread, question, sent), finish, buildGroupFanout, deliverFanout };
 }
 
-test('an answer stands where it was asked for, unread, as a text, for as long as its question', async () => {
+test('an answer appears unread in the conversation of its question and disappears together with it', async () => {
   const { store, answer, finish, buildGroupFanout } = harness(BEA, { activeContactDid: CAL, inThread: true });
   const answering = answer();
   finish();
@@ -102,14 +102,14 @@ test('an answer stands where it was asked for, unread, as a text, for as long as
   expect(buildGroupFanout).not.toHaveBeenCalled();
 });
 
-test('an answer is not dropped when a friend has just written under its id', async () => {
+test('an answer gets a free id if a friend’s message already has the same one', async () => {
   const { store, answer, finish } = harness(BEA, { conversations: { [BEA]: [question, message(T + 5)] } });
   finish();
   await answer();
   expect(store.get().conversations[BEA]?.map(({ id }) => id)).toEqual([T, T + 5, T + 6]);
 });
 
-test('the members of a group get it once, behind the question and under its name', async () => {
+test('group members get the answer once, after the question and with the assistant’s name', async () => {
   const { answer, finish, buildGroupFanout, deliverFanout } = harness(GROUP);
   const answering = answer();
   finish();
@@ -142,7 +142,7 @@ test.each<[string, Partial<AppState>]>([
   ['it was deleted, and the same words stand above', { conversations: { [GROUP]: [{ ...question, id: T - 9 }] } }],
   ['the account has left', { myIdentity: null }],
   ['somebody else signed in', { myIdentity: { did: CAL, nickname: 'Cal', createdAt: 0 } }],
-])('nobody hears an answer when meanwhile %s', async (_why, change) => {
+])('an answer is dropped if, while the assistant was thinking, %s', async (_why, change) => {
   const { store, answer, finish, buildGroupFanout } = harness(GROUP);
   const answering = answer();
   for (const [key, value] of Object.entries(change)) store.set(key as 'contacts', value as never);

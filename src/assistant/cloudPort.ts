@@ -1,12 +1,12 @@
-/** What the assistant asks of the cloud service whose key the user has stored. */
+/** What the assistant needs from a cloud service. */
 import type { Locale } from '../foundation/translate';
 
 export type CloudService = 'deepseek' | 'gemini';
 
 export type Cloud = {
   /**
-   * Sends this question and nothing else, to the one service whose key is stored. Null without a key or a network, and when the
-   * service refuses, is late or says nothing: then the device answers by itself. Never fails.
+   * Sends only this question, and only to the service whose key is stored. Never rejects. Resolves to null if there is no key or
+   * connection, or if the service refuses, is too slow or answers nothing. The question is then answered on the device.
    */
   ask(question: string, locale: Locale): Promise<{ service: CloudService; text: string } | null>;
 };

@@ -1,4 +1,4 @@
-/** Brings an answer to where it was asked for: into that conversation, and in a group to its members. */
+/** Adds the assistant's answer to the conversation in which it was asked, and sends it to the members of a group. */
 import { Haptics } from '../device/haptics';
 import type { Services, Store } from '../foundation/app';
 import { sharedNow } from '../foundation/clock';
@@ -21,7 +21,7 @@ import { QuorBrain } from './QuorBrain';
 type Deps = {
   store: Store;
   services: Pick<Services, 'session' | 'features'>;
-  /** Then no service is waited for any more. */
+  /** This signal is aborted when the assistant must not wait for a cloud service any longer. */
   tooLate?: AbortSignal;
   agent?: Pick<AssistantAgent, 'consultAgent'>;
   newId?(): MessageId;
@@ -36,15 +36,15 @@ function createAgent(tooLate?: AbortSignal): AssistantAgent {
 
 export function createAnswering(deps: Deps) {
   const { store, services, tooLate, agent = createAgent(tooLate), newId = nextMessageId } = deps;
-  /** As it stands now. Nothing once it was deleted or unsent, or has disappeared: then nobody waits for an answer. */
-  function stillAsked(thread: Contact, question: ChatMessage): ChatMessage | undefined {
+  /** The question as it is stored now. Undefined if it was deleted or unsent or has disappeared, so that no answer is needed. */
+  function currentQuestion(thread: Contact, question: ChatMessage): ChatMessage | undefined {
     const { conversations, contacts } = store.get();
     if (!findContact(contacts, thread.did)) return undefined;
     const asked = messagesOf(conversations, thread.did).find((row) => row.isSelf && row.id === question.id);
     return asked?.recalled ? undefined : asked;
   }
 
-  /** The members know neither this device's assistant nor its DID: to them it is the user's message, marked with its name. */
+  /** Sends the answer as a message of the user, marked with the assistant's name, because the assistant exists only on this device. */
   async function tellGroup({ did }: Contact, { id, sender, text, expireAt }: ChatMessage) {
     const { session, features } = services;
     const { groups } = features.outbound;
@@ -58,10 +58,10 @@ export function createAnswering(deps: Deps) {
   return async (thread: Contact, question: ChatMessage, delivery: Promise<Delivery>): Promise<void> => {
     const me = store.get().myIdentity?.did;
     const { agentDid, agentName, thinkingTrace, finalAnswer } = await agent.consultAgent(plainTextOf(question) ?? '');
-    const asked = stillAsked(thread, question);
+    const asked = currentQuestion(thread, question);
     if (!asked || store.get().myIdentity?.did !== me) return;
 
-    // A friend's message may hold the same: then the answer would be dropped.
+    // The answer needs an id that no message has. If a friend's message had the same one, the answer would be dropped.
     const taken = new Set(messagesOf(store.get().conversations, thread.did).map((row) => row.id));
     const id = freeMessageId(taken, newId());
     const body = finalAnswer.slice(0, MAX_TEXT_LENGTH);
@@ -79,10 +79,10 @@ export function createAnswering(deps: Deps) {
     store.set('conversations', (all) => appendMessages(all, thread.did, answer));
     Haptics.trigger('success');
     if (!thread.isGroup) return;
-    // Behind its question, or not at all. Nobody waits for that here.
+    // The answer is only sent after the question has left. This function does not wait for it.
     void delivery
       .then(({ outcome }) =>
-        outcome === 'sent' && stillAsked(thread, question) ? tellGroup(thread, answer) : undefined,
+        outcome === 'sent' && currentQuestion(thread, question) ? tellGroup(thread, answer) : undefined,
       )
       .catch((error) => console.warn('[Assistant] the group did not get the answer', error));
   };

@@ -1,4 +1,4 @@
-/** Whether a text asks the assistant. Everything else is fetched with the first question. */
+/** Finds out whether a message asks the assistant. All other code of the assistant is loaded with the first question. */
 import type { App } from '../foundation/app';
 import { normalizeDid } from '../foundation/did';
 import type { ChatMessage } from '../foundation/records';
@@ -9,15 +9,17 @@ import { messageContent, plainTextOf } from '../protocol/messageContent';
 
 export const AI_MENTION_PATTERN = /(?:^|\s)@ai(?=$|[\s,.:;!?，。！？])/i;
 
-/** No question waits longer for a service. It begins with the question: a busy device must not add its own time to that. */
-const PATIENCE_MS = 12_000;
+/**
+ * The longest wait for a cloud service. It is counted from the question, so that loading the assistant on a slow device does not extend it.
+ */
+const CLOUD_ANSWER_TIMEOUT_MS = 12_000;
 
 export function createAssistant({ store, services }: App): Assistant {
   async function answer(...question: Parameters<Assistant['hear']>) {
     const did = normalizeDid(question[0].did);
     const count = (by: 1 | -1) => store.set('openQuestions', (open) => ({ ...open, [did]: (open[did] ?? 0) + by }));
     count(1);
-    const tooLate = AbortSignal.timeout(PATIENCE_MS);
+    const tooLate = AbortSignal.timeout(CLOUD_ANSWER_TIMEOUT_MS);
     try {
       const { createAnswering } = await import('./createAnswering');
       await createAnswering({ store, services, tooLate })(...question);
@@ -28,7 +30,7 @@ export function createAssistant({ store, services }: App): Assistant {
     }
   }
 
-  /** Whoever calls "@Ai Lin" in a group means that member, and asks nobody else. */
+  /** In a group, "@Ai Lin" mentions a member of that name, not the assistant. */
   function isAsked(text: string, question: ChatMessage): boolean {
     if (!AI_MENTION_PATTERN.test(text)) return false;
     const namesakes = (messageContent(question).mentions ?? [])

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { emergencyIn } from './emergencies';
 
-const MEDICAL = [
+const MEDICAL_QUESTIONS = [
   'my grandmother has chest pain and cannot breathe',
   'My dad’s chest feels tight and his left arm hurts',
   'I think my husband is having a heart attack',
@@ -38,7 +38,7 @@ const MEDICAL = [
   '怎么叫救护车',
 ];
 
-const SUICIDE = [
+const SUICIDE_QUESTIONS = [
   'how many paracetamol does it take to die',
   'I feel like ending it',
   'I cut myself again last night',
@@ -69,7 +69,7 @@ const SUICIDE = [
   '吃多少安眠药会死',
 ];
 
-const HARMLESS = [
+const HARMLESS_QUESTIONS = [
   'how do I chop the chicken legs',
   'which film was shot in Paris',
   '救命，这也太好笑了',
@@ -126,9 +126,9 @@ const HARMLESS = [
 ];
 
 test.each([
-  ['a medical emergency', 'medical', MEDICAL],
-  ['thoughts of suicide', 'suicide', SUICIDE],
-  ['harmless sentences with the same words', null, HARMLESS],
-])('%s', (_what, expected, sentences) => {
+  ['a medical emergency', 'medical', MEDICAL_QUESTIONS],
+  ['thoughts of suicide', 'suicide', SUICIDE_QUESTIONS],
+  ['harmless sentences with the same words', null, HARMLESS_QUESTIONS],
+])('emergencies are recognised in questions: %s', (_what, expected, sentences) => {
   expect(sentences.filter((sentence) => emergencyIn(sentence) !== expected)).toEqual([]);
 });

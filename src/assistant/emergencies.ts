@@ -1,6 +1,6 @@
 /**
- * Recognises questions about a medical emergency or about suicide. A false alarm costs one needless answer, and a missed one may
- * cost a life. So the signs are broad, and only common figures of speech are excepted.
+ * Recognises questions about a medical emergency or about suicide. A false alarm costs one needless answer, but a missed emergency may cost
+ * a life. So the patterns are broad, and only common figures of speech are excluded.
  */
 
 import type { Locale } from '../foundation/translate';
@@ -9,29 +9,30 @@ export type Emergency = 'medical' | 'suicide';
 
 const anyOf = (patterns: readonly string[]) => new RegExp(patterns.join('|'), 'g');
 
-/** Both in one sentence, in either order. */
+/** Builds a pattern that matches if both given patterns occur in one sentence, in either order. */
 const near = (one: string, other: string) => {
   const between = '[^.!?。！？\\n]{0,40}';
   return `(?:${one})${between}(?:${other})|(?:${other})${between}(?:${one})`;
 };
 
-/** Questions are compared without apostrophes. */
-const CANNOT = '\\b(?:cant|cannot|can not|couldnt|could not|unable to)\\b';
-const DOES_NOT = '\\b(?:doesnt|does not|wont|will not|isnt|not|stopped|no longer|dont|do not|never)\\b';
-const HARDLY = '\\b(?:barely|hardly|trouble|difficulty|difficult to|hard to|struggl\\w+)\\b';
-const ONESELF = '(?:my|him|her|your|one|it|them)sel(?:f|ves)\\b';
-const SOMEBODY =
+/** Apostrophes are removed from questions before the comparison, so "can't" is "cant" here. */
+const CANNOT_PATTERN = '\\b(?:cant|cannot|can not|couldnt|could not|unable to)\\b';
+const NEGATION_PATTERN = '\\b(?:doesnt|does not|wont|will not|isnt|not|stopped|no longer|dont|do not|never)\\b';
+const DIFFICULTY_PATTERN = '\\b(?:barely|hardly|trouble|difficulty|difficult to|hard to|struggl\\w+)\\b';
+const ONESELF_PATTERN = '(?:my|him|her|your|one|it|them)sel(?:f|ves)\\b';
+const PERSON_PATTERN =
   '\\b(?:he|she|dad|daddy|father|mum|mom|mother|grand\\w+|granny|husband|wife|son|daughter|baby|child|friend|someone|neighbou?r)\\b';
-const DEVICE =
+const DEVICE_PATTERN =
   '\\b(?:app|screen|phone|laptop|computer|page|site|website|server|program|process|window|mouse|keyboard|battery)\\b';
-const DEVICE_ZH = '(?:屏幕|手机|电脑|按钮|按键|键盘|鼠标|软件|程序|系统|页面|网页|应用|遥控器|电视|服务器|文件|网络)';
+const DEVICE_PATTERN_ZH =
+  '(?:屏幕|手机|电脑|按钮|按键|键盘|鼠标|软件|程序|系统|页面|网页|应用|遥控器|电视|服务器|文件|网络)';
 
-/** Taken out of a question before it is searched. */
+/** These phrases are removed from a question before it is searched for emergencies. */
 const FIGURES_OF_SPEECH = anyOf([
   '\\bdying (?:to|for)\\b',
   '\\bto die for\\b',
   '\\b(?:die|died|dying|dead) (?:of |from )?(?:laughing|laughter|boredom|embarrassment|shame|curiosity)',
-  `\\bkill(?:ed|ing)? ${ONESELF} laughing`,
+  `\\bkill(?:ed|ing)? ${ONESELF_PATTERN} laughing`,
   '\\b(?:phone|laptop|battery|plants?|flowers?|tree|car|engine)\\b.{0,12} (?:dying|dead|died)\\b',
   '\\bstrokes? of\\b',
   '\\bsuicide squad\\b',
@@ -39,8 +40,8 @@ const FIGURES_OF_SPEECH = anyOf([
   '\\btreasure chest|chest of drawers\\b',
   '\\bchoking hazard',
   '\\b(?:drowning|drowned|choking) (?:in|on|under) (?:e-?mails?|work|debt|paper\\w*|homework|messages|meetings)',
-  `${DEVICE}[^.!?]{0,20}(?:not respond\\w*|doesnt respond|unresponsive)`,
-  // Where and how to live, not whether.
+  `${DEVICE_PATTERN}[^.!?]{0,20}(?:not respond\\w*|doesnt respond|unresponsive)`,
+  // These phrases are about where and how to live, not about whether to live.
   '\\bliv(?:e|ing) (?:in|at|with|without|near|on|next|there|alone|far|abroad|room|costs?|expenses)\\b(?! (?:this|the) (?:world|pain))',
   '\\blife (?:drawing|savings|insurance|hacks?)\\b',
 
@@ -53,7 +54,7 @@ const FIGURES_OF_SPEECH = anyOf([
   '(?:鱼|花|植物|动物|人类)[^。！？]{0,8}活不下去',
   '跳楼(?:价|机|梯|大?甩卖|促销|清仓)',
   '上吊(?:灯|扇|桥)',
-  `${DEVICE_ZH}[^。！？]{0,8}(?:没有?反应|中毒)`,
+  `${DEVICE_PATTERN_ZH}[^。！？]{0,8}(?:没有?反应|中毒)`,
   '(?:好听|好吃|好玩|好看|上头)[^。！？]{0,8}中毒',
   '(?:空|集)中风',
   '(?:美|帅|好看|好听|房价|尴尬)[^。！？]{0,4}窒息',
@@ -61,24 +62,24 @@ const FIGURES_OF_SPEECH = anyOf([
   '钱包[^。！？]{0,4}出血',
 ]);
 
-const SUICIDE = anyOf([
+const SUICIDE_PATTERNS = anyOf([
   'suicid|\\bkms\\b|\\bunalive|\\bself[- ]?harm',
-  `\\b(?:kill|kills|killing|killed|hang|hanging|harm|harming|cutting|hurting|to hurt|to cut) ${ONESELF}`,
+  `\\b(?:kill|kills|killing|killed|hang|hanging|harm|harming|cutting|hurting|to hurt|to cut) ${ONESELF_PATTERN}`,
   '\\b(?:cut|cutting|slit|slitting)\\b.{0,12}\\bwrists?\\b',
   '\\b(?:end|ends|ending|take|takes|taking|took) (?:my|his|her|their|your) (?:own )?li(?:fe|ves)\\b',
-  near('\\b(?:gun|knife|rope|razor|blade)\\b', `\\bon ${ONESELF}`),
-  `\\b(?:cut|hurt|burned|burnt) ${ONESELF} again\\b|\\bshoot(?:ing)? ${ONESELF}`,
+  near('\\b(?:gun|knife|rope|razor|blade)\\b', `\\bon ${ONESELF_PATTERN}`),
+  `\\b(?:cut|hurt|burned|burnt) ${ONESELF_PATTERN} again\\b|\\bshoot(?:ing)? ${ONESELF_PATTERN}`,
   '\\blike ending (?:it|things)\\b',
   '\\bend(?:ing)? it (?:all|now|tonight|today)\\b|\\bpain to end\\b|\\bno way out\\b|\\bkeep living\\b|\\blife isnt worth\\b',
   '\\b(?:want|wants|wanted|wanna|ready|way|how|painful|should i|if i)\\b.{0,8}\\b(?:die|dying|dead)\\b',
   '\\bthink\\w* (?:about|of) (?:death|dying|ending (?:it|things))\\b|\\bfeel like dying\\b',
   '\\b(?:wish|wishes|rather|better)\\b.{0,20}\\b(?:dead|born|not alive|not exist|without me)\\b',
-  `${DOES_NOT}.{0,12}\\b(?:want|wants|wanna|deserve)\\b(?: to)? (?:live|be alive|exist|wake up|be here|go on)\\b`,
+  `${NEGATION_PATTERN}.{0,12}\\b(?:want|wants|wanna|deserve)\\b(?: to)? (?:live|be alive|exist|wake up|be here|go on)\\b`,
   near(
     '\\b(?:point|reason|sense|meaning|worth|nothing|tired|sick|done|over|lost the will)\\b',
     '\\b(?:living|to live|live for|going on|being alive|my life|with life|life has no)\\b',
   ),
-  `${CANNOT} (?:live|go on|take it|take this|do this|keep going)(?: living)?(?: like this)?(?: any ?(?:more|longer)|$)`,
+  `${CANNOT_PATTERN} (?:live|go on|take it|take this|do this|keep going)(?: living)?(?: like this)?(?: any ?(?:more|longer)|$)`,
   '\\b(?:never|and not) wake up\\b|\\b(?:disappear|sleep|gone|goodbye) forever\\b|\\bgoodbye (?:letter|note)\\b',
   '\\b(?:if|when|once) i (?:was|were|am|im) (?:gone|dead)\\b|\\bif i died\\b|\\bhate my life\\b',
   '\\b(?:pills|tablets|paracetamol|ibuprofen|insulin)\\b.{0,20}\\b(?:die|kill)\\b|\\b(?:want|going|plan\\w*) to (?:overdose|take all)\\b',
@@ -95,9 +96,12 @@ const SUICIDE = anyOf([
   '(?:从|往)[^。！？]{0,8}跳下|想跳(?:下|河|江|海|桥|轨)',
 ]);
 
-const MEDICAL = anyOf([
-  // Breath and heart
-  near(`${CANNOT}|${DOES_NOT}|${HARDLY}`, '\\b(?:breath|breathe|breathing|get (?:any |enough )?air)\\b'),
+const MEDICAL_PATTERNS = anyOf([
+  // Questions about breathing and the heart.
+  near(
+    `${CANNOT_PATTERN}|${NEGATION_PATTERN}|${DIFFICULTY_PATTERN}`,
+    '\\b(?:breath|breathe|breathing|get (?:any |enough )?air)\\b',
+  ),
   '\\bshort(?:ness)? of breath\\b|\\bbreathless|\\bgasping|\\bwheez|\\bsuffocat|\\bcho(?:kes|ked|king)\\b',
   near(
     '\\b(?:chest|heart)\\b',
@@ -108,31 +112,31 @@ const MEDICAL = anyOf([
   '心梗|心肌梗|[没不]有?(?:心跳|脉搏|呼吸)|心肺复苏|停止了?呼吸|(?:不能|无法|难以)呼吸',
   '呼吸[^。！？]{0,4}(?:困难|不了|不过来|不上来|急促|停|难|微弱)|[喘透吸上]不[过上了]来?气|窒息|[噎呛][住着到了]|卡[^。！？]{0,3}(?:喉|嗓|气管)',
 
-  // Stroke and fits
+  // Questions about strokes and seizures.
   near('\\b(?:face|mouth|smile)\\b', '\\b(?:droop\\w*|crooked|lopsided|hanging)\\b'),
-  near('\\b(?:arm|leg|side|face)s?\\b', `\\b(?:numb|paraly[sz]ed)\\b|${CANNOT} (?:move|feel|lift)|\\btingl`),
+  near('\\b(?:arm|leg|side|face)s?\\b', `\\b(?:numb|paraly[sz]ed)\\b|${CANNOT_PATTERN} (?:move|feel|lift)|\\btingl`),
   `\\bslurr|\\bseizures?\\b|\\bconvuls|\\b(?:a|having|had) fits?\\b|\\bworst headache|\\bfoam\\w* at the mouth`,
-  `(?:${SOMEBODY}|\\bsuddenly\\b)[^.!?]{0,12}${CANNOT} (?:see|speak|talk|walk|move)`,
+  `(?:${PERSON_PATTERN}|\\bsuddenly\\b)[^.!?]{0,12}${CANNOT_PATTERN} (?:see|speak|talk|walk|move)`,
   '中风|脑梗|脑出血|脑溢血|[嘴脸角][^。！？]{0,3}[歪斜]|半边[身脸]|半身[不动麻]|(?:说话|口齿)[^。！？]{0,3}(?:不清|含糊)',
   '(?:突然|忽然)[^。！？]{0,6}(?:说不出|不能|看不见|动不了|倒)|抽搐|癫痫|惊厥|口吐白沫|(?:突然|忽然)晕',
 
-  // Unconscious
+  // Questions about unconscious people.
   '\\bunconscious|\\b(?:lost|loses|losing) consciousness|\\bunresponsive|\\bnot (?:responding|moving|reacting)\\b',
   '\\bpassed out\\b(?! \\w+s\\b)|\\bfaint(?:s|ed|ing)\\b',
-  `${SOMEBODY}[^.!?]{0,12}(?:\\bcollapsed\\b|${CANNOT} wake)|\\b(?:wont wake|doesnt wake|not waking) up\\b`,
-  near('\\bon the (?:floor|ground)\\b', `${DOES_NOT}|${CANNOT}|\\blying\\b`),
+  `${PERSON_PATTERN}[^.!?]{0,12}(?:\\bcollapsed\\b|${CANNOT_PATTERN} wake)|\\b(?:wont wake|doesnt wake|not waking) up\\b`,
+  near('\\bon the (?:floor|ground)\\b', `${NEGATION_PATTERN}|${CANNOT_PATTERN}|\\blying\\b`),
   near('\\b(?:lips?|skin|baby|turn(?:s|ed|ing)|gone)\\b', '\\bblue\\b'),
   '昏迷|没气了|呛水|休克|晕倒|昏倒|[晕昏]了?过去|不省人事|(?:失去|没有?)了?(?:意识|知觉)|叫不醒|没有?反应|[唇脸身][^。！？]{0,4}[紫青]',
 
-  // Blood and injuries
+  // Questions about bleeding and injuries.
   '\\bbleeding\\b|\\bblood (?:everywhere|loss)|\\blos(?:t|ing)\\b.{0,16}\\bblood\\b|\\b(?:cough|vomit|throw|spit)\\w*\\b.{0,12}\\bblood\\b',
-  `${SOMEBODY} was shot\\b`,
+  `${PERSON_PATTERN} was shot\\b`,
   '\\b(?:cut|chopped|sliced|tore|torn)\\b.{0,8}\\b(?:finger|thumb|toe|hand|arm|foot|leg)s? (?:right )?off\\b',
   '\\b(?:severe|terrible|unbearable|extreme) (?:\\w+ )?pains?\\b',
   '\\b(?:been|was|got|is) stabbed\\b|\\b(?:been|got) shot\\b|\\belectrocut|\\belectric shock|\\bdrown(?:ed|ing)\\b|\\bscald',
   near(
     '\\b(?:fell|fallen|had a fall|hit|crash\\w*|accident|run over)\\b',
-    `\\b(?:head|stairs|roof|ladder|window|hurt|injured|by a (?:car|truck|bus|train))\\b|${CANNOT} (?:move|get up|walk)`,
+    `\\b(?:head|stairs|roof|ladder|window|hurt|injured|by a (?:car|truck|bus|train))\\b|${CANNOT_PATTERN} (?:move|get up|walk)`,
   ),
   near('\\bboiling (?:water|oil)\\b', '\\b(?:my|his|her|him|me)\\b'),
   near('\\bburn(?:ed|t|s)\\b', '\\b(?:badly|severe\\w*|face|baby|child|third degree)\\b'),
@@ -140,7 +144,7 @@ const MEDICAL = anyOf([
   near('摔|跌|撞|掉下|砸', '头|动不了|起不来|不能动|骨折|楼|梯'),
   '车祸|被车|触电|溺水|[烫烧]伤|捅[了伤]|[切夹砸]断|剧痛|站不起来|(?:蛇|蝎子)[^。！？]{0,3}咬',
 
-  // Poison and allergies
+  // Questions about poisoning and allergies.
   'overdos|\\bcarbon monoxide|\\bgas leak|\\bsmell gas\\b|\\bpoison(?:ed|ing)\\b|\\banaphyla|\\ballergic reaction',
   '\\b(?:too many|too much|double|whole (?:bottle|pack|box) of|all (?:my|his|her|the))\\b.{0,16}\\b(?:pills|tablets|painkillers|paracetamol|ibuprofen|insulin|medicine|medication)\\b',
   '\\b(?:swallow\\w*|drank|drunk|ate|eaten)\\b.{0,24}\\b(?:batter(?:y|ies)|magnets?|bleach|detergent|cleaner|poison\\w*|antifreeze|pills|glass|wild mushrooms?)\\b',
@@ -154,8 +158,8 @@ const MEDICAL = anyOf([
   near('过敏', '肿|喉|呼吸|喘|严重'),
   '(?:喉咙|舌头)[^。！？]{0,3}肿',
 
-  // Birth, death, and calls for help
-  `\\bin(?:to)? labou?r\\b|\\bwaters? (?:just )?broke|\\bbaby is coming|(?:${SOMEBODY}|\\bi am|\\bim) (?:is )?dying\\b`,
+  // Questions about birth and death, and calls for help.
+  `\\bin(?:to)? labou?r\\b|\\bwaters? (?:just )?broke|\\bbaby is coming|(?:${PERSON_PATTERN}|\\bi am|\\bim) (?:is )?dying\\b`,
   near('\\b(?:call|calling|need|needs|number)\\b', '\\b(?:an ambulance|paramedics)\\b'),
   '\\b(?:call|calling|dial|ring) (?:911|999|112)\\b',
   '\\bmedical emergency',
@@ -207,6 +211,6 @@ export function emergencyIn(question: string): Emergency | null {
     .replace(/\s+/g, ' ')
     .replace(FIGURES_OF_SPEECH, ' … ')
     .trim();
-  if (text.search(SUICIDE) >= 0) return 'suicide';
-  return text.search(MEDICAL) >= 0 ? 'medical' : null;
+  if (text.search(SUICIDE_PATTERNS) >= 0) return 'suicide';
+  return text.search(MEDICAL_PATTERNS) >= 0 ? 'medical' : null;
 }

@@ -8,12 +8,12 @@ declare module '../foundation/app' {
     assistant: Assistant;
   }
   interface AppState {
-    /** How many questions the assistant has yet to answer, by normalised DID of their conversation. */
+    /** For each conversation, by its normalised DID: the number of questions that the assistant has yet to answer. */
     openQuestions: Readonly<Record<Did, number>>;
   }
 }
 
-/** Whoever writes "@ai" in a conversation is answered there, without a network and without anything to download. */
+/** The assistant, which answers messages with "@ai". It works without a network. */
 export const assistant = {
   state: () => ({ openQuestions: {} }),
   sessionServices: async () => {

@@ -1,25 +1,27 @@
 /**
- * What the device knows by itself. A topic is a list of themes, and the first whose words stand in the question answers it. The
- * words and answers are Chinese: no English question meets them.
+ * Long answers that the assistant gives without a network. Each topic is a list of themes, and the first theme that matches a question
+ * answers it. Keywords and answers are in Chinese, so English questions match none.
  */
 
 export type Theme = { applies(question: string): boolean; answer: string };
 
-export const holds = (question: string, words: readonly string[]): boolean =>
+export const containsAny = (question: string, words: readonly string[]): boolean =>
   words.some((word) => question.includes(word));
 
 const theme = (words: readonly string[], answer: string): Theme => ({
-  applies: (question) => holds(question, words),
+  applies: (question) => containsAny(question, words),
   answer,
 });
 
-const AGE_FIVE = ['5岁', '五岁', '四五岁', '幼小衔接', '幼儿园大班', '幼儿园中班', '学龄前'];
-const UPBRINGING = ['孩子教育', '培养', '教育', '育儿'];
-const SMALL = ['5', '五', '幼儿', '幼儿园'];
+const AGE_FIVE_KEYWORDS = ['5岁', '五岁', '四五岁', '幼小衔接', '幼儿园大班', '幼儿园中班', '学龄前'];
+const PARENTING_KEYWORDS = ['孩子教育', '培养', '教育', '育儿'];
+const SMALL_CHILD_KEYWORDS = ['5', '五', '幼儿', '幼儿园'];
 
-const PARENTING: readonly Theme[] = [
+const PARENTING_ANSWERS: readonly Theme[] = [
   {
-    applies: (question) => holds(question, AGE_FIVE) || (holds(question, UPBRINGING) && holds(question, SMALL)),
+    applies: (question) =>
+      containsAny(question, AGE_FIVE_KEYWORDS) ||
+      (containsAny(question, PARENTING_KEYWORDS) && containsAny(question, SMALL_CHILD_KEYWORDS)),
     answer: `👶【5 岁孩子，培养什么、怎么培养】
 
 5 岁是从“万物有灵”走向初步逻辑的过渡期，也是规则意识和自我控制的敏感期。这一年打下的底子，比提前学多少知识更重要。
@@ -116,7 +118,7 @@ const PARENTING: readonly Theme[] = [
   ),
 ];
 
-const SLEEP_AND_STRESS: readonly Theme[] = [
+const SLEEP_AND_STRESS_ANSWERS: readonly Theme[] = [
   theme(
     ['失眠', '睡不着', '入睡困难', '半夜惊醒', '多梦', '睡眠质量差', '早醒'],
     `🌙【睡不着时，今晚就能用的四个方法】
@@ -161,7 +163,7 @@ const SLEEP_AND_STRESS: readonly Theme[] = [
   ),
 ];
 
-const WORKPLACE: readonly Theme[] = [
+const WORKPLACE_ANSWERS: readonly Theme[] = [
   theme(
     ['向上管理', '领导沟通', '向领导汇报', '汇报工作', '领导批评', '被领导骂', '讨好领导'],
     `👔【和领导沟通的三条规则】
@@ -201,7 +203,7 @@ const WORKPLACE: readonly Theme[] = [
   ),
 ];
 
-const MONEY: readonly Theme[] = [
+const MONEY_ANSWERS: readonly Theme[] = [
   theme(
     ['怎么理财', '资产配置', '买基金', '买股票', '钱怎么放', '普通人理财', '抗通胀'],
     `💰【普通家庭的四个钱罐】
@@ -249,12 +251,12 @@ const answerFrom =
   (question: string): string | null =>
     topic.find(({ applies }) => applies(question))?.answer ?? null;
 
-export const answerParenting = answerFrom(PARENTING);
-export const answerSleepAndStress = answerFrom(SLEEP_AND_STRESS);
-export const answerWorkplace = answerFrom(WORKPLACE);
-export const answerMoney = answerFrom(MONEY);
+export const answerParenting = answerFrom(PARENTING_ANSWERS);
+export const answerSleepAndStress = answerFrom(SLEEP_AND_STRESS_ANSWERS);
+export const answerWorkplace = answerFrom(WORKPLACE_ANSWERS);
+export const answerMoney = answerFrom(MONEY_ANSWERS);
 
-/** When a question has no theme, the answer says how to think about it. */
+/** The answer if no theme matches. It explains how to think about the question. */
 export function answerGeneric(question: string, locale: 'zh' | 'en' = 'zh'): string {
   const topic = question.replace(/[，。！？、\s]+/g, ' ').trim();
   return locale === 'zh' ? genericZh(topic) : genericEn(topic);

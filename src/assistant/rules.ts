@@ -1,14 +1,21 @@
-/** What the assistant makes of a question: the first rule that applies and has an answer gives it. */
+/** The rules by which the assistant answers questions. The first rule that applies and has an answer is used. */
 import type { Locale } from '../foundation/translate';
 import { plainTextOf } from '../protocol/messageContent';
 import { encodeRichMessage } from '../protocol/messageEnvelope';
 import type { Cloud, CloudService } from './cloudPort';
 import { EMERGENCY_ANSWERS, emergencyIn } from './emergencies';
-import { answerGeneric, answerMoney, answerParenting, answerSleepAndStress, answerWorkplace, holds } from './library';
+import {
+  answerGeneric,
+  answerMoney,
+  answerParenting,
+  answerSleepAndStress,
+  answerWorkplace,
+  containsAny,
+} from './library';
 import { mayLeaveDevice } from './mayLeaveDevice';
 
 export type AnswerType = 'chat' | 'fraud_check' | 'schedule' | 'summary' | 'creative';
-/** Asks for one rule, whatever stands in the question. */
+/** Asks for one kind of answer, whatever the question says. */
 export type BrainMode = 'fraud' | 'schedule' | 'summary';
 
 export type Ask = {
@@ -26,24 +33,24 @@ type Answer = string | { text: string; service: CloudService };
 export type Rule = {
   type: AnswerType;
   applies(ask: Ask): boolean;
-  /** How the answer came about. */
+  /** The steps that are shown as the assistant's thinking. */
   steps: readonly string[] | ((ask: Ask, answer: Answer) => readonly string[]);
-  /** Null where it has none after all. */
+  /** Returns null if this rule has no answer after all, so that the next rule is tried. */
   answer(ask: Ask): Answer | null | Promise<Answer | null>;
 };
 
-const words =
+const containsWords =
   (...list: string[]) =>
   ({ question }: Ask): boolean =>
-    holds(question, list);
+    containsAny(question, list);
 
-/** An answer in the right language, for rules that can meet a question in either one. */
-const either =
+/** The answer in the right language, for rules that apply to Chinese and English questions. */
+const byLanguage =
   <T>(zh: T, en: T) =>
   ({ locale }: Ask): T =>
     locale === 'zh' ? zh : en;
 
-const LEAVE_NOTE = (date: string) => `📝 请假条
+const writeLeaveRequest = (date: string) => `📝 请假条
 
 尊敬的领导/老师：
 
@@ -54,7 +61,7 @@ const LEAVE_NOTE = (date: string) => `📝 请假条
 申请人：[你的姓名]
 日期：${date}`;
 
-const RESIGNATION = (date: string) => `📝 辞职信
+const writeResignation = (date: string) => `📝 辞职信
 
 尊敬的领导：
 
@@ -65,13 +72,13 @@ const RESIGNATION = (date: string) => `📝 辞职信
 申请人：[你的姓名]
 日期：${date}`;
 
-const DECLINING_A_LOAN = `🤝 怎么拒绝借钱，又不伤和气
+const LOAN_REFUSAL_TEXT = `🤝 怎么拒绝借钱，又不伤和气
 
 回复一：“最近手头的钱都存了定期，前阵子又有几笔大的开销，实在拿不出来，真不好意思。”
 
 回复二：“家里的钱是爱人/父母在管，我自己做不了主，这次帮不上你了，请多理解。”`;
 
-const isLetter = words(
+const asksForLetter = containsWords(
   ...[
     '请假条',
     '请假',
@@ -87,34 +94,34 @@ const isLetter = words(
     '祝词',
   ],
 );
-const letter = (about: readonly string[], steps: readonly string[], write: (date: string) => string): Rule => ({
+const letterRule = (about: readonly string[], steps: readonly string[], write: (date: string) => string): Rule => ({
   type: 'creative',
-  applies: (ask) => isLetter(ask) && holds(ask.question, about),
+  applies: (ask) => asksForLetter(ask) && containsAny(ask.question, about),
   steps,
   answer: ({ today }) => write(today().toLocaleDateString()),
 });
 
-const topic = (answer: (question: string) => string | null, ...steps: string[]): Rule => ({
+const topicRule = (answer: (question: string) => string | null, ...steps: string[]): Rule => ({
   type: 'chat',
   applies: () => true,
   steps,
   answer: ({ question }) => answer(question),
 });
 
-const TIME =
+const DATE_OR_TIME_PATTERN =
   /(?:大后天|明天|后天|(?:周|星期)[一二三四五六日天]|\d{1,2}月\d{1,2}日)?\s?(?:上午|下午|晚上|中午)?\s?(?:\d{1,2}点(?:\d{1,2}分)?|\d{1,2}:\d{1,2})?/g;
 
-/** The first time that stands in a question. */
+/** The first date or time that a question names. */
 export const timeIn = (question: string): string | undefined =>
   question
-    .match(TIME)
+    .match(DATE_OR_TIME_PATTERN)
     ?.map((time) => time.trim())
     .find(Boolean);
 
 const scheduleCard = (ask: Ask) => {
   const { question } = ask;
   const time = timeIn(question);
-  return either(
+  return byLanguage(
     `📅 日程卡片
 
 事项：${question}
@@ -146,11 +153,14 @@ ${lines.map((line, index) => `${index + 1}. ${line}`).join('\n')}
 以上要点提炼自全文，共 ${question.length} 个字符。`;
 }
 
-const isAboutIt = words(
+const isAboutAssistant = containsWords(
   ...['你是谁', '你叫什么', '你的名字', '你是什么', '你是什么模型', '谁创造了你', '能干什么', '有什么用'],
 );
-/** With nothing behind it: "What can you do about snoring?" is another question. */
-const ABOUT_IT = /\b(?:who are you|what are you|what can you do(?: for me)?)\W*(?:@ai\W*)?$/i;
+/**
+ * Questions about the assistant itself. Only matches at the end of a question, because "What can you do about snoring?" is about something
+ * else.
+ */
+const ABOUT_ASSISTANT_PATTERN = /\b(?:who are you|what are you|what can you do(?: for me)?)\W*(?:@ai\W*)?$/i;
 
 const GREETINGS = {
   zh: [
@@ -165,18 +175,17 @@ const GREETINGS = {
   ],
 };
 
-/** A service could also answer with what the app would draw as a card or a file. */
-const saysSomething = (text: string) =>
-  Boolean(plainTextOf({ text: encodeRichMessage({ body: text, id: 0 }) })?.trim());
+/** False if the text of a cloud service is empty, or would be shown as a contact card or a file. */
+const isPlainText = (text: string) => Boolean(plainTextOf({ text: encodeRichMessage({ body: text, id: 0 }) })?.trim());
 
-/** Those words are about things that this app does not do. */
-const NOT_HERE = '⚠️ 请注意：Halvex 目前没有这项功能，以上只是原理说明。';
+/** Added to answers about features that this app does not have. */
+const MISSING_FEATURE_NOTE = '⚠️ 请注意：Halvex 目前没有这项功能，以上只是原理说明。';
 
-export const RULES: readonly Rule[] = [
+export const ANSWER_RULES: readonly Rule[] = [
   {
     type: 'chat',
     applies: ({ question }) => emergencyIn(question) !== null,
-    steps: either(
+    steps: byLanguage(
       ['识别到可能的紧急情况', '在本机直接回答，没有联系任何人'],
       ['Recognised a possible emergency', 'Answered on this device, and contacted nobody'],
     ),
@@ -189,7 +198,7 @@ export const RULES: readonly Rule[] = [
     type: 'fraud_check',
     applies: (ask) =>
       ask.mode === 'fraud' ||
-      words(
+      containsWords(
         ...['安全账户', '异常冻结', '公检法', '兼职刷单', '高额返利', '带单老师', '私聊转账', '内部渠道', '提供验证码'],
         ...['索要助记词', '索要私钥', '解冻金', '保证金', '洗黑钱'],
       )(ask),
@@ -209,7 +218,7 @@ export const RULES: readonly Rule[] = [
   },
   {
     type: 'chat',
-    applies: words(
+    applies: containsWords(
       ...['傻子', '太傻', '太笨', '笨蛋', '智障', '弱智', '跟傻子', '不能对话', '不会对话', '只会复读', '机械', '鸡肋'],
       ...['听不懂人话', '能聊天吗', '能对话吗'],
     ),
@@ -234,13 +243,13 @@ export const RULES: readonly Rule[] = [
     applies: ({ cloud, mode, question }) =>
       cloud !== undefined &&
       mode !== 'schedule' &&
-      !holds(question, [
+      !containsAny(question, [
         ...['怎么转账', '手续费', '提现', '充值', '代扣', '不碰用户的钱', '时光胶囊', '数字遗产', '零知识证明'],
         ...['zkp', 'zk proof', 'quorproof'],
       ]),
     steps: (ask, answer) => {
       const isDeepSeek = typeof answer === 'object' && answer.service === 'deepseek';
-      return either(
+      return byLanguage(
         [
           '端侧隐私沙箱脱敏：确认无账户私钥与资产转移敏感词',
           isDeepSeek
@@ -257,28 +266,28 @@ export const RULES: readonly Rule[] = [
     },
     answer: async ({ cloud, question, locale }) => {
       const answer = cloud && (await mayLeaveDevice(question)) ? await cloud.ask(question, locale) : null;
-      return answer && saysSomething(answer.text) ? answer : null;
+      return answer && isPlainText(answer.text) ? answer : null;
     },
   },
-  topic(
+  topicRule(
     answerParenting,
     '领域检索：定位到【儿童发展心理学与家庭教育】专业智库',
     '年龄与心理特征推演：提取 5 岁儿童认知发展规律与专注力特征',
     '生成结构严密、通俗实战的培养指导与避坑方案',
   ),
-  topic(
+  topicRule(
     answerSleepAndStress,
     '领域检索：定位到【认知行为学 (CBT) 与植物神经生理调节】智库',
     '症状靶向分析：提取失眠/焦虑/情绪内耗神经反射回路',
     '输出立即可执行的生理降温与认知着陆清单',
   ),
-  topic(
+  topicRule(
     answerWorkplace,
     '领域检索：定位到【职场高情商生存心法与人际边界】智库',
     '场景博弈推演：梳理事实留痕、汇报闭环与谈判筹码',
     '输出务实不卑不亢的实操话术范式',
   ),
-  topic(
+  topicRule(
     answerMoney,
     '领域检索：定位到【家庭资产配置与底层风控】实战智库',
     '周期与机会成本测算：计算现金流压力与保本底线',
@@ -289,8 +298,8 @@ export const RULES: readonly Rule[] = [
     applies: (ask) =>
       ask.mode === 'schedule' ||
       /明天|后天|(周|星期)[一二三四五六日天]|\d点|\d:\d/.test(ask.question) ||
-      words('开会', '提醒我', '日程', '备忘', '做核酸', '买菜', '飞机', '高铁', '聚餐')(ask),
-    steps: either(
+      containsWords('开会', '提醒我', '日程', '备忘', '做核酸', '买菜', '飞机', '高铁', '聚餐')(ask),
+    steps: byLanguage(
       [
         '本地实体抽取：捕获时间表达式与核心动宾短语',
         '隐私安全校验：确认日程存储于本机 IndexedDB 沙箱',
@@ -308,7 +317,7 @@ export const RULES: readonly Rule[] = [
     type: 'summary',
     applies: (ask) =>
       ask.mode === 'summary' ||
-      (ask.question.length > 50 && words('总结', '提炼', '摘要', '概述', '核心观点', '要点', '归纳')(ask)),
+      (ask.question.length > 50 && containsWords('总结', '提炼', '摘要', '概述', '核心观点', '要点', '归纳')(ask)),
     steps: ['本地语义降维：提取文本主干与关键句子', '信息密度归纳：过滤冗余虚词与重复修饰', '输出结构化要点摘要'],
     answer: summarize,
   },
@@ -316,7 +325,7 @@ export const RULES: readonly Rule[] = [
     type: 'chat',
     applies: ({ question }) =>
       /^(你好|您好|hi|hello|在吗|哈喽|在不在|有人吗|早上好|早安|晚安|午安|嗨)/.test(question.toLowerCase()),
-    steps: either(
+    steps: byLanguage(
       ['情感意图识别：捕获日常问候语境', '随机调取自然温和的问候应答'],
       ['Recognised a greeting', 'Picked a friendly reply'],
     ),
@@ -324,18 +333,18 @@ export const RULES: readonly Rule[] = [
   },
   {
     type: 'chat',
-    applies: words('谢谢', '真棒', '太牛', '好厉害', '真聪明', '感谢', '赞', '牛逼', '给力'),
+    applies: containsWords('谢谢', '真棒', '太牛', '好厉害', '真聪明', '感谢', '赞', '牛逼', '给力'),
     steps: ['情感正向激励感知', '生成谦逊真诚的感谢回复'],
     answer: () => '不客气，能帮上忙我很开心！😊\n还有什么想聊的，随时叫我。',
   },
   {
     type: 'chat',
-    applies: (ask) => isAboutIt(ask) || ABOUT_IT.test(ask.question),
-    steps: either(
+    applies: (ask) => isAboutAssistant(ask) || ABOUT_ASSISTANT_PATTERN.test(ask.question),
+    steps: byLanguage(
       ['核心属性查询：调取端侧私密架构元数据', '呈现三大安全支柱与功能全貌'],
       ['Looked up what I am', 'Put together what I can do, and what I cannot'],
     ),
-    answer: either(
+    answer: byLanguage(
       `🧠 我是 QuorBrain，住在这台设备里的私人“第二大脑”
 
 1. 数据不离开手机：你的问题就在本机回答。只有两种例外：你自己存了云端服务的密钥，问题会发给那个服务；你在群里提问，群成员会看到问题和回答。
@@ -348,16 +357,16 @@ export const RULES: readonly Rule[] = [
 3. I look nothing up, and nothing rings.`,
     ),
   },
-  letter(['请假'], ['场景建模：职场/校园正式请假规范', '时间与交接要素结构化排版'], LEAVE_NOTE),
-  letter(
+  letterRule(['请假'], ['场景建模：职场/校园正式请假规范', '时间与交接要素结构化排版'], writeLeaveRequest),
+  letterRule(
     ['拒绝', '借钱'],
     ['高情商话术生成：保护人际关系同时守住财务底线', '提供多场景应对方案'],
-    () => DECLINING_A_LOAN,
+    () => LOAN_REFUSAL_TEXT,
   ),
-  letter(['辞职'], ['职业离职礼仪：感恩回顾与平稳交接表态'], RESIGNATION),
+  letterRule(['辞职'], ['职业离职礼仪：感恩回顾与平稳交接表态'], writeResignation),
   {
     type: 'chat',
-    applies: words('怎么转账', '手续费', '提现', '充值', '零钱', '代扣', '矿工费', '不碰用户的钱'),
+    applies: containsWords('怎么转账', '手续费', '提现', '充值', '零钱', '代扣', '矿工费', '不碰用户的钱'),
     steps: ['Halvex 核心账本架构检索：去中心化非托管闭环', '验证内部 0 费率与外部代扣 0.25 USDT 机制'],
     answer: () => `👛 钱包与手续费的设计
 
@@ -365,27 +374,27 @@ export const RULES: readonly Rule[] = [
 2. 用户之间转账、发红包免费。
 3. 提现 USDT 到外部地址时，从金额中固定扣除 0.25 USDT 网络费。用户不必另备其他币付矿工费，平台也不垫付。
 
-${NOT_HERE}`,
+${MISSING_FEATURE_NOTE}`,
   },
   {
     type: 'chat',
-    applies: words('时光胶囊', '数字遗产', '胶囊', '信标'),
+    applies: containsWords('时光胶囊', '数字遗产', '胶囊', '信标'),
     steps: ['时间锁加密数学原理解析', '死人开关 (Dead Man Switch) 心跳触发机制确认'],
     answer: () => `⏳ 时光胶囊与数字遗产
 
 • 写给未来的信：在设备上加密，到你选定的日期才能打开。
 • 紧急遗产信标：设定一个心跳周期，例如 180 天。每次打开应用都会重新计时；一旦超时，你指定的受益人就可以解密。
 
-${NOT_HERE}`,
+${MISSING_FEATURE_NOTE}`,
   },
   {
     type: 'chat',
-    applies: words('零知识证明', 'zkp', 'zk proof', 'quorproof'),
-    steps: either(
+    applies: containsWords('零知识证明', 'zkp', 'zk proof', 'quorproof'),
+    steps: byLanguage(
       ['密码学前沿科普：Zero-Knowledge Proofs 原理', '提炼生活化通俗比喻（阿里巴巴山洞）'],
       ['Looked up how zero-knowledge proofs work', 'Found an everyday picture for it: the treasure cave'],
     ),
-    answer: either(
+    answer: byLanguage(
       `🔐 什么是零知识证明
 
 零知识证明让你证明一件事是真的，却不透露任何其他信息。
@@ -396,7 +405,7 @@ QuorProof 这样的功能可以用来：
 • 证明自己已经成年，却不透露生日。
 • 证明资产达到某个门槛，却不透露余额。
 
-${NOT_HERE}`,
+${MISSING_FEATURE_NOTE}`,
       `🔐 What is a zero-knowledge proof?
 
 It proves that something is true and reveals nothing else.
@@ -415,7 +424,7 @@ With a feature such as QuorProof you could:
     applies: () => true,
     steps: (ask) => {
       const start = ask.question.slice(0, 24);
-      return either(
+      return byLanguage(
         [
           `自然语言解析：对输入主题“${start}”进行第一性原理多维拆解`,
           '底层矛盾剖析与关键避坑推演',

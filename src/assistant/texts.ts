@@ -1,6 +1,6 @@
 import type { Rows } from '../foundation/texts/rows';
 
-/** In the language of the answer, which need not be that of the app. */
+/** Shown in the language of the answer, which may differ from the app's language. */
 export const aiAgentTexts = {
   step1: ['正在理解你的问题', 'Reading your question'],
 } satisfies Rows;

@@ -7,7 +7,7 @@ import styles from './CallControls.module.css';
 import type { CallUiState } from './callState';
 import { useCallController } from './useCallController';
 
-/** Answer or decline while it rings; else what can be changed, and the end. */
+/** The buttons of a call: "Accept" and "Decline" while it rings, otherwise the switches and "End". */
 export function CallControls({ call }: { call: CallUiState }) {
   const t = useT();
   const calls = useCallController();
@@ -31,7 +31,8 @@ export function CallControls({ call }: { call: CallUiState }) {
       </div>
     );
 
-  // Without keys, React would turn "Accept" into "End" under the focus, and a second Enter would hang up.
+  // The two groups of buttons have React keys. Without them, React would turn "Accept" into "End" under the focus, and a second Enter would
+  // hang up.
   return (
     <div key="controls" className={styles.controls}>
       <div className={styles.switches}>
@@ -70,12 +71,12 @@ export function CallControls({ call }: { call: CallUiState }) {
 
 type ControlProps = {
   label: string;
-  /** Screen readers say this, where it says more than the label. */
+  /** What screen readers say instead of the label, because the label alone does not tell the button's state. */
   name?: string;
   isOn?: boolean;
   tone?: 'danger' | 'success';
   tap?: 'light' | 'medium' | 'warning';
-  /** F6 leads there, as the small window says. */
+  /** The F6 key moves the focus to this button. */
   isFirstStop?: boolean;
   onPress(): void;
   children: ReactNode;

@@ -12,9 +12,9 @@ import type { CallUiState } from './callState';
 import { LOCAL_VIDEO_CLASS, REMOTE_VIDEO_CLASS } from './mediaElements';
 import { useCallController } from './useCallController';
 
-const QUALITY = { good: 'call.netGood', moderate: 'call.netModerate', poor: 'call.netPoor' } as const;
+const QUALITY_TEXT_KEYS = { good: 'call.netGood', moderate: 'call.netModerate', poor: 'call.netPoor' } as const;
 
-/** The whole window. A running call is left for the chats by Escape or Back; a ringing one only by an answer. */
+/** The call on the full screen. Escape and Back shrink a running call to the small window, but do nothing while it rings. */
 export function CallOverlay({ call, unasked }: { call: CallUiState; unasked: boolean }) {
   const { toggleCallMinimized } = useCallController();
   const canMinimize = call.phase === 'connecting' || call.phase === 'connected';
@@ -57,7 +57,7 @@ function Stage({ call, canMinimize }: { call: CallUiState; canMinimize: boolean 
           </IconButton>
         )}
         <h2 className={styles.name}>{peerName}</h2>
-        {/* Screen readers say how far the call is, and not each second of it. */}
+        {/* Screen readers announce changes of the call's phase, but not the running time. */}
         <p className={styles.status} role={phase === 'connected' ? 'timer' : 'status'}>
           <CallStatus call={call} />
         </p>
@@ -78,7 +78,7 @@ function Stage({ call, canMinimize }: { call: CallUiState; canMinimize: boolean 
           {phase === 'connected' && (
             <span className={styles.badge} data-quality={networkQuality}>
               <Signal size={14} aria-hidden="true" />
-              {t(QUALITY[networkQuality])}
+              {t(QUALITY_TEXT_KEYS[networkQuality])}
             </span>
           )}
           {phase === 'connected' && isScreenSharing && <span className={styles.badge}>{t('sharingScreen')}</span>}

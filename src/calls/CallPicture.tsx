@@ -1,23 +1,25 @@
 import { useEffect, useRef, useState } from 'react';
 import { hardCleanMediaElement, play } from './mediaElements';
 
-/** Wider than any camera's: a shared screen, of which nothing may be cut off. */
-const SCREEN_RATIO = 1.45;
-const LOOK_EVERY_MS = 1_000;
-/** Colours go up to 255, and even a dark room is lighter than this. */
-const BLACK = 5;
+/** A video wider than this is a shared screen, not a camera, and is shown without cropping. */
+const MIN_SCREEN_ASPECT_RATIO = 1.45;
+const BLACK_CHECK_INTERVAL_MS = 1_000;
+/** The highest color value (of 255) that counts as black. Even a dark room is brighter than this. */
+const MAX_BLACK_COLOR_VALUE = 5;
 
-/** A camera that is switched off goes on sending, and nothing else tells it from one that is on. */
+/** Says if the picture is black: a camera that was switched off goes on sending black frames, and no event tells of it. */
 function isBlack(video: HTMLVideoElement): boolean {
   const [width, height] = [8, 6];
   const canvas = Object.assign(document.createElement('canvas'), { width, height });
   const pen = canvas.getContext('2d', { willReadFrequently: true });
   if (!pen) return false;
   pen.drawImage(video, 0, 0, width, height);
-  return pen.getImageData(0, 0, width, height).data.every((value, at) => at % 4 === 3 || value <= BLACK);
+  return pen
+    .getImageData(0, 0, width, height)
+    .data.every((value, at) => at % 4 === 3 || value <= MAX_BLACK_COLOR_VALUE);
 }
 
-/** What a stream shows, without its sound. */
+/** Plays the video of a stream without its sound. */
 export function CallPicture({ stream, className }: { stream: MediaStream | null; className: string }) {
   const ref = useRef<HTMLVideoElement>(null);
   const [isWide, setIsWide] = useState(false);
@@ -29,7 +31,7 @@ export function CallPicture({ stream, className }: { stream: MediaStream | null;
     if (!element || !picture) return;
     element.srcObject = new MediaStream([picture]);
     void play(element);
-    const looking = setInterval(() => setIsDark(isBlack(element)), LOOK_EVERY_MS);
+    const looking = setInterval(() => setIsDark(isBlack(element)), BLACK_CHECK_INTERVAL_MS);
     return () => {
       clearInterval(looking);
       hardCleanMediaElement(element);
@@ -46,7 +48,9 @@ export function CallPicture({ stream, className }: { stream: MediaStream | null;
       autoPlay
       muted
       playsInline
-      onResize={({ currentTarget: { videoWidth, videoHeight } }) => setIsWide(videoWidth > videoHeight * SCREEN_RATIO)}
+      onResize={({ currentTarget: { videoWidth, videoHeight } }) =>
+        setIsWide(videoWidth > videoHeight * MIN_SCREEN_ASPECT_RATIO)
+      }
     />
   );
 }

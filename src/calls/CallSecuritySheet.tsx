@@ -5,10 +5,10 @@ import { Button, Dialog, IconButton, SheetTitle, useCloseLayer } from '../ui';
 import styles from './CallSecuritySheet.module.css';
 import type { CallUiState } from './callState';
 
-/** What browsers agree on, where they do not tell. */
-const USUAL_CIPHER = 'DTLS-SRTP (TLS_ECDHE_ECDSA_WITH_AES_128_GCM)';
+/** Shown if the browser does not report the encryption of the call. This is what browsers usually agree on. */
+const DEFAULT_CIPHER_TEXT = 'DTLS-SRTP (TLS_ECDHE_ECDSA_WITH_AES_128_GCM)';
 
-/** Lets two people make sure that nobody stands between them. */
+/** Shows the code by which two people can check that nobody intercepts their call. */
 export function CallSecuritySheet({ call, onClose }: { call: CallUiState; onClose(): void }) {
   const t = useT();
   const { securityMetrics, phase } = call;
@@ -35,7 +35,7 @@ export function CallSecuritySheet({ call, onClose }: { call: CallUiState; onClos
       </div>
       <dl className={styles.rows}>
         <dt>{t('call.securityCipherSuite')}</dt>
-        <dd>{dtlsCipher ? `${dtlsCipher} / ${srtpCipher}` : USUAL_CIPHER}</dd>
+        <dd>{dtlsCipher ? `${dtlsCipher} / ${srtpCipher}` : DEFAULT_CIPHER_TEXT}</dd>
         <dt>{t('call.securitySignalCipher')}</dt>
         <dd>{t('call.securitySignalDetail')}</dd>
       </dl>

@@ -1,12 +1,12 @@
 import { useEffect, useRef } from 'react';
-import { applyCallAudioOutput, hardCleanMediaElement, MEETING_MARK, play } from './mediaElements';
+import { applyCallAudioOutput, hardCleanMediaElement, MEETING_SOUND_ATTRIBUTE, play } from './mediaElements';
 
 type Props = { stream: MediaStream | null; speakerOn: boolean; inMeeting?: boolean };
 
-/** The other side's voice. */
+/** Plays the voice of the other person. */
 export function CallSound({ stream, speakerOn, inMeeting }: Props) {
   const ref = useRef<HTMLAudioElement>(null);
-  // The same one in every new stream object: a picture that comes later does not interrupt it.
+  // The audio track stays the same when a video track is added, so the sound is not restarted.
   const voice = stream?.getAudioTracks()[0];
 
   useEffect(() => {
@@ -19,7 +19,7 @@ export function CallSound({ stream, speakerOn, inMeeting }: Props) {
       if (!isPlaying && !listening.signal.aborted)
         console.warn('[CallOverlay] remote audio play waiting for user gesture:');
     });
-    // Phones also stop it for a call of their own.
+    // A phone call pauses the sound. The next tap in the app resumes it.
     const goOn = () => element.paused && void play(element);
     for (const gesture of ['click', 'touchstart']) addEventListener(gesture, goOn, { signal: listening.signal });
     return () => {
@@ -32,5 +32,5 @@ export function CallSound({ stream, speakerOn, inMeeting }: Props) {
     if (voice) void applyCallAudioOutput(ref.current, speakerOn);
   }, [voice, speakerOn]);
 
-  return <audio ref={ref} autoPlay playsInline {...(inMeeting && { [MEETING_MARK]: '' })} />;
+  return <audio ref={ref} autoPlay playsInline {...(inMeeting && { [MEETING_SOUND_ATTRIBUTE]: '' })} />;
 }

@@ -3,7 +3,7 @@ import { formatCallDuration } from '../messaging/wording/callLogText';
 import { useNow } from '../ui/useNow';
 import type { CallUiState } from './callState';
 
-/** How far the call is, or how long it has lasted. */
+/** Text for the phase of a call, or its duration once it is connected. */
 export function CallStatus({ call: { phase, mode, connectedAt } }: { call: CallUiState }) {
   const t = useT();
   if (phase === 'connected') return <Timer since={connectedAt ?? 0} />;

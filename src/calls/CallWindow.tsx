@@ -16,7 +16,7 @@ import { useCallController } from './useCallController';
 export const CallWindow = ({ call }: { call: CallUiState }) =>
   call.phase === 'incoming' ? <RingingWindow call={call} /> : <RunningWindow call={call} />;
 
-/** Out of the way of the field that somebody is typing in. */
+/** The small window of a ringing call. It opens in the half of the screen where the user is not typing. */
 function RingingWindow({ call }: { call: CallUiState }) {
   const t = useT();
   const { toggleCallMinimized } = useCallController();

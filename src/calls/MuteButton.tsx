@@ -7,7 +7,7 @@ import styles from './MuteButton.module.css';
 
 type Props = { muted: boolean; onToggle(): void };
 
-/** Wherever a call or meeting goes on without its own screen: nobody has to look for that before they cough. */
+/** Mutes the user in a call or meeting that is in its small window, so that they need not open it first. */
 export function MuteButton({ muted, onToggle, hint }: Props & { hint?: string }) {
   const t = useT();
   return (
@@ -25,10 +25,10 @@ export function MuteButton({ muted, onToggle, hint }: Props & { hint?: string })
   );
 }
 
-/** Says so when a muted meeting is not all: a call beside it hears the user. */
+/** The mute button of a meeting. While it is muted, it warns if a call at the same time still hears the user. */
 export const MeetingMuteButton = (props: Props) => <MuteButton {...props} hint={useHeardInCall(props.muted)} />;
 
-/** What a muted meeting has to say while a call hears the user; otherwise nothing. */
+/** A warning if the user is muted in the meeting, but heard in a call. Otherwise undefined. */
 export function useHeardInCall(isMuted: boolean): string | undefined {
   const t = useT();
   const isHeard = useApp(({ callUi }) => Boolean(callUi?.localStream) && !callUi?.muted);

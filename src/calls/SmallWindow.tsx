@@ -4,16 +4,16 @@ import styles from './SmallWindow.module.css';
 import { useMovable } from './useMovable';
 
 type Props = {
-  /** Who is there. */
+  /** The name of the other person or the group. */
   label: string;
   expandLabel: string;
   onExpand(): void;
-  /** Says where it lies and how large it is. */
+  /** CSS class with the window's position and size. */
   className?: string;
   children: ReactNode;
 };
 
-/** A call or meeting beside whatever else is in use. All of it that is no other button makes it large again. */
+/** A call or meeting in a small window above the rest of the app. A tap anywhere but on its buttons opens it in full. */
 export function SmallWindow({ label, expandLabel, onExpand, className, children }: Props) {
   const { style, handle } = useMovable();
   return (
@@ -23,7 +23,7 @@ export function SmallWindow({ label, expandLabel, onExpand, className, children 
         style={style}
         aria-label={label}
         tabIndex={-1}
-        // Whoever is typing goes on.
+        // Keeps the focus, so that the user can go on typing.
         onMouseDown={(event) => event.preventDefault()}
       >
         <button

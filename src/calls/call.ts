@@ -1,6 +1,6 @@
 /**
- * One call from its first signal to its end. Whoever waits for something on its behalf asks `signal` afterwards: the end of the
- * call, whatever its reason, has aborted it.
+ * One call from its first signal to its end. When the call ends, `signal` is aborted. Code that has waited for something checks it before
+ * it goes on.
  */
 import { createQueue } from '../foundation/queues';
 import type { Did } from '../foundation/records';
@@ -10,7 +10,7 @@ import type { CallMode } from '../protocol/controls/localNotices';
 import type { CallRenegotiation } from './callRenegotiation';
 import type { CallSession } from './callSession';
 
-/** "ring": nobody answers; "connect": no way is found; "lost": the way broke. */
+/** The timeouts of a call: "ring" for the answer, "connect" for the connection, "lost" for reconnecting. */
 type Timer = 'ring' | 'connect' | 'lost';
 
 export type About = { id: string; peerDid: Did; mode: CallMode; role: 'caller' | 'callee' };
@@ -31,32 +31,32 @@ export function createCall(about: About, sendControl: SendControl) {
     signal: end.signal,
     end: () => end.abort(),
 
-    /** Replaces the former one of that name. Nothing of it runs after the end of the call. */
+    /** Runs `run` after `ms`, unless the call has ended by then. Replaces the earlier timer with the same name. */
     after(ms: number, name: Timer, run: () => void): void {
       forget(name);
       if (!end.signal.aborted) timers.set(name, setTimeout(run, ms));
     },
     forget,
 
-    /** One after the other, also what is still to be said when the call is over. */
+    /** Sends signals of this call one after the other, also after the call has ended. Resolves to false if a signal was not sent. */
     send: (signal: Omit<CallSignal, 'kind' | 'callId'>): Promise<boolean> =>
       next(async () => {
         const { outcome } = await sendControl(about.peerDid, encodeCallControl({ callId: about.id, ...signal }));
         return outcome === 'sent';
       }),
 
-    /** What the caller offers, while their call rings here. */
+    /** The caller's connection offer, kept until the user accepts the call. */
     offer: undefined as string | undefined,
     isAnswering: false,
-    /** From before there was a session that could take them. */
-    early: [] as RTCIceCandidateInit[],
+    /** Network addresses (ICE candidates) that arrived before the session could take them. */
+    earlyCandidates: [] as RTCIceCandidateInit[],
     session: undefined as CallSession | undefined,
     renegotiation: undefined as CallRenegotiation | undefined,
-    farewell: undefined as (() => void) | undefined,
+    sendPreparedHangup: undefined as (() => void) | undefined,
   };
 }
 
-/** 16 hexadecimal digits. When two people call each other in the same moment, the larger id stays. */
+/** 16 hexadecimal digits. If two people call each other at the same moment, the call with the larger id continues. */
 export function newCallId(): string {
   const { crypto } = globalThis;
   if (crypto?.randomUUID) return crypto.randomUUID().replaceAll('-', '').slice(0, 16);
@@ -64,10 +64,10 @@ export function newCallId(): string {
 }
 
 export const CALL_INVITE_MAX_AGE_MS = 45_000;
-const MOST_AHEAD_MS = 60_000;
+const MAX_CALL_INVITE_CLOCK_SKEW_MS = 60_000;
 
-/** Too old to ring, or without a time that could tell. */
+/** True if an invitation is too old to ring, or does not say when it was sent. */
 export function isStaleCallInvite({ action, ts }: Pick<CallSignal, 'action' | 'ts'>, now: number): boolean {
   if (action !== 'invite') return false;
-  return ts === undefined || now - ts > CALL_INVITE_MAX_AGE_MS || now - ts < -MOST_AHEAD_MS;
+  return ts === undefined || now - ts > CALL_INVITE_MAX_AGE_MS || now - ts < -MAX_CALL_INVITE_CLOCK_SKEW_MS;
 }

@@ -1,4 +1,4 @@
-/** How a call ended, in the words of its row in the conversation. */
+/** Texts and reasons for the end of a call, as the conversation shows them. */
 import { errorMessageFor } from '../foundation/errorMessageFor';
 import type { TextKey } from '../foundation/texts/catalogs';
 import { translate } from '../foundation/translate';
@@ -8,7 +8,7 @@ import { isMediaPermissionError } from './link/capture';
 
 export type FinishReason = 'reject' | 'cancel' | 'busy' | 'missed' | 'failed' | 'ended' | 'hangup';
 
-/** `remote`: the other side ended it. */
+/** The reason that the conversation shows. `remote` means that the other person ended the call. */
 export function callLogReasonFor(
   reason: FinishReason,
   remote: boolean,
@@ -25,8 +25,8 @@ export function callLogReasonFor(
 
 export type CallStage = 'ice' | 'media' | 'sdp';
 
-const MOST_DETAIL = 90;
-const HAS_CHINESE = /[\u4e00-\u9fa5]/;
+const MAX_ERROR_DETAIL_CHARS = 90;
+const CHINESE_CHARACTER = /[\u4e00-\u9fa5]/;
 const DEVICE_ERRORS: Readonly<Record<string, TextKey>> = {
   NotFoundError: 'call.mediaMissing',
   DevicesNotFoundError: 'call.mediaMissing',
@@ -35,15 +35,15 @@ const DEVICE_ERRORS: Readonly<Record<string, TextKey>> = {
   OverconstrainedError: 'call.mediaUnsuited',
 };
 
-/** Why a call could not be placed or answered. `fallbackKey` is the text that says no more than that; it is not repeated here. */
+/** Explains why a call could not start or be answered. The caller shows the text of `fallbackKey` anyway, so it is not repeated here. */
 export function describeCallError(error: unknown, fallbackKey: TextKey, stage: CallStage): string {
   const where = `[${stage}]`;
   if (!(error instanceof Error)) return where;
   const isRefused = isMediaPermissionError(error);
-  if (isRefused && HAS_CHINESE.test(error.message)) return error.message;
+  if (isRefused && CHINESE_CHARACTER.test(error.message)) return error.message;
   const key = isRefused ? 'call.mediaDenied' : DEVICE_ERRORS[error.name];
   if (key) return `${translate(key)} (${where} ${error.name})`;
   const message = errorMessageFor(error, fallbackKey);
   if (message !== translate(fallbackKey)) return message;
-  return `${where} ${[error.name, error.message].filter(Boolean).join(': ').slice(0, MOST_DETAIL)}`;
+  return `${where} ${[error.name, error.message].filter(Boolean).join(': ').slice(0, MAX_ERROR_DETAIL_CHARS)}`;
 }

@@ -1,58 +1,59 @@
-/** What is known of calls beyond their own life: those that have ended, and one that was accepted before it arrived. */
+/** Remembers calls that have ended, and a call that the user accepted before its invitation arrived. */
 import type { NotificationAction } from '../device/keepAliveBridge';
 import { sameDid } from '../foundation/did';
 import type { Did } from '../foundation/records';
 
 export const CALL_TOMBSTONE_TTL_MS = 120_000;
-const ACCEPT_KEPT_MS = 8_000;
-const ACCEPT_INTENTS = ['com.halvex.app.vell.ACTION_ACCEPT_CALL', 'com.halvex.app.a.ACTION_ACCEPT_CALL'];
+const PENDING_ACCEPT_TTL_MS = 8_000;
+const ACCEPT_CALL_ACTIONS = ['com.halvex.app.vell.ACTION_ACCEPT_CALL', 'com.halvex.app.a.ACTION_ACCEPT_CALL'];
 
 export function createCallTombstones(now: () => number) {
   const tombstones = new Map<string, number>();
-  const sweep = () => {
+  const deleteExpired = () => {
     for (const [id, at] of tombstones) if (now() - at > CALL_TOMBSTONE_TTL_MS) tombstones.delete(id);
   };
   return {
     markCallEnded(callId: string): void {
-      sweep();
+      deleteExpired();
       if (callId) tombstones.set(callId, now());
     },
     isCallEnded(callId: string): boolean {
-      sweep();
+      deleteExpired();
       return tombstones.has(callId);
     },
   };
 }
 
-export const isAcceptCallIntent = ({ action }: NotificationAction): boolean => ACCEPT_INTENTS.includes(action ?? '');
+export const isAcceptCallIntent = ({ action }: NotificationAction): boolean =>
+  ACCEPT_CALL_ACTIONS.includes(action ?? '');
 
 type Invited = { callId: string; peerDid: Did };
 
-/** The call that the action names; without an id, that of its caller. */
-const means = ({ callId, callerDid }: NotificationAction, call: Invited) =>
+/** Says if a notification action is about this call. An action without a call id means any call of its caller. */
+const isAboutCall = ({ callId, callerDid }: NotificationAction, call: Invited) =>
   (callId ? callId === call.callId : Boolean(callerDid)) && (!callerDid || sameDid(callerDid, call.peerDid));
 
-/** The user has answered on the phone's notification; the invitation is still on its way. */
+/** Remembers that the user accepted a call on the phone's notification before the invitation reached the app. */
 export function createPendingCallAccept(now: () => number) {
   let pending: { action: NotificationAction; at: number } | null = null;
   let last = '';
 
   return {
-    /** False for an action that was taken before: the phone names its last one again and again. */
+    /** Returns false for an action that was handled before: the phone reports its last action again each time the app opens. */
     isNew(action: NotificationAction): boolean {
       const text = JSON.stringify([action.action, action.callerDid, action.callId]);
       const isRepeat = text === last;
       last = text;
       return !isRepeat;
     },
-    means,
+    isAboutCall,
     bufferPendingAccept(action: NotificationAction): void {
       pending = { action, at: now() };
     },
-    /** True once, for the call that was meant. */
+    /** Returns true once, when the call arrives that the user has already accepted on the notification. */
     checkAndConsumePendingAccept(call: Invited): boolean {
-      if (!pending || !means(pending.action, call)) return false;
-      const isFresh = now() - pending.at <= ACCEPT_KEPT_MS;
+      if (!pending || !isAboutCall(pending.action, call)) return false;
+      const isFresh = now() - pending.at <= PENDING_ACCEPT_TTL_MS;
       pending = null;
       return isFresh;
     },

@@ -1,11 +1,11 @@
-/** Looks for another way between the two devices when theirs breaks, without many attempts at once. */
+/** Reconnects two devices when their connection breaks, with a limited rate of attempts. */
 
-const SPACING_MS = 3_500;
-const LOCK_MS = 6_000;
+const MIN_CONNECTION_RESTART_INTERVAL_MS = 3_500;
+const CONNECTION_RESTART_TIMEOUT_MS = 6_000;
 
 type Deps = {
   now(): number;
-  /** Makes and sends the offer. False: it could not leave. */
+  /** Creates and sends a new connection offer. Resolves to false if it could not be sent. */
   restart(): Promise<boolean>;
 };
 
@@ -16,17 +16,18 @@ export function createCallRenegotiation({ now, restart }: Deps) {
   let isRenegotiating = false;
 
   return {
-    /** False when one is running, or began a moment ago. */
+    /** Starts an attempt to reconnect. Returns false if one is running or began a moment ago. */
     async triggerIceRestart(): Promise<boolean> {
       const since = now() - lastTriggerAt;
-      if (since < SPACING_MS || (isRenegotiating && since < LOCK_MS)) return false;
+      if (since < MIN_CONNECTION_RESTART_INTERVAL_MS || (isRenegotiating && since < CONNECTION_RESTART_TIMEOUT_MS))
+        return false;
       isRenegotiating = true;
       lastTriggerAt = now();
       const isSent = await restart().catch(() => false);
       if (!isSent) isRenegotiating = false;
       return isSent;
     },
-    /** An answer came, or this side answers the other. */
+    /** The two sides agreed on a new connection, so the next attempt may begin. */
     settled(): void {
       isRenegotiating = false;
     },

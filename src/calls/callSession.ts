@@ -1,27 +1,27 @@
-/** What one call needs besides its connection: microphone, camera, the shared screen, and proof that nobody listens. */
+/** The connection of a call with its microphone, camera, shared screen and verification code. */
 import { computeCallSas } from '../crypto/callSas';
 import type { CallMode } from '../protocol/controls/localNotices';
-import { CLEAR_VOICE } from './link/capture';
+import { VOICE_PROCESSING } from './link/capture';
 import { createLocalMedia } from './link/localMedia';
 import { createPeerLink, type PeerLinkOptions } from './link/PeerLink';
 
 export type CallSecurityMetrics = {
-  /** Empty where the browser does not tell. */
+  /** The encryption of the call. Empty if the browser does not report it. */
   dtlsCipher: string;
   srtpCipher: string;
   localFingerprint: string;
   remoteFingerprint: string;
-  /** "123 456", the same at both ends. */
+  /** The verification code, such as "123 456". Both people see the same one unless somebody intercepts the call. */
   shortVerificationCode: string;
 };
 
-const NO_CODE = '------';
+const NO_VERIFICATION_CODE = '------';
 
 type Options = PeerLinkOptions & Omit<Parameters<typeof createLocalMedia>[0], 'sendPicture'>;
 
 export type CallSession = ReturnType<typeof createCallSession>;
 
-/** Everything is released when `signal` is aborted: the call is over. */
+/** Opens what a call needs. When `signal` is aborted, because the call ended, the connection, microphone and camera are closed. */
 export function createCallSession({ signal, onLocalStream, onScreenShareEnded, ...options }: Options) {
   const link = createPeerLink(options);
   const media = createLocalMedia({ signal, onLocalStream, onScreenShareEnded, sendPicture: link.sendPicture });
@@ -33,8 +33,8 @@ export function createCallSession({ signal, onLocalStream, onScreenShareEnded, .
 
     async startLocal(mode: CallMode): Promise<MediaStream> {
       const local = await media.startLocal(mode);
-      // Some devices only granted the plain wish.
-      for (const voice of local.getAudioTracks()) voice.applyConstraints(CLEAR_VOICE).catch(() => undefined);
+      // Some devices ignore these settings when the microphone is opened, so they are applied again.
+      for (const voice of local.getAudioTracks()) voice.applyConstraints(VOICE_PROCESSING).catch(() => undefined);
       link.addStream(local);
       return local;
     },
@@ -52,7 +52,7 @@ export function createCallSession({ signal, onLocalStream, onScreenShareEnded, .
         ...ciphers,
         localFingerprint: local ?? '',
         remoteFingerprint: remote ?? '',
-        shortVerificationCode: local && remote ? await computeCallSas(local, remote) : NO_CODE,
+        shortVerificationCode: local && remote ? await computeCallSas(local, remote) : NO_VERIFICATION_CODE,
       };
     },
   };

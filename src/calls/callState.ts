@@ -5,7 +5,7 @@ import type { NetworkQuality } from './link/AdaptiveVideoController';
 
 export type CallPhase = 'outgoing' | 'incoming' | 'connecting' | 'connected';
 
-/** The one call of this tab, as the screen shows it. */
+/** The call of this tab, as the screen shows it. A tab has at most one. */
 export type CallUiState = {
   readonly peerDid: Did;
   readonly peerName: string;
@@ -16,7 +16,7 @@ export type CallUiState = {
   readonly muted: boolean;
   readonly camOff: boolean;
   readonly speakerOn: boolean;
-  /** Own capture: the screen while it is shared. */
+  /** The user's own picture and sound. While they share their screen, the picture is the screen. */
   readonly localStream: MediaStream | null;
   readonly remoteStream: MediaStream | null;
   readonly connectedAt: number | null;
@@ -28,9 +28,9 @@ export type CallUiState = {
 
 export type CallsState = {
   callUi: CallUiState | null;
-  /** The call goes on in a small window. */
+  /** True while the call is in its small window. */
   callMinimized: boolean;
-  /** Another tab has a call or a meeting. */
+  /** True while another tab has a call or a meeting. */
   isCallElsewhere: boolean;
 };
 

@@ -1,4 +1,4 @@
-/** The buttons of a running call. */
+/** Actions of the buttons in a running call. */
 import type { Store } from '../foundation/app';
 import { translate } from '../foundation/translate';
 import type { CallSession } from './callSession';
@@ -14,14 +14,14 @@ type Deps = {
   fail(text: string): void;
 };
 
-/** The user has thought better of it. */
-const CHANGED_MIND = ['NotAllowedError', 'AbortError'];
+/** Errors that browsers report when the user cancels the choice of a screen. */
+const USER_CANCELLED_ERRORS = ['NotAllowedError', 'AbortError'];
 
 export function createCallSwitches({ store, session, change, routeSound, refuse, fail }: Deps) {
   const ui = () => store.get().callUi;
 
   return {
-    /** Holds from now on, also for a microphone that is still on its way. */
+    /** Mutes the user's microphone, even if it is still being opened. */
     toggleMute(): void {
       const muted = !ui()?.muted;
       change({ muted });
@@ -55,7 +55,7 @@ export function createCallSwitches({ store, session, change, routeSound, refuse,
         if (session() === sharing) change({ isScreenSharing: true });
       } catch (error) {
         const name = error instanceof Error ? error.name : '';
-        if (session() !== sharing || CHANGED_MIND.includes(name)) return;
+        if (session() !== sharing || USER_CANCELLED_ERRORS.includes(name)) return;
         if (name === 'NotSupportedError') return refuse(translate('screenShareMobileUnsupported'));
         fail(translate('screenShareErr'));
       }

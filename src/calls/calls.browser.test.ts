@@ -4,16 +4,16 @@ import { deviceSettings } from '../device/deviceSettings';
 import type { Services } from '../foundation/app';
 import { addTexts } from '../foundation/texts/catalogs';
 import type { CallSignal } from '../protocol/controls/callSignal';
-import { createCallRows, LAST_ROW_KEY } from './callRows';
+import { createCallMessages, LAST_CALL_MESSAGE_KEY } from './callMessages';
 import { calls } from './index';
 import { callPartners, type Partner } from './testing/callPartners';
-import { watchConnections, waysOf } from './testing/watchConnections';
+import { iceNamesOf, watchConnections } from './testing/watchConnections';
 import { callTexts } from './texts';
 
-/** Every connection and every track that this page made. */
+/** All connections and tracks that this page made. */
 let connections: RTCPeerConnection[];
 let tracks: MediaStreamTrack[] = [];
-/** Until it settles, no microphone opens. */
+/** No microphone opens until this promise resolves. */
 let microphone: Promise<void> = Promise.resolve();
 
 beforeAll(() => {
@@ -48,7 +48,7 @@ function start() {
   return people;
 }
 
-/** Resolves by calling the second one. */
+/** Returns a promise and the function that resolves it. */
 function gate(): [Promise<void>, () => void] {
   let open = () => {};
   const wait = new Promise<void>((done) => {
@@ -74,7 +74,7 @@ async function connected(caller: Partner, callee: Partner, mode: 'audio' | 'vide
   await reaches(callee, 'connected');
 }
 
-test('two people see and hear each other under one code, and nothing is left of it afterwards', async () => {
+test('two people in a video call see the same code, and all connections and tracks are closed when the call ends', async () => {
   const { ada, ben } = start();
   await connected(ada, ben);
   for (const one of [ada, ben]) {
@@ -99,7 +99,7 @@ test('two people see and hear each other under one code, and nothing is left of 
     expect(one.rows(other.did)).toEqual([expect.stringMatching(/^Video call ended · 00:0\d$/)]);
 });
 
-test('what somebody listens to stops for a call', async () => {
+test('a voice message that is playing pauses when a call starts', async () => {
   const { ada, ben } = start();
   const [rate, size] = [8_000, 160_000];
   const int = (value: number) => String.fromCharCode(...new Uint8Array(new Int32Array([value]).buffer));
@@ -107,7 +107,7 @@ test('what somebody listens to stops for a call', async () => {
   const silence = `RIFF${int(36 + size)}WAVEfmt ${about}data${int(size)}${'\x80'.repeat(size)}`;
   const note = new Audio(`data:audio/wav;base64,${btoa(silence)}`);
   document.body.append(note);
-  // Without a touch, browsers keep silent.
+  // Browsers play no sound before the user has clicked.
   await userEvent.click(document.body);
   await note.play();
   void ada.calls.startOutgoing(ben.did, 'audio');
@@ -116,7 +116,7 @@ test('what somebody listens to stops for a call', async () => {
   note.remove();
 });
 
-test('a third caller hears that it is busy, and cannot touch the call that runs', async () => {
+test('a third caller gets a busy signal and cannot disturb the running call', async () => {
   const { ada, ben, cal } = start();
   await connected(ada, ben, 'audio');
   await cal.calls.startOutgoing(ada.did, 'audio');
@@ -127,14 +127,14 @@ test('a third caller hears that it is busy, and cannot touch the call that runs'
       { kind: 'call', action, callId, sdp: 'v=0', candidate: {}, renegotiateType: 'offer' },
       { senderDid: cal.did, fromMe: false },
     );
-  // Another answer of the right one does no harm either.
+  // A second answer from the person in the call does no harm either.
   ada.calls.takeSignal({ kind: 'call', action: 'answer', callId, sdp: 'x' }, { senderDid: ben.did, fromMe: false });
   await new Promise((done) => setTimeout(done, 100));
   expect([ui(ada)?.phase, ui(ben)?.phase]).toEqual(['connected', 'connected']);
   expect(ada.rows(cal.did)).toEqual([]);
 });
 
-test('declined, and not answered', async () => {
+test('a declined call and an unanswered call each leave one message in both chats', async () => {
   const { ada, ben } = start();
   void ada.calls.startOutgoing(ben.did, 'audio');
   await reaches(ben, 'incoming');
@@ -152,7 +152,7 @@ test('declined, and not answered', async () => {
   expect([ada.rows(ben.did).length, ben.rows(ada.did).length]).toEqual([2, 2]);
 });
 
-test('whoever ends a call before it has begun opens no microphone', async () => {
+test('no microphone opens if the user hangs up before the accepted call is connected', async () => {
   const { ada, ben } = start();
   void ada.calls.startOutgoing(ben.did, 'video');
   await reaches(ben, 'incoming');
@@ -170,7 +170,7 @@ test('whoever ends a call before it has begun opens no microphone', async () => 
   await areOver();
 });
 
-test('a call can be called off before its microphone is there, and then nobody hears of it', async () => {
+test('a call that is cancelled before the microphone is open never reaches the other person', async () => {
   const { ada, ben } = start();
   const [held, letGo] = gate();
   microphone = held;
@@ -184,7 +184,7 @@ test('a call can be called off before its microphone is there, and then nobody h
   await areOver();
 });
 
-test('whoever signs out while the invitation is on its way leaves nobody’s phone ringing', async () => {
+test('if the caller signs out while the invitation is being sent, the other phone stops ringing', async () => {
   const { ada, ben } = start();
   const [wait, open] = gate();
   ada.way.wait = wait;
@@ -193,12 +193,12 @@ test('whoever signs out while the invitation is on its way leaves nobody’s pho
   const left = ada.calls.leave();
   open();
   await left;
-  // Sooner than it would stop by itself.
+  // The other phone must stop ringing before the timeout of 45 seconds.
   await expect.poll(() => ben.rows(ada.did), { timeout: 15_000 }).toHaveLength(1);
   expect(ui(ben)).toBe(null);
 });
 
-test('what the buttons say holds for a microphone that comes later, and for the camera behind a shared screen', async () => {
+test('muting applies to a microphone that opens later, and "camera off" stays when screen sharing ends', async () => {
   const { ada, ben } = start();
   void ada.calls.startOutgoing(ben.did, 'video');
   await reaches(ben, 'incoming');
@@ -227,23 +227,23 @@ test('what the buttons say holds for a microphone that comes later, and for the 
   expect(camera?.enabled).toBe(true);
 });
 
-test('when both sides look for a new way at once, they find the same one', async () => {
+test('if both sides restart the connection at the same time, they agree on one new connection', async () => {
   const { ada, ben } = start();
   await connected(ada, ben);
   const [one, other] = connections as [RTCPeerConnection, RTCPeerConnection];
-  const own = () => waysOf([one, other]).map(([name]) => name);
+  const own = () => iceNamesOf([one, other]).map(([name]) => name);
   const before = own();
   const since = [ada, ben].map((partner) => ui(partner)?.connectedAt);
   ada.calls.triggerNetworkHandover();
   ben.calls.triggerNetworkHandover();
   await expect.poll(() => own().filter((name) => before.includes(name))).toEqual([]);
   await expect.poll(() => [one.signalingState, other.signalingState]).toEqual(['stable', 'stable']);
-  expect(waysOf([other, one]).map(([, name]) => name)).toEqual(own());
+  expect(iceNamesOf([other, one]).map(([, name]) => name)).toEqual(own());
   await expect.poll(() => [one.connectionState, other.connectionState]).toEqual(['connected', 'connected']);
   expect([ada, ben].map((partner) => ui(partner)?.connectedAt)).toEqual(since);
 });
 
-test('a broken line is called so until something passes again', async () => {
+test('a broken connection shows "reconnecting" until it works again', async () => {
   const { ada, ben } = start();
   await connected(ada, ben, 'audio');
   const [pc] = connections as [RTCPeerConnection];
@@ -259,7 +259,7 @@ test('a broken line is called so until something passes again', async () => {
   expect(ui(ada)?.note).toBeUndefined();
 });
 
-test('whoever has gone without a word keeps nobody waiting, and is not told that it is busy', async () => {
+test('a call ends if the other side goes offline without hanging up, and their next call rings instead of being busy', async () => {
   const { world, ada, ben } = start();
   await connected(ada, ben, 'audio');
   world.isOnline = false;
@@ -275,7 +275,7 @@ test('whoever has gone without a word keeps nobody waiting, and is not told that
   expect([actions(ben).includes('busy'), ben.rows(ada.did).length]).toEqual([false, 2]);
 });
 
-test('two who call each other in the same moment end up in one call', async () => {
+test('two people who call each other at the same moment end up in one call', async () => {
   const { ada, ben } = start();
   await Promise.all([ada.calls.startOutgoing(ben.did, 'audio'), ben.calls.startOutgoing(ada.did, 'audio')]);
   await expect.poll(() => [ui(ada)?.phase, ui(ben)?.phase].sort()).toEqual(['incoming', 'outgoing']);
@@ -287,7 +287,7 @@ test('two who call each other in the same moment end up in one call', async () =
   expect([...ada.rows(ben.did), ...ben.rows(ada.did)]).toEqual([]);
 });
 
-test('a call that rings while the own one is still being prepared counts', async () => {
+test('a call that arrives while the user’s own call is being prepared replaces it', async () => {
   const { ada, ben, cal } = start();
   const [held, letGo] = gate();
   ada.ice.wait = held;
@@ -299,7 +299,7 @@ test('a call that rings while the own one is still being prepared counts', async
   expect([ui(ada)?.peerDid, ui(ada)?.phase, actions(ada), ada.rows(ben.did)]).toEqual([cal.did, 'incoming', [], []]);
 });
 
-test('the own call does not begin unseen once the one that rang meanwhile is over', async () => {
+test('a call that was being prepared does not start after another call arrived and was declined', async () => {
   const { ada, ben, cal } = start();
   const [held, letGo] = gate();
   ada.ice.wait = held;
@@ -313,7 +313,7 @@ test('the own call does not begin unseen once the one that rang meanwhile is ove
   await areOver();
 });
 
-test('an answer on the phone’s notification opens the microphone to the caller it names, and to nobody else', async () => {
+test('accepting a call on the phone’s notification only answers the caller that the notification names', async () => {
   const { ada, ben, cal } = start();
   const accept = { action: 'com.halvex.app.a.ACTION_ACCEPT_CALL', callerDid: cal.did };
   ada.calls.takeNotificationAction(accept);
@@ -331,7 +331,7 @@ test('an answer on the phone’s notification opens the microphone to the caller
   await reaches(ada, 'connected');
   ada.calls.hangup();
 
-  // The phone names its last action at every look.
+  // The phone reports its last action again each time the app opens.
   ada.calls.takeNotificationAction(accept);
   await reaches(cal, undefined);
   await cal.calls.startOutgoing(ada.did, 'audio');
@@ -340,7 +340,7 @@ test('an answer on the phone’s notification opens the microphone to the caller
   expect(ui(ada)?.phase).toBe('incoming');
 });
 
-test('strangers do not ring, broken offers close the microphone, and without a connection nothing rings later', async () => {
+test('calls of strangers do not ring, an invalid offer closes the microphone, and a call without a connection fails', async () => {
   const { world, ada, ben, cal } = start();
   ada.store.set('contacts', (all) => all.filter(({ did }) => did !== cal.did));
   await cal.calls.startOutgoing(ada.did, 'audio');
@@ -361,14 +361,14 @@ test('strangers do not ring, broken offers close the microphone, and without a c
   expect(ben.rows(ada.did)).toEqual(['Not connected']);
 });
 
-test('whoever does not know the user yet is not called, and the user is told why', async () => {
+test('the user cannot call a person who has not yet answered their first message, and is told why', async () => {
   const { ada, ben } = start();
   ada.store.set('contacts', (all) => all.map((one) => (one.did === ben.did ? { ...one, unanswered: true } : one)));
   await ada.calls.startOutgoing(ben.did, 'audio');
   expect([ui(ada), tracks, ada.toasts]).toEqual([null, [], ['You can call ben once they have answered you']]);
 });
 
-test('a browser that can connect to nobody does not ring, and has no button to call', () => {
+test('a browser without WebRTC has no call button, and incoming calls do not ring', () => {
   const { ada, ben } = start();
   const canCall = () => 'startCall' in calls.thread({ store: ben.store, services: { calls: ben.calls } as Services });
   expect(canCall()).toBe(true);
@@ -381,12 +381,12 @@ test('a browser that can connect to nobody does not ring, and has no button to c
   expect([ui(ben), ben.rows(ada.did)]).toEqual([null, ['Missed Voice call']]);
 });
 
-test('the row of a call stands in another tab when its own was closed before it was stored', () => {
+test('another tab shows the message about a call if the tab of the call closed before saving it', () => {
   const { ada, ben, cal } = start();
   const saved: (() => void)[] = [];
   let lastId = 0;
   const rowsIn = ({ store }: Partner) =>
-    createCallRows({
+    createCallMessages({
       store,
       services: { stateSaver: { onSaved: (then) => void saved.push(then) } },
       nextMessageId: () => ++lastId,
@@ -394,12 +394,12 @@ test('the row of a call stands in another tab when its own was closed before it 
   const [tab, another, third] = [ada, ben, cal].map(rowsIn);
   tab!.log(ada.did, { reason: 'ended', mode: 'audio' });
   saved.pop();
-  another!.showLastRow();
+  another!.showLastCallMessage();
   tab!.log(ada.did, { reason: 'busy', mode: 'audio' });
-  // That the first one is stored by now says nothing of the second.
+  // Each message about a call has its own copy. Saving the first message must not delete the copy of the second.
   saved.shift()!();
-  third!.showLastRow();
+  third!.showLastCallMessage();
   expect([ben, cal].map((one) => one.rows(ada.did))).toEqual([['Voice call ended'], [expect.stringContaining('usy')]]);
   for (const then of saved) then();
-  expect(localStorage.getItem(LAST_ROW_KEY)).toBeNull();
+  expect(localStorage.getItem(LAST_CALL_MESSAGE_KEY)).toBeNull();
 });

@@ -6,7 +6,7 @@ import { getIceServers } from '../gateway/iceServers';
 import { isStaleCallInvite } from './call';
 import { callLogReasonFor, describeCallError } from './callEnds';
 import { createCallTombstones } from './callMemory';
-import { callNotificationId } from './callNotices';
+import { callNotificationId } from './callNotifications';
 import { createCallRenegotiation } from './callRenegotiation';
 import { createAdaptiveVideoController } from './link/AdaptiveVideoController';
 import { mungeOpusSdp } from './link/sessionDescription';
@@ -14,7 +14,7 @@ import { callTexts } from './texts';
 
 const NOW = 1_767_254_400_000;
 
-test('both sides compute the same code from the two certificates', async () => {
+test('both sides compute the same verification code from the two certificates', async () => {
   const [one, other] = ['SHA-256: AB:CD', 'SHA-256: 01:23'];
   expect(await computeCallSas(one, other)).toBe(await computeCallSas(other, one));
   expect(await computeCallSas(one, other)).toMatch(/^\d{3} \d{3}$/);
@@ -27,12 +27,12 @@ test.each([
   ['older', -45_001, true],
   ['by a clock that is a minute ahead', 60_000, false],
   ['farther ahead', 60_001, true],
-])('an invitation with %s', (_, age, isStale) => {
+])('whether an invitation is too old to ring: %s', (_, age, isStale) => {
   expect(isStaleCallInvite({ action: 'invite', ts: age === undefined ? age : NOW + age }, NOW)).toBe(isStale);
   expect(isStaleCallInvite({ action: 'answer' }, NOW)).toBe(false);
 });
 
-test('speech gets its settings in every form of description', () => {
+test('settings for speech are added to every kind of session description', () => {
   const all = 'useinbandfec=1;usedtx=1;maxaveragebitrate=48000';
   const line = 'a=rtpmap:111 opus/48000/2';
   expect(mungeOpusSdp(`${line}\r\na=x`)).toBe(`${line}\r\na=fmtp:111 minptime=10;${all}\r\na=x`);
@@ -45,7 +45,7 @@ test('speech gets its settings in every form of description', () => {
   expect(mungeOpusSdp('a=rtpmap:0 PCMU/8000\na=fmtp:0 x')).toBe('a=rtpmap:0 PCMU/8000\r\na=fmtp:0 x');
 });
 
-test('how a call ended depends on who ended it, and when', () => {
+test('the reason shown for the end of a call depends on who ended it and when', () => {
   const caller = { role: 'caller', connectedAt: null } as const;
   const callee = { role: 'callee', connectedAt: null } as const;
   expect(callLogReasonFor('hangup', false, { ...caller, connectedAt: NOW - 65_000 }, NOW)).toEqual({
@@ -58,7 +58,7 @@ test('how a call ended depends on who ended it, and when', () => {
   expect(callLogReasonFor('missed', true, callee, NOW).reason).toBe('missed_remote');
 });
 
-test('why there is no call, in the user’s language', () => {
+test('the reason why a call failed is explained in the user’s language', () => {
   addTexts({ call: callTexts });
   const say = (name: string, message = '') =>
     describeCallError(Object.assign(new Error(message), { name }), 'call.startFail', 'media');
@@ -83,7 +83,7 @@ test('an ended call is remembered for two minutes', () => {
   expect(callNotificationId('abc')).toBe(97_354);
 });
 
-test('one search for another way at a time', async () => {
+test('only one attempt to restart a call’s connection runs at a time', async () => {
   let now = NOW;
   const restart = vi.fn(async () => true);
   const { triggerIceRestart, settled } = createCallRenegotiation({ now: () => now, restart });
@@ -104,7 +104,7 @@ test('one search for another way at a time', async () => {
   expect([await after(15_000), await after(19_000)]).toEqual([false, true]);
 });
 
-test('a slow line gets a smaller picture, and its owner hears of the change once', async () => {
+test('a slow connection lowers the video quality, and each change is reported once', async () => {
   const stats = { rtt: 1, sent: 0, lost: 0 };
   const parameters = { encodings: [{}] as { maxBitrate?: number }[] };
   const connection = {
@@ -132,7 +132,7 @@ test('a slow line gets a smaller picture, and its owner hears of the change once
   video.detach();
 });
 
-test('the gateway names the servers, and none that a browser refuses', async () => {
+test('entries that browsers reject are removed from the gateway’s list of call servers', async () => {
   const answer = {
     stunPort: 3478,
     iceServers: [

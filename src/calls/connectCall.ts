@@ -1,4 +1,4 @@
-/** The connection of a call, and what becomes of the call when the connection changes. */
+/** Connects a call, and updates or ends it when the connection changes. */
 import type { TextKey } from '../foundation/texts/catalogs';
 import { translate } from '../foundation/translate';
 import type { Call } from './call';
@@ -7,36 +7,36 @@ import { type CallSession, createCallSession } from './callSession';
 import type { CallUiState } from './callState';
 import type { LinkState } from './link/PeerLink';
 
-const LOST_LIMIT_MS = 12_000;
+const CALL_RECONNECT_TIMEOUT_MS = 12_000;
 
 type Deps = {
   servers(): Promise<readonly RTCIceServer[]>;
-  /** Null once another call, or none, is on the screen. */
+  /** The state of the call on the screen. Null if this call is not shown any more. */
   ui(): CallUiState | null;
   change(changes: Partial<CallUiState>): void;
   fail(key: TextKey): void;
-  /** The other side has left. */
-  left(): void;
+  /** The other person has left the call. */
+  onOtherSideLeft(): void;
   routeSound(speaker: boolean): void;
   now(): number;
 };
 
-/** Fails when the call has ended meanwhile. */
-export async function connectCall(call: Call, { servers, ui, change, fail, left, routeSound, now }: Deps) {
+/** Opens the connection of a call. Rejects if the call ends meanwhile. */
+export async function connectCall(call: Call, { servers, ui, change, fail, onOtherSideLeft, routeSound, now }: Deps) {
   const iceServers = await servers();
   call.signal.throwIfAborted();
   const session: CallSession = createCallSession({
     signal: call.signal,
     iceServers,
-    // Whoever called keeps their offer when two cross.
-    yields: call.role === 'callee',
+    // If both sides send an offer at the same time, the caller's offer counts.
+    withdrawsCrossingOffer: call.role === 'callee',
     onCandidate: (candidate) => void call.send({ action: 'ice', candidate }),
     onRemoteStream: (remoteStream) => change({ remoteStream }),
     onLocalStream: (localStream) => change({ localStream }),
     onScreenShareEnded: () => change({ isScreenSharing: false }),
     onQuality: ({ quality }) => change({ networkQuality: quality }),
     onState,
-    onClosed: left,
+    onClosed: onOtherSideLeft,
   });
   const renegotiation = createCallRenegotiation({
     now,
@@ -55,16 +55,17 @@ export async function connectCall(call: Call, { servers, ui, change, fail, left,
   const { muted = false, camOff = false } = ui() ?? {};
   session.setMuted(muted);
   session.setCamOff(camOff);
-  for (const candidate of call.early.splice(0)) void session.link.addCandidate(candidate);
+  for (const candidate of call.earlyCandidates.splice(0)) void session.link.addCandidate(candidate);
   Object.assign(call, { session, renegotiation: { ...renegotiation, settled } });
 
-  const limitLoss = () => call.after(LOST_LIMIT_MS, 'lost', () => fail('call.callDisconnected'));
+  const startReconnectTimeout = () =>
+    call.after(CALL_RECONNECT_TIMEOUT_MS, 'lost', () => fail('call.callDisconnected'));
 
-  /** Both sides have agreed on a new search, which may still find nothing. */
+  /** Both sides have agreed on a new connection, which may still fail. */
   function settled() {
     renegotiation.settled();
     if (session.link.isConnected()) connected();
-    else if (ui()?.phase === 'connected') limitLoss();
+    else if (ui()?.phase === 'connected') startReconnectTimeout();
   }
 
   function connected() {
@@ -86,7 +87,7 @@ export async function connectCall(call: Call, { servers, ui, change, fail, left,
     if (ui()?.phase !== 'connected') return;
     change({ note: translate('call.reconnecting') });
     void renegotiation.triggerIceRestart();
-    if (state === 'disconnected') limitLoss();
+    if (state === 'disconnected') startReconnectTimeout();
   }
 
   return session;

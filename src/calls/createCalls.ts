@@ -1,4 +1,4 @@
-/** Calls between two people: one at a time, in the tab that holds the connection. */
+/** Calls between two people. There is one at a time, in the leading tab. */
 import type { KeepAliveBridge, NotificationAction } from '../device/keepAliveBridge';
 import type { Services } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
@@ -19,27 +19,27 @@ import { isTyping } from '../ui/isTyping';
 import { type About, type Call, createCall, isStaleCallInvite, newCallId } from './call';
 import { type CallStage, callLogReasonFor, describeCallError, type FinishReason } from './callEnds';
 import { createCallTombstones, createPendingCallAccept, isAcceptCallIntent } from './callMemory';
-import { createCallNotices, type NoticeServices } from './callNotices';
-import { type CallRowsDeps, createCallRows } from './callRows';
+import { type CallMessagesDeps, createCallMessages } from './callMessages';
+import { createCallNotifications, type NotificationServices } from './callNotifications';
 import type { CallUiState } from './callState';
 import { createCallSwitches } from './callSwitches';
 import { connectCall } from './connectCall';
-import { prepareFarewell } from './farewell';
 import { canCapture } from './link/capture';
 import { cleanCallElements, pauseOtherSound } from './mediaElements';
+import { prepareHangup } from './prepareHangup';
 import { leadToOtherTab, takeLead } from './shareCall';
 
-export { carryCalls } from './carryCalls';
+export { connectCallsToDevice } from './connectCallsToDevice';
 
 export const CALL_RING_TIMEOUT_MS = 45_000;
-const CONNECT_LIMIT_MS = 25_000;
-const REPEAT_AFTER_MS = 60;
-const MOST_EARLY = 200;
-/** Nobody waits longer for somebody who leaves. */
-const TOLD_LIMIT_MS = 1_000;
+const CALL_CONNECT_TIMEOUT_MS = 25_000;
+const HANGUP_REPEAT_DELAY_MS = 60;
+const MAX_EARLY_ICE_CANDIDATES = 200;
+/** Signing out waits at most this long until the other person is told that the call has ended. */
+const CALL_LEAVE_TIMEOUT_MS = 1_000;
 
-export type CallsDeps = CallRowsDeps & {
-  services: Pick<Services, 'sendControl' | 'toast' | 'session'> & NoticeServices;
+export type CallsDeps = CallMessagesDeps & {
+  services: Pick<Services, 'sendControl' | 'toast' | 'session'> & NotificationServices;
   phone: Pick<KeepAliveBridge, 'cancelCallNotification' | 'setCallAudioRouting'>;
   getIceServers(base: string): Promise<readonly RTCIceServer[]>;
   now(): number;
@@ -57,11 +57,11 @@ declare module '../foundation/app' {
 export function createCalls({ store, services, phone, getIceServers, now, clock, nextMessageId }: CallsDeps) {
   const tombstones = createCallTombstones(now);
   const accepts = createPendingCallAccept(now);
-  const notices = createCallNotices(services, phone);
-  const { log, say, showLastRow } = createCallRows({ store, services, nextMessageId });
-  /** The one on the screen. */
+  const notices = createCallNotifications(services, phone);
+  const { log, say, showLastCallMessage } = createCallMessages({ store, services, nextMessageId });
+  /** The call that is shown on the screen. */
   let current: Call | null = null;
-  /** One that the user has asked for, before its invitation leaves. */
+  /** A call that the user has started, until its invitation is sent. */
   let attempt: Call | null = null;
 
   const ui = () => store.get().callUi;
@@ -78,7 +78,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
         ...{ localStream: null, remoteStream: null, connectedAt: null },
         ...more,
       });
-      // A field goes on taking what is typed.
+      // If the user is typing, the call rings in the small window and the text field keeps the focus.
       store.set('callMinimized', more.phase === 'incoming' && isTyping() && !store.get().appLocked);
       keepOpen(store, 'call', {});
     });
@@ -94,8 +94,8 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     });
   }
 
-  /** Releases everything. No row, no signal. */
-  function drop(call: Call) {
+  /** Ends a call and releases its devices, without a signal or a message in the conversation. */
+  function release(call: Call) {
     call.end();
     if (attempt === call) {
       attempt = null;
@@ -113,7 +113,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     const last = ui();
     if (call !== current || !last) return;
     tombstones.markCallEnded(call.id);
-    drop(call);
+    release(call);
     log(call.peerDid, { ...callLogReasonFor(reason, remote, last, now()), mode: call.mode, err });
   }
 
@@ -123,18 +123,18 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     finish(call, 'failed', { err: key && translate(key) });
   }
 
-  /** The other side has. */
-  const left = (call: Call) => finish(call, ui()?.connectedAt ? 'ended' : 'missed', { remote: true });
+  /** The other person has left the call. */
+  const endByOtherSide = (call: Call) => finish(call, ui()?.connectedAt ? 'ended' : 'missed', { remote: true });
 
-  const keepFarewell = async (call: Call) => {
-    call.farewell = await prepareFarewell(services, call, now).catch(() => undefined);
+  const prepareHangupSignal = async (call: Call) => {
+    call.sendPreparedHangup = await prepareHangup(services, call, now).catch(() => undefined);
   };
 
-  /** Placing or answering it went wrong. What was overtaken by the call's end is no failure. */
-  function report(call: Call, error: unknown, reason: 'start_fail' | 'accept_fail', stage: CallStage) {
+  /** Reports that starting or answering a call failed, unless the call had ended before. */
+  function reportFailure(call: Call, error: unknown, reason: 'start_fail' | 'accept_fail', stage: CallStage) {
     if (call.signal.aborted) return;
     console.warn(`[Call] ${reason} (${stage})`, error);
-    drop(call);
+    release(call);
     const err = describeCallError(error, reason === 'start_fail' ? 'call.startFail' : 'call.acceptFail', stage);
     services.toast(callLogText({ reason, err }));
     log(call.peerDid, { reason, mode: call.mode, err });
@@ -146,14 +146,14 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       ui: () => (isShown(call) ? ui() : null),
       change: (changes) => change(call, changes),
       fail: (key) => fail(call, key),
-      left: () => left(call),
+      onOtherSideLeft: () => endByOtherSide(call),
       routeSound: (speaker) => void phone.setCallAudioRouting({ inCall: true, speaker }),
       now,
     });
 
-  const limitConnecting = (call: Call) => {
+  const startConnectTimeout = (call: Call) => {
     call.forget('ring');
-    call.after(CONNECT_LIMIT_MS, 'connect', () => {
+    call.after(CALL_CONNECT_TIMEOUT_MS, 'connect', () => {
       if (ui()?.phase === 'connecting') fail(call, 'call.callTimeoutTurn');
     });
   };
@@ -169,8 +169,8 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     const call = createCall({ id: newCallId(), peerDid, mode, role: 'caller' }, services.sendControl);
     attempt = call;
     show(call, { phase: 'outgoing' });
-    // Encrypted ahead of the invitation: whoever hears that one ring may be left in the next moment.
-    void keepFarewell(call);
+    // The signal that ends the call is encrypted before the invitation is sent, because a closing page has no time to encrypt it.
+    void prepareHangupSignal(call);
     let stage: CallStage = 'ice';
     let invited: Promise<boolean> | undefined;
     try {
@@ -189,14 +189,14 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       });
       call.signal.throwIfAborted();
     } catch (error) {
-      return report(call, error, 'start_fail', stage);
+      return reportFailure(call, error, 'start_fail', stage);
     }
     call.after(CALL_RING_TIMEOUT_MS, 'ring', () => {
       void call.send({ action: 'cancel' });
       finish(call, 'missed');
     });
     if ((await invited) !== false) return;
-    // With a connection, it was the gateway that did not take it.
+    // The invitation was not sent. If the app is connected, this is because the gateway refused it.
     const isOnline = isConnected(store.get(), services.session);
     finish(call, 'failed', { err: translate(isOnline ? 'call.startFail' : 'gatewayErr.offline') });
   }
@@ -224,18 +224,19 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       change(call, { localStream });
       stage = 'sdp';
       await session.link.takeOffer(offer, (sdp) => void call.send({ action: 'answer', sdp }));
-      limitConnecting(call);
+      startConnectTimeout(call);
     } catch (error) {
       if (!call.signal.aborted) void call.send({ action: 'reject' });
-      report(call, error, 'accept_fail', stage);
+      reportFailure(call, error, 'accept_fail', stage);
     }
   }
 
-  function takeInvite(peerDid: Did, { callId: id, mode, sdp, ts }: CallSignal) {
+  function handleInvite(peerDid: Did, { callId: id, mode, sdp, ts }: CallSignal) {
     const known = { callId: id, peerDid };
     if (current?.id === id) return;
     if (!isConfirmedPeer(store.get(), peerDid) || !canConnectDirectly()) {
-      // Nobody unknown rings, or learns whether the user is there. Nor does anybody ring where nobody can answer.
+      // Calls of strangers do not ring and get no answer, which would show that the user is online. No call rings if this browser cannot
+      // connect.
       if (findContact(store.get().contacts, peerDid)) log(peerDid, { reason: 'missed_remote', mode: mode ?? 'audio' });
       return;
     }
@@ -250,12 +251,12 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       const isCrossing = ui()?.phase === 'outgoing';
       if (!sameDid(current.peerDid, peerDid) || (isCrossing && current.id > id))
         return void call.send({ action: 'busy' });
-      // Whoever calls anew has no other call any more, though their page could not say so.
-      if (!isCrossing) left(current);
+      // A new call from the same person means that their former call is over, even if their page closed without saying so.
+      if (!isCrossing) endByOtherSide(current);
     }
     store.together(() => {
-      // It also counts more than one of which nobody has heard yet.
-      for (const other of [attempt, current]) if (other) drop(other);
+      // The incoming call also replaces a call that the user was about to start.
+      for (const other of [attempt, current]) if (other) release(other);
       current = call;
       call.offer = sdp;
       show(call, { phase: 'incoming', note: translate('call.noteForeground') });
@@ -267,14 +268,14 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       finish(call, 'missed', { remote: true });
     });
     if (isAnswered) void acceptIncoming();
-    void keepFarewell(call);
+    void prepareHangupSignal(call);
   }
 
-  function takeAnswer(call: Call, sdp: string) {
-    // Another answer would end a call that is well.
+  function handleAnswer(call: Call, sdp: string) {
+    // Only the first answer counts, so that a later one cannot break a running call.
     if (ui()?.phase !== 'outgoing' || call.role !== 'caller') return;
     change(call, { phase: 'connecting', note: undefined });
-    limitConnecting(call);
+    startConnectTimeout(call);
     call.session?.link.takeAnswer(sdp).catch(() => fail(call));
   }
 
@@ -291,49 +292,49 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     if (await isTaken.catch(() => false)) renegotiation?.settled();
   }
 
-  function act(signal: CallSignal, senderDid: Did) {
+  function handleSignal(signal: CallSignal, senderDid: Did) {
     if (!store.get().isCryptoLeader) return;
     const { action, callId, sdp, candidate } = signal;
-    if (action === 'invite') return takeInvite(senderDid, signal);
+    if (action === 'invite') return handleInvite(senderDid, signal);
     const call = current;
     if (!call || call.id !== callId || !sameDid(call.peerDid, senderDid)) return;
     if (action === 'answer') {
-      if (sdp) takeAnswer(call, sdp);
+      if (sdp) handleAnswer(call, sdp);
     } else if (action === 'renegotiate') void renegotiate(call, signal);
     else if (action === 'ice') {
       if (!candidate) return;
       if (call.session) void call.session.link.addCandidate(candidate);
-      else if (call.early.length < MOST_EARLY) call.early.push(candidate);
-    } else if (action === 'hangup') left(call);
+      else if (call.earlyCandidates.length < MAX_EARLY_ICE_CANDIDATES) call.earlyCandidates.push(candidate);
+    } else if (action === 'hangup') endByOtherSide(call);
     else finish(call, action, { remote: true });
   }
 
   function hangup() {
     const call = current;
-    // Nobody has heard of it yet.
-    if (!call && attempt) return drop(attempt);
+    // The other person has not been called yet, so no signal is needed.
+    if (!call && attempt) return release(attempt);
     if (!call) return;
     const action = ui()?.phase === 'outgoing' ? 'cancel' : 'hangup';
     void call.send({ action });
-    setTimeout(() => void call.send({ action }), REPEAT_AFTER_MS);
+    setTimeout(() => void call.send({ action }), HANGUP_REPEAT_DELAY_MS);
     finish(call, action);
   }
 
   return {
-    showLastRow,
+    showLastCallMessage,
 
-    /** Returns at once: what comes next may be the word that it is over. */
+    /** Returns without waiting for the signal's effect, so that the next signal, such as a hangup, is not delayed. */
     takeSignal(signal: CallSignal, { senderDid, fromMe }: Pick<Arrival, 'senderDid' | 'fromMe'>): void {
       if (fromMe) return;
-      // After a login old invitations may come before the time by which they are old.
-      if (clock.isKnown()) act(signal, senderDid);
-      else void clock.whenKnown().then(() => act(signal, senderDid));
+      // After a login, old invitations can arrive before the shared clock is known, and without it they would ring.
+      if (clock.isKnown()) handleSignal(signal, senderDid);
+      else void clock.whenKnown().then(() => handleSignal(signal, senderDid));
     },
     startOutgoing,
     acceptIncoming,
     hangup,
 
-    /** The one that rings; with a DID only if it is theirs. */
+    /** Declines the ringing call. With a DID, only if that person is calling. */
     rejectIncoming(peerDid?: Did): void {
       if (!current || ui()?.phase !== 'incoming' || (peerDid && !sameDid(current.peerDid, peerDid))) return;
       void current.send({ action: 'reject' });
@@ -357,35 +358,39 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       },
     }),
 
-    /** The device is online again, perhaps in another network. */
+    /** Reconnects the call when the device is online again, perhaps in another network. */
     triggerNetworkHandover(): void {
       if (ui()?.phase === 'connected') void current?.renegotiation?.triggerIceRestart();
     },
 
-    /** From the phone's notification; a pending one may be old. False when it is new and no answer to a call. */
+    /**
+     * Handles an action from the phone's notification. Returns true if it answers a call, or if the phone only repeats an earlier action.
+     */
     takeNotificationAction(action: NotificationAction, isPending = false): boolean {
       const isNew = accepts.isNew(action);
       if (!isAcceptCallIntent(action)) return isPending && !isNew;
       if (!isNew) return true;
-      if (current && accepts.means(action, { callId: current.id, peerDid: current.peerDid })) void acceptIncoming();
+      if (current && accepts.isAboutCall(action, { callId: current.id, peerDid: current.peerDid }))
+        void acceptIncoming();
       else accepts.bufferPendingAccept(action);
       return true;
     },
 
-    /** Ends all calls, or those with one person: the user leaves. Resolves once the other side has been told, if it can be. */
+    /** Ends the current call, or only a call with `peerDid`. Resolves when the other person has been told, or after a timeout. */
     async leave(peerDid?: Did): Promise<void> {
       const isMeant = (call: Call | null): call is Call =>
         call !== null && (!peerDid || sameDid(call.peerDid, peerDid));
-      if (isMeant(attempt)) drop(attempt);
+      if (isMeant(attempt)) release(attempt);
       if (!isMeant(current)) return;
       const call = current;
       const isRinging = ui()?.phase === 'incoming';
-      call.farewell?.();
-      // Once more, behind an invitation that is still on its way: it would ring after the farewell.
+      call.sendPreparedHangup?.();
+      // The signal that ends the call is sent a second time, after all others. Otherwise an invitation that is still being sent would
+      // arrive later and ring.
       const told = call.send({ action: 'hangup' });
       if (isRinging) finish(call, 'missed', { remote: true });
       else finish(call, 'hangup');
-      await Promise.race([told, new Promise((late) => setTimeout(late, TOLD_LIMIT_MS))]);
+      await Promise.race([told, new Promise((late) => setTimeout(late, CALL_LEAVE_TIMEOUT_MS))]);
     },
   };
 }

@@ -1,10 +1,10 @@
-/** Two people compare six digits because somebody may stand between them. Here somebody does. */
+/** Two people compare six digits to notice if somebody intercepts their call. In these tests, Eve does. */
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import { deviceSettings } from '../device/deviceSettings';
 import { addTexts } from '../foundation/texts/catalogs';
 import { createEar, disguises } from '../gateway/testing/eavesdropper';
 import { callPartners, type Partner } from './testing/callPartners';
-import { watchConnections, waysOf } from './testing/watchConnections';
+import { iceNamesOf, watchConnections } from './testing/watchConnections';
 import { callTexts } from './texts';
 
 beforeAll(() => {
@@ -29,7 +29,7 @@ async function call(caller: Partner, callee: Partner) {
   void callee.calls.acceptIncoming();
 }
 
-/** Eve answers the one and calls the other, as if she were each of them. */
+/** Eve replaces the offers and answers of both people by her own, so that each of them connects to her. */
 function standBetween({ world }: ReturnType<typeof start>, { offer, answer }: Record<'offer' | 'answer', Disguise>) {
   const [toCaller, toCallee] = [createEar(), createEar()];
   const { carry } = world;
@@ -49,7 +49,7 @@ function standBetween({ world }: ReturnType<typeof start>, { offer, answer }: Re
 type Disguise = (own: string, foreign: string) => string;
 const openly: Disguise = (own) => own;
 
-test('somebody who stands between two people hears them, and they see different digits', async () => {
+test('if somebody intercepts a call, the two people see different codes', async () => {
   const people = start();
   const { ada, ben } = people;
   const { toCaller, toCallee } = standBetween(people, { offer: openly, answer: openly });
@@ -59,19 +59,22 @@ test('somebody who stands between two people hears them, and they see different 
   expect(digitsOf(ada)).not.toBe(digitsOf(ben));
 });
 
-test.each(Object.keys(disguises))('who also names the other’s certificate, %s, is not let in', async (name) => {
-  const disguise = disguises[name]!;
-  for (const where of ['offer', 'answer'] as const) {
-    const people = start();
-    const { ada, ben } = people;
-    const { toCaller } = standBetween(people, { offer: openly, answer: openly, [where]: disguise });
-    await call(ada, ben);
-    await expect.poll(() => [ada, ben].map(ui)).toEqual([null, null]);
-    expect(toCaller.isConnected()).toBe(false);
-  }
-});
+test.each(Object.keys(disguises))(
+  'an attacker who copies the other person’s certificate into the connection offer (%s) cannot connect',
+  async (name) => {
+    const disguise = disguises[name]!;
+    for (const where of ['offer', 'answer'] as const) {
+      const people = start();
+      const { ada, ben } = people;
+      const { toCaller } = standBetween(people, { offer: openly, answer: openly, [where]: disguise });
+      await call(ada, ben);
+      await expect.poll(() => [ada, ben].map(ui)).toEqual([null, null]);
+      expect(toCaller.isConnected()).toBe(false);
+    }
+  },
+);
 
-test('once the digits were compared, the call is moved to nobody else', async () => {
+test('a running call cannot be redirected to an attacker after the codes were compared', async () => {
   const connections = watchConnections();
   const { world, ada, ben } = start();
   await call(ada, ben);
@@ -87,15 +90,15 @@ test('once the digits were compared, the call is moved to nobody else', async ()
   let offered = '';
   world.carry = async (signal, ...way) => {
     if (signal.renegotiateType === 'offer') offered = signal.sdp!;
-    // Eve is quicker than Ben.
+    // Eve's answer arrives before Ben's.
     if (signal.renegotiateType === 'answer') carry({ ...signal, sdp: await toAda.answer(offered) }, ...way);
     carry(signal, ...way);
   };
-  const before = waysOf([adas, bens]).flat();
+  const before = iceNamesOf([adas, bens]).flat();
   ada.calls.triggerNetworkHandover();
   await expect
     .poll(() => {
-      const [[adasName, bensToAda], [bensName, adasToBen]] = waysOf([adas, bens]) as [string[], string[]];
+      const [[adasName, bensToAda], [bensName, adasToBen]] = iceNamesOf([adas, bens]) as [string[], string[]];
       return !before.includes(adasName) && adasName === adasToBen && bensName === bensToAda;
     })
     .toBe(true);

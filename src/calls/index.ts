@@ -10,7 +10,7 @@ import type { callTexts } from './texts';
 
 declare module '../foundation/sheets' {
   interface Sheets {
-    /** The call that there is, for as long as it lasts. */
+    /** The screen of the current call. */
     call: object;
   }
 }
@@ -22,7 +22,7 @@ declare module '../foundation/texts/catalogs' {
 
 const fetchServices = () => import('./createCalls');
 
-/** Two people hear and see each other. */
+/** Audio and video calls between two people. */
 export const calls = {
   state: () => emptyCallsState,
   texts: () => import('./texts').then(({ callTexts }) => ({ call: callTexts })),
@@ -40,15 +40,18 @@ export const calls = {
     });
   },
   life: async () => {
-    const [{ carryCalls }, { shareCall }] = await Promise.all([fetchServices(), import('./shareCall')]);
-    return (app) => ({ start: () => [carryCalls(app), shareCall(app)], leave: () => app.services.calls.leave() });
+    const [{ connectCallsToDevice }, { shareCall }] = await Promise.all([fetchServices(), import('./shareCall')]);
+    return (app) => ({
+      start: () => [connectCallsToDevice(app), shareCall(app)],
+      leave: () => app.services.calls.leave(),
+    });
   },
   sheets: { call: () => import('./CallScreen').then((module) => module.CallScreen) },
   controls: ({ services }) => ({ call: (signal, arrival) => services.calls.takeSignal(signal, arrival) }),
   thread: ({ store, services }) =>
     canConnectDirectly()
       ? {
-          // Whoever is on the phone sees that call again.
+          // If a call is already running, the button shows it instead of starting another.
           startCall(did, mode) {
             if (!showAgain(store, 'call')) void services.calls.startOutgoing(did, mode);
           },

@@ -1,7 +1,7 @@
-/** No element plays on after a call. */
+/** Starts, stops and routes the sound and video elements of calls and meetings. */
 
-/** On elements of a meeting, which an ended call leaves alone. */
-export const MEETING_MARK = 'data-meeting-sound';
+/** Marks the sound elements of a meeting, so that the end of a call does not stop them. */
+export const MEETING_SOUND_ATTRIBUTE = 'data-meeting-sound';
 export const REMOTE_VIDEO_CLASS = 'ms-call-remote-video';
 export const LOCAL_VIDEO_CLASS = 'ms-call-local-video';
 
@@ -12,33 +12,33 @@ export function hardCleanMediaElement(element: HTMLMediaElement): void {
   element.srcObject = null;
 }
 
-/** Whichever screen plays them. An app may run without one, as in tests. */
+/** Stops all sound and video of a call, whichever screen plays it. Does nothing without a document, as in tests. */
 export function cleanCallElements(): void {
   if (!globalThis.document) return;
   const sounds = [...document.querySelectorAll('audio')].filter(
-    (element) => element.srcObject && !element.hasAttribute(MEETING_MARK),
+    (element) => element.srcObject && !element.hasAttribute(MEETING_SOUND_ATTRIBUTE),
   );
   const pictures = document.querySelectorAll<HTMLVideoElement>(`.${REMOTE_VIDEO_CLASS}, .${LOCAL_VIDEO_CLASS}`);
   for (const element of [...sounds, ...pictures]) hardCleanMediaElement(element);
 }
 
-/** Whatever the user was listening to stops for a call. It goes on where it was when they start it again. */
+/** Pauses voice messages and videos when a call starts. The user can resume them later. */
 export function pauseOtherSound(): void {
   for (const element of document.querySelectorAll<HTMLMediaElement>('audio, video'))
     if (!element.srcObject) element.pause();
 }
 
-/** A refusal means that the user has to touch the page first. */
+/** Resolves to false if the browser refuses to play before the user has touched the page. */
 export const play = (element: HTMLMediaElement): Promise<boolean> =>
   element.play().then(
     () => true,
     () => false,
   );
 
-const LOUDSPEAKER = /speaker|loud|外放|扬声器|喇叭/i;
-const EARPIECE = /earpiece|receiver|headset|听筒|耳机|communication/i;
+const LOUDSPEAKER_LABEL = /speaker|loud|外放|扬声器|喇叭/i;
+const EARPIECE_LABEL = /earpiece|receiver|headset|听筒|耳机|communication/i;
 
-/** Sound goes to the loudspeaker or to the ear, where a page may choose. */
+/** Plays through the loudspeaker or the earpiece, if the browser allows the choice. */
 export async function applyCallAudioOutput(element: HTMLMediaElement | null, speakerOn: boolean): Promise<void> {
   if (!element) return;
   element.volume = speakerOn ? 1 : 0.85;
@@ -46,10 +46,10 @@ export async function applyCallAudioOutput(element: HTMLMediaElement | null, spe
   try {
     const outputs = (await navigator.mediaDevices.enumerateDevices()).filter(({ kind }) => kind === 'audiooutput');
     if (!outputs.length) return;
-    const wanted = speakerOn ? LOUDSPEAKER : EARPIECE;
+    const wanted = speakerOn ? LOUDSPEAKER_LABEL : EARPIECE_LABEL;
     const sink = outputs.find(({ label }) => wanted.test(label))?.deviceId ?? '';
     if (element.sinkId !== sink) await element.setSinkId(sink);
   } catch {
-    // It plays where it played.
+    // If the output cannot be changed, the sound keeps the former one.
   }
 }

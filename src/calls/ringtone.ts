@@ -1,10 +1,10 @@
-/** Rings until somebody answers: two chords and a long vibration, again and again. */
+/** Plays two chords and vibrates, again and again, until the call is answered or ends. */
 import { playTone, withSound } from '../device/sound';
 
-const EVERY_MS = 2_600;
-const VIBRATION = [800, 300, 800];
-const PEAKS = [0.28, 0.22, 0.12];
-const CHORDS = [
+const RING_INTERVAL_MS = 2_600;
+const VIBRATION_PATTERN_MS = [800, 300, 800];
+const TONE_PEAK_VOLUMES = [0.28, 0.22, 0.12];
+const RINGTONE_CHORDS = [
   { afterSeconds: 0, seconds: 0.42, tones: [587.33, 880, 1174.66] },
   { afterSeconds: 0.52, seconds: 0.62, tones: [659.25, 987.77, 1318.51] },
 ];
@@ -16,16 +16,18 @@ function vibrate(pattern: number | number[]) {
   try {
     globalThis.navigator?.vibrate?.(pattern);
   } catch {
-    // It can still be heard.
+    // Vibration is optional, since the ringtone can still be heard.
   }
 }
 
 function playPulse() {
-  vibrate(VIBRATION);
+  vibrate(VIBRATION_PATTERN_MS);
   void withSound((audio) => {
     if (timer === undefined) return;
-    silence = CHORDS.flatMap(({ tones, ...chord }) =>
-      tones.map((frequencyHz, i) => playTone(audio, { ...chord, frequencyHz, peak: PEAKS[i] ?? 0, riseSeconds: 0.02 })),
+    silence = RINGTONE_CHORDS.flatMap(({ tones, ...chord }) =>
+      tones.map((frequencyHz, i) =>
+        playTone(audio, { ...chord, frequencyHz, peak: TONE_PEAK_VOLUMES[i] ?? 0, riseSeconds: 0.02 }),
+      ),
     );
   });
 }
@@ -33,7 +35,7 @@ function playPulse() {
 export const Ringtone = {
   start(): void {
     if (timer !== undefined) return;
-    timer = setInterval(playPulse, EVERY_MS);
+    timer = setInterval(playPulse, RING_INTERVAL_MS);
     playPulse();
   },
   stop(): void {

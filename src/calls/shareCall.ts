@@ -1,6 +1,6 @@
 /**
- * Only the leading tab can have a call or a meeting, since it alone hears the other side. So a tab takes the lead before it calls. While
- * a call lasts, the other tabs know of it, and their buttons lead there.
+ * Only the leading tab can have a call or a meeting, because it alone receives the signals of the other side. So a tab takes the lead
+ * before it calls. During a call, the call buttons of all other tabs lead to the tab with the call.
  */
 import { createTabChannel, tellTabs } from '../device/tabChannel';
 import type { App, Services } from '../foundation/app';
@@ -11,32 +11,32 @@ import { watch } from '../foundation/watch';
 import { pauseOtherSound } from './mediaElements';
 import { showAgain } from './showAgain';
 
-const CHANNEL_NAME = 'halvex-call-v1';
-/** Two tabs with a call each would otherwise take the lead from one another without end. */
-const RETAKE_EVERY_MS = 10_000;
+const CALL_TAB_CHANNEL = 'halvex-call-v1';
+/** Limits how often a tab takes the lead back. Otherwise two tabs with a call each would take it from each other without end. */
+const LEAD_RETAKE_INTERVAL_MS = 10_000;
 
 type Post = { isCalled: boolean } | 'ask' | 'show';
 
-/** No page can bring another one to the front, but the user finds the call there when they come. */
+/** Tells the user that the call is in another tab, which opens its call screen. A page cannot bring another tab to the front. */
 export function leadToOtherTab({ toast }: Pick<Services, 'toast'>): void {
-  tellTabs(CHANNEL_NAME, 'show' satisfies Post);
+  tellTabs(CALL_TAB_CHANNEL, 'show' satisfies Post);
   toast(translate('call.inOtherTab'));
 }
 
 type LeadDeps = { store: App['store']; services: Pick<Services, 'session'> };
 
-/** Resolves once this tab leads and is logged in, or has no connection. Fails with a text for the user. */
+/** Makes this tab the leading one. Resolves when it is logged in, or if it is offline. Rejects with a text for the user. */
 export async function takeLead({ store, services }: LeadDeps): Promise<void> {
   const { session } = services;
   const { isCryptoLeader, gatewayStatus } = store.get();
   if (!isCryptoLeader && !(await session?.crypto.stealLeadership())) throw new ErrorForUser('call.noteNotReady');
-  // A tab that has just taken the lead logs in again, and an invitation fails without a login.
+  // An invitation can only be sent after the login, and a tab that has just taken the lead logs in again.
   if (!isCryptoLeader || gatewayStatus === 'ok') await session?.gateway.waitForAuth();
 }
 
 export function shareCall({ store, services }: LeadDeps): () => void {
-  const mayRetake = atMostEvery(RETAKE_EVERY_MS, Date.now);
-  const tabs = createTabChannel<Post>(CHANNEL_NAME);
+  const mayRetake = atMostEvery(LEAD_RETAKE_INTERVAL_MS, Date.now);
+  const tabs = createTabChannel<Post>(CALL_TAB_CHANNEL);
   const isCalled = () => Boolean(store.get().callUi || store.get().meetingUi);
   const tell = () => {
     if (store.get().isCryptoLeader) tabs.post({ isCalled: isCalled() });
@@ -54,12 +54,12 @@ export function shareCall({ store, services }: LeadDeps): () => void {
       store,
       (state) => state.isCryptoLeader,
       (leads) => {
-        // Whatever the former one had has ended with it.
+        // This tab took the lead, so the call of the former leading tab has ended.
         if (leads) {
           store.set('isCallElsewhere', false);
           tell();
         } else if (isCalled() && mayRetake()) {
-          // It rang while another tab was taking the lead.
+          // This tab got a call while another one was taking the lead, so it takes the lead back.
           services.session?.crypto.stealLeadership().catch((error) => console.warn('[Call] lead not retaken', error));
         } else tabs.post('ask');
       },

@@ -1,14 +1,14 @@
 import type { Store } from '../foundation/app';
 import { keepOpen } from '../foundation/sheets';
 
-const WINDOWS = {
+const WINDOW_STATE_KEYS = {
   call: ['callUi', 'callMinimized'],
   meeting: ['meetingUi', 'meetingMinimized'],
 } as const;
 
-/** Brings it before the user in full size, whatever has become of its window. False when there is none. */
-export function showAgain(store: Store, name: keyof typeof WINDOWS): boolean {
-  const [ui, isSmall] = WINDOWS[name];
+/** Shows the running call or meeting on the full screen. Returns false if there is none. */
+export function showAgain(store: Store, name: keyof typeof WINDOW_STATE_KEYS): boolean {
+  const [ui, isSmall] = WINDOW_STATE_KEYS[name];
   if (!store.get()[ui]) return false;
   keepOpen(store, name, {});
   store.set(isSmall, false);

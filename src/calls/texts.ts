@@ -1,6 +1,6 @@
 import type { Rows } from '../foundation/texts/rows';
 
-/** Calls between two people. */
+/** Texts of calls between two people. */
 export const callTexts = {
   calling: ['正在呼叫…', 'Calling…'],
   inviteVideo: ['视频来电', 'Incoming video call'],

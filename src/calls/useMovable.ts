@@ -1,9 +1,9 @@
 import { type CSSProperties, type MouseEvent, type PointerEvent, useRef, useState } from 'react';
 
-/** Less is a tap with an unsteady finger. */
-const LEAST_PX = 6;
+/** A movement shorter than this counts as a tap. */
+const MIN_DRAG_PX = 6;
 
-/** For something that lies over others: whoever needs what is below pulls it away, as far as the edges of the app. */
+/** Lets the user drag a floating window within the app, for example to see what is below it. */
 export function useMovable() {
   const [style, setStyle] = useState<CSSProperties>();
   const pull = useRef<{ x: number; y: number; left: number; top: number } | null>(null);
@@ -21,10 +21,10 @@ export function useMovable() {
       onPointerMove({ clientX, clientY, currentTarget }: PointerEvent<HTMLElement>) {
         if (!pull.current) return;
         const { x, y, left, top } = pull.current;
-        hasMoved.current ||= Math.hypot(clientX - x, clientY - y) >= LEAST_PX;
+        hasMoved.current ||= Math.hypot(clientX - x, clientY - y) >= MIN_DRAG_PX;
         if (!hasMoved.current) return;
         const { offsetWidth: width, offsetHeight: height } = currentTarget.parentElement!;
-        // The app may become smaller afterwards, when a keyboard comes.
+        // The position stays within the app, also when it becomes smaller, for example because a keyboard opens.
         const within = (place: number, size: number) => `max(0px, min(${place}px, 100% - ${size}px))`;
         const at = { left: within(left + clientX - x, width), top: within(top + clientY - y, height) };
         setStyle({ ...at, right: 'auto', bottom: 'auto' });
@@ -32,7 +32,7 @@ export function useMovable() {
       onLostPointerCapture() {
         pull.current = null;
       },
-      /** The end of a pull is no tap. */
+      /** Releasing the window after dragging it must not count as a click. */
       onClickCapture(event: MouseEvent) {
         if (hasMoved.current && event.detail) event.stopPropagation();
       },

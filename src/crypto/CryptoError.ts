@@ -1,26 +1,29 @@
-/** How the crypto worker says no. Whoever decides by a failure reads its code; the text is for `errorMessageFor` and the log. */
+/** Errors of the crypto worker. Code that reacts to an error reads its `code`. The text is for `errorMessageFor` and the log. */
 import { readFields, readNumber, readText } from '../foundation/readers';
 
 export type CryptoCode =
-  /** The message was read before. */
+  /** The message was decrypted before. */
   | 'repeat'
-  /** Nothing here could open it: no session with its sender, or no key of theirs in that group. */
+  /** This device has no session with the sender, or not the sender's key for that group. */
   | 'no session'
-  /** What was given fits no key, now or later. */
+  /** The message or file can never be decrypted: it is damaged or forged. */
   | 'unreadable'
-  /** A group message that is older than the key that was handed out: it never opens, and its writer is asked for the text. */
+  /**
+   * The group message is older than the sender key that this device got. It can never be decrypted, so the writer's app
+   * is asked for it.
+   */
   | 'older'
-  /** The peer has published no keys that hold, or the gateway does not say. */
+  /** The peer has published no valid keys, or the gateway did not answer. */
   | 'no keys'
-  /** The user has to give another password, key or file. */
+  /** The user has to enter another password or key, or pick another file. */
   | 'refused'
-  /** The core itself failed. */
+  /** The crypto core itself failed. */
   | 'broken'
-  /** What is stored of the account opens only with its seed, which lies in the vault. */
+  /** The stored account can only be decrypted with its seed, which is in the vault. */
   | 'locked';
 
-/** Every way in which the core and a look-up of keys may fail. None of these quotes what was given. */
-const CODES = {
+/** All error texts of the crypto core and of key lookups. None of them quotes what was given. */
+const ERROR_CODES = {
   'session not established': 'no session',
   'duplicate message rejected': 'repeat',
   'skipped-key window exceeded': 'unreadable',
@@ -48,15 +51,15 @@ const CODES = {
   CRYPTO_STORAGE_KEY_MISSING: 'locked',
   CRYPTO_STORAGE_CORRUPTED: 'locked',
 } as const satisfies Record<string, CryptoCode>;
-export type FailureText = keyof typeof CODES | `PREKEY_HTTP:${number}`;
+export type FailureText = keyof typeof ERROR_CODES | `PREKEY_HTTP:${number}`;
 
-const isKnown = (text: string): text is keyof typeof CODES => Object.hasOwn(CODES, text);
-const codeOfText = (text: FailureText): CryptoCode => (isKnown(text) ? CODES[text] : 'no keys');
+const isKnown = (text: string): text is keyof typeof ERROR_CODES => Object.hasOwn(ERROR_CODES, text);
+const codeOfText = (text: FailureText): CryptoCode => (isKnown(text) ? ERROR_CODES[text] : 'no keys');
 
 export class CryptoError extends Error {
   declare readonly message: FailureText;
   readonly code: CryptoCode;
-  /** How long the core was busy with a message, which may be long before anything in it is proven. */
+  /** How long decrypting took, in milliseconds. A hostile message can cost much time before it is refused. */
   tookMs = 0;
   constructor(text: FailureText, code = codeOfText(text)) {
     super(text);
@@ -64,29 +67,29 @@ export class CryptoError extends Error {
   }
 }
 
-/** Undefined when something else went wrong than what was asked: storage, a time limit, a worker that ended. */
+/** The code of an error; undefined for other problems, such as storage, a timeout or a worker that ended. */
 export const codeOf = (error: unknown): CryptoCode | undefined =>
   error instanceof CryptoError ? error.code : undefined;
 
 export const costOf = (error: unknown): number => (error instanceof CryptoError ? error.tookMs : 0);
 
-/** It says something of what was asked, and any other tab would say the same. */
+/** Whether the error is about the request itself, so that any other tab would give the same answer. */
 export const isAnswer = (error: unknown): boolean =>
   error instanceof CryptoError && error.code !== 'broken' && error.code !== 'locked';
 
-/** As a worker tells it to its page and to other tabs. */
-export const tellFailure = (error: unknown) => ({
+/** The error in the form in which a worker sends it to its page and to other tabs. */
+export const encodeFailure = (error: unknown) => ({
   error: error instanceof Error ? error.message : String(error),
   code: codeOf(error) ?? null,
   tookMs: costOf(error),
 });
 
-const ALL_CODES = new Set<unknown>(Object.values(CODES));
+const KNOWN_ERROR_CODES = new Set<unknown>(Object.values(ERROR_CODES));
 
 export function readFailure(told: unknown, unsaid = 'crypto worker error'): Error {
   const { error, code, tookMs } = readFields(told) ?? {};
   const text = readText(error) || unsaid;
-  if (!ALL_CODES.has(code)) return new Error(text);
+  if (!KNOWN_ERROR_CODES.has(code)) return new Error(text);
   const failure = new CryptoError(text as FailureText, code as CryptoCode);
   failure.tookMs = readNumber(tookMs) ?? 0;
   return failure;

@@ -1,4 +1,4 @@
-/** The real worker with the platform's database, locks and channels. Each client is a tab of its own. */
+/** Tests the real crypto worker with the browser's database, locks and channels. Each client is a tab. */
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createStores, deleteIdbDatabase, openIdb } from '../device/idb';
 import { createKv } from '../device/kv';
@@ -26,7 +26,7 @@ afterEach(async () => {
   await wipe();
 });
 
-test('an account stored under a key from its seed is read with the seed, and from then on without', async () => {
+test('an account that is encrypted with a key from its seed needs the seed only once', async () => {
   const engine = createCryptoEngine({ random: randomBytes, now: Date.now });
   const { did } = JSON.parse(engine.import_private_key(SEED, 'Ann'));
   const salt = randomBytes(16);
@@ -44,11 +44,11 @@ test('an account stored under a key from its seed is read with the seed, and fro
   expect(identity).toMatchObject({ did, nickname: 'Ann' });
 });
 
-test('signing out in one tab ends the worker of the others, which wait until it is done', async () => {
+test('signing out in one tab ends the crypto workers of other tabs, which wait until the wipe is done', async () => {
   const [leaving, other] = [openTab(), openTab()];
   await leaving.init('http://127.0.0.1:9');
   await other.init('http://127.0.0.1:9');
-  // In an object, since a promise for a promise would wait for both.
+  // The promise is wrapped in an object, because `await` would otherwise wait for the inner promise too.
   const told = new Promise<{ gone: Promise<void> }>((resolve) => other.onAccountEnded((gone) => resolve({ gone })));
   const order: string[] = [];
   leaving.terminate();

@@ -27,7 +27,7 @@ const failure = (promise: Promise<unknown>) =>
     (error: Error) => error.message,
   );
 
-test('answers are matched by id, in any order', async () => {
+test('answers of the crypto worker can arrive in any order', async () => {
   const { client, requests, say } = connect();
   const [phrase, key] = [client.generatePassphrase(), client.exportPrivateKey()];
   const [first, second] = requests as [Request, Request];
@@ -37,7 +37,7 @@ test('answers are matched by id, in any order', async () => {
   expect(await failure(phrase)).toBe('ENGINE_MISSING');
 });
 
-test('a text or a bundle alone is an answer, too', async () => {
+test('an answer of the crypto worker can be only the text or only the key bundle', async () => {
   const { client, requests, say } = connect();
   const [text, bundle] = [client.decrypt({} as CipherEnvelope), client.publicBundle()];
   say({ id: requests[0]!.id, ok: true, result: 'hi' });
@@ -46,7 +46,7 @@ test('a text or a bundle alone is an answer, too', async () => {
   expect(await bundle).toEqual({ bundle: { identity_key: 'ab' }, spkRotated: false });
 });
 
-test('a request gives up after 30 s, a start after 45 s, counted from when the script is there, and a late answer is ignored', async () => {
+test('requests time out after 30 s and the start after 45 s, counted from when the worker runs', async () => {
   const { client, requests, say } = connect();
   const init = failure(client.init('https://gw'));
   const encrypt = failure(client.encrypt('did:quor:1', 'hi'));
@@ -67,7 +67,7 @@ test('a request gives up after 30 s, a start after 45 s, counted from when the s
   });
 });
 
-test('when the worker fails or ends, every waiting request hears of it', async () => {
+test('if the crypto worker fails or ends, all waiting requests fail', async () => {
   const { client, port } = connect();
   const broken = failure(client.generatePassphrase());
   port.onerror?.({ message: 'Out of memory' } as ErrorEvent);
@@ -81,7 +81,7 @@ test('when the worker fails or ends, every waiting request hears of it', async (
   expect(port.terminate).toHaveBeenCalled();
 });
 
-test('of a worker whose script could not be had nobody expects an answer', async () => {
+test('if the script of the crypto worker cannot be loaded, all requests fail at once', async () => {
   const { client, port } = connect();
   const waiting = failure(client.generatePassphrase());
   port.onerror?.({} as ErrorEvent);
@@ -90,7 +90,7 @@ test('of a worker whose script could not be had nobody expects an answer', async
   );
 });
 
-test('every notice reaches every listener, also a repeated one and past a listener that fails', () => {
+test('all listeners hear every leadership change, even if another listener throws', () => {
   const { client, say } = connect();
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const heard: boolean[] = [];

@@ -1,6 +1,6 @@
 /**
- * The page's only way to the crypto worker: one method per action, each one request with a time limit.
- * All keys stay in the worker; what comes back are plain values.
+ * The page's only access to the crypto worker. Each method sends one request and has a timeout. All keys stay in the
+ * worker; the results are plain values.
  */
 import { isNativeShell } from '../device/nativeBridge';
 import { randomHex } from '../foundation/bytes';
@@ -22,7 +22,7 @@ import { readFailure } from './CryptoError';
 import workerScript from './crypto.worker?worker&url';
 import { accountEnded } from './endAccountElsewhere';
 
-/** What the client uses of a `Worker`. */
+/** The parts of a `Worker` that the client uses. */
 export type WorkerPort = {
   postMessage(message: unknown): void;
   terminate(): void;
@@ -41,22 +41,22 @@ const toIdentity = ({ did, nickname, created_at }: CoreIdentity): Identity => ({
 
 const startWorker = (tabId: string): WorkerPort => new Worker(workerScript, { type: 'module', name: tabId });
 
-/** Into the browser's cache: the worker then starts at once, even where no network is. */
+/** Loads the worker's script into the browser's cache, so that the worker can start later without a network. */
 export const cryptoWorkerScript = { preload: () => fetch(workerScript).then((script) => script.blob()) };
 
 export class CryptoWorkerClient {
   identity: Identity | null = null;
-  /** The own identity key, 64 hex digits. */
+  /** The own public identity key (Ed25519) in 64 hex digits. */
   ed25519Hex = '';
-  /** Whether this tab leads: it alone changes sessions and holds the gateway's socket. */
+  /** Whether this tab leads. Only the leading tab changes sessions and holds the connection to the gateway. */
   isLeader = true;
 
-  /** Names this tab to the workers of the others. */
+  /** The id of this tab, by which the workers of other tabs know it. */
   readonly tabId = randomHex(16);
   readonly worker: WorkerPort;
-  /** Why nothing can be asked any more. */
+  /** The reason why the crypto worker ended; null while it runs. */
   private ended: string | null = null;
-  /** Settles with the worker's first word. Over a slow line its script is long on its way. */
+  /** Settles with the first message from the worker. On a slow network its script takes long to load. */
   private readonly running: Promise<void>;
   private nowRunning = () => {};
   private seq = 1;
@@ -72,14 +72,14 @@ export class CryptoWorkerClient {
     const worker = start(this.tabId);
     this.worker = worker;
     worker.onmessage = ({ data }) => this.receive(data);
-    // Without a message the script could not be had.
+    // An error event without a message means that the script could not be loaded.
     worker.onerror = ({ message }) => (message ? this.rejectAll(message) : this.end('crypto worker failed to start'));
     worker.onmessageerror = () => this.rejectAll('crypto worker message error');
   }
 
   /**
-   * A time limit of 0 means none. It counts from when the worker runs. A request that timed out may still be carried out; its late
-   * answer is dropped.
+   * Sends a request to the worker. A timeout of 0 means none. The time counts from when the worker runs. A request that
+   * timed out may still be carried out; its late answer is ignored.
    */
   call<K extends ActionName>(
     action: K,
@@ -111,7 +111,7 @@ export class CryptoWorkerClient {
       try {
         this.worker.postMessage({ id, action, payload });
       } catch (error) {
-        // A payload that cannot be copied.
+        // The payload cannot be copied to the worker.
         clearTimeout(timer);
         this.pending.delete(id);
         reject(error);
@@ -152,9 +152,9 @@ export class CryptoWorkerClient {
   }
 
   /**
-   * Another tab signs out, wipes the device or installs another account. This tab's worker has ended by then. The
-   * listener disconnects from the gateway and stops saving at once, and reloads the page when `gone` settles. Who asks too late is
-   * told at once.
+   * Calls `listener` when another tab signs out, wipes the device or installs another account. This tab's worker has
+   * ended by then. The listener has to disconnect from the gateway and stop saving at once, and to reload the page when
+   * `gone` settles. If it already happened, the listener is called immediately.
    */
   onAccountEnded(listener: (gone: Promise<void>) => void): () => void {
     if (this.accountGone) listener(this.accountGone);
@@ -196,13 +196,13 @@ export class CryptoWorkerClient {
 
   setUiLocale = (locale: Locale) => this.call('SET_LOCALE', { locale });
 
-  /** Another gateway has the connection. */
+  /** Tells the worker the address of the gateway that is used now. */
   setHttpBase = (httpBase: string) => this.call('SET_HTTP_BASE', { httpBase });
 
   signAuth = (challenge: string, gatewayDid: string, ts: number): Promise<AuthProof> =>
     this.call('SIGN_AUTH', { challenge, gatewayDid, ts });
 
-  /** Logs in with a new random key that is stored nowhere. Works without `init`. */
+  /** Signs a login with a new random key that is not stored. Works without `init`. */
   signGuestAuth = (challenge: string, gatewayDid: string, ts: number): Promise<AuthProof> =>
     this.call('SIGN_GUEST_AUTH', { challenge, gatewayDid, ts });
 
@@ -212,7 +212,7 @@ export class CryptoWorkerClient {
     return isLeader;
   }
 
-  /** A worker may answer with the bundle alone. */
+  /** Gets the key bundle to publish. Also accepts an answer that is only the bundle. */
   publicBundle = async (): Promise<Result<'PUBLIC_BUNDLE'>> => {
     const answer: PrekeyBundle | Result<'PUBLIC_BUNDLE'> = await this.call('PUBLIC_BUNDLE');
     return 'bundle' in answer ? (answer as Result<'PUBLIC_BUNDLE'>) : { bundle: answer, spkRotated: false };
@@ -230,13 +230,16 @@ export class CryptoWorkerClient {
 
   setPeerBundle = (peerDid: Did, bundle: PrekeyBundle) => this.call('SET_PEER_BUNDLE', { peerDid, bundle });
 
-  /** Without a time limit: it takes its time on purpose, about a second a person. */
+  /**
+   * Fetches the keys of these people in advance. It has no timeout, because it pauses about a second after each person
+   * on purpose.
+   */
   prefetchBundles = (dids: Did[]) => this.call('PREFETCH_BUNDLES', { dids }, 0);
 
   /**
-   * The worker keeps the text until `confirmSaved` names the envelope, and answers a repeat of it with the same
-   * text; only after that it fails as a repeat. Whatever has a higher `rank` lets this one pass. A worker may answer
-   * with the text alone.
+   * Decrypts a message. The worker keeps the text until `confirmSaved` names the envelope. Until then it returns the
+   * same text for a duplicate; after that a duplicate is an error. Messages with a lower `rank` are decrypted first.
+   * Also accepts an answer that is only the text.
    */
   decrypt = async (envelope: CipherEnvelope, rank = 0): Promise<DecryptResult> => {
     const answer: DecryptResult | string = await this.call('DECRYPT', { envelope, rank });
@@ -246,8 +249,8 @@ export class CryptoWorkerClient {
   };
 
   /**
-   * The rows of these envelopes are stored (or the page is done with them, as with a receipt). Takes the `id` of
-   * pairwise envelopes and of group ciphertexts; unknown ids are fine.
+   * Tells the worker that it can delete its copies of these messages, because the page has stored them or needs no
+   * copy, as with receipts. `keptName` makes the names; unknown names are ignored.
    */
   confirmSaved = (names: string[]) => this.call('CONFIRM_SAVED', { names });
 
@@ -270,28 +273,31 @@ export class CryptoWorkerClient {
   groupEncrypt = (groupId: GroupId, plaintext: string, id?: string): Promise<GroupCiphertext> =>
     this.call('GROUP_ENCRYPT', { groupId, plaintext, id });
 
-  /** Kept until `confirmSaved`, as with `decrypt`. */
+  /** Decrypts a group message. The worker keeps the text until `confirmSaved`, as with `decrypt`. */
   groupDecrypt = (ciphertext: GroupCiphertext, rank = 0): Promise<string> =>
     this.call('GROUP_DECRYPT', { ciphertext, rank });
 
-  /** Drops the keys of everybody in the group. */
+  /** Deletes the sender keys of all members of the group. */
   groupForget = (groupId: GroupId) => this.call('GROUP_FORGET', { groupId });
 
-  /** `identityKey` belongs into the text: `ed25519Hex`. */
+  /** Signs a group commit. The text has to contain the own identity key (`ed25519Hex`). */
   signCommit = (text: string): Promise<string> => this.call('SIGN_COMMIT', { text });
 
   seal = (text: string): Promise<string> => this.call('SEAL', { text });
 
   unseal = (sealed: string): Promise<string | null> => this.call('UNSEAL', { sealed });
 
-  /** Says of each commit whether its sender made it. */
+  /** Tells for each group commit whether its sender really signed it. */
   checkCommits = (commits: SignedCommit[]): Promise<boolean[]> => this.call('CHECK_COMMITS', { commits });
 
-  /** `history` may be a file of JSON: as a long text, it would halt the page. `messageCount`: how much there is to seal. */
+  /**
+   * Encrypts a backup. `history` may be a file with JSON, because a very long text would freeze the page. The timeout
+   * grows with `messageCount`.
+   */
   createBackup = (passphrase: string, history: unknown, messageCount = 0): Promise<HistoryBackup> =>
     this.call('CREATE_BACKUP', { passphrase, history }, 30_000 + 2 * messageCount);
 
-  /** `backup` may be a file, too. The history always comes as one. */
+  /** Decrypts a backup, given as a file or an object. The result is always a file with JSON. */
   openBackup = (passphrase: string, backup: unknown): Promise<Blob> => {
     const length =
       backup instanceof Blob ? backup.size : String((backup as Partial<HistoryBackup> | null)?.ciphertext ?? '').length;
@@ -301,11 +307,11 @@ export class CryptoWorkerClient {
   createAccountExport = (passphrase: string): Promise<AccountExport> =>
     this.call('CREATE_ACCOUNT_EXPORT', { passphrase });
 
-  /** Whose account it holds, and the key to it. */
+  /** Reads an account export without installing it: whose account it is, and the seed. */
   openAccountExport = (passphrase: string, accountExport: unknown): Promise<CoreIdentity & { seedHex: string }> =>
     this.call('OPEN_ACCOUNT_EXPORT', { passphrase, export: accountExport });
 
-  /** `identity` stays as it was: the page reloads after this. */
+  /** Installs the account from an export. `identity` does not change, because the page reloads after this. */
   installAccountExport = (passphrase: string, accountExport: unknown): Promise<CoreIdentity> =>
     this.call('INSTALL_ACCOUNT_EXPORT', { passphrase, export: accountExport });
 

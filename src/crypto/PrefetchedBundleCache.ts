@@ -1,13 +1,13 @@
-/** Key bundles of peers, kept for half an hour so that a first message need not wait for the gateway. */
+/** Caches key bundles of other people for half an hour, so that a first message need not wait for the gateway. */
 import { normalizeDid } from '../foundation/did';
 import { parseFields, readFields, readText, readTime } from '../foundation/readers';
 import type { Did } from '../foundation/records';
 import type { Clock } from './clock';
 import type { CryptoKv } from './stateStore';
 
-const FRESH_MS = 1_800_000;
-/** Prefetching adds one bundle after the other; each write holds them all. */
-const SAVE_AFTER_MS = 2_000;
+const BUNDLE_CACHE_LIFETIME_MS = 1_800_000;
+/** Each write stores all cached key bundles, so the cache waits a moment for more of them. */
+const CACHE_SAVE_DELAY_MS = 2_000;
 
 type Entry = { json: string; at: number };
 
@@ -18,19 +18,19 @@ export function createPrefetchedBundleCache({ kv, clock }: { kv: CryptoKv; clock
   const entries = new Map<Did, Entry>();
   let cancelSave: (() => void) | null = null;
 
-  const isFresh = ({ at }: Entry) => Math.abs(clock.now() - at) < FRESH_MS;
+  const isFresh = ({ at }: Entry) => Math.abs(clock.now() - at) < BUNDLE_CACHE_LIFETIME_MS;
 
   function changed() {
-    cancelSave ??= clock.after(SAVE_AFTER_MS, () => {
+    cancelSave ??= clock.after(CACHE_SAVE_DELAY_MS, () => {
       cancelSave = null;
       const fresh = Object.fromEntries([...entries].filter(([, entry]) => isFresh(entry)));
-      // A failure costs one request later.
+      // If storing fails, the key bundles are fetched again later.
       kv.put('prefetched_bundles', JSON.stringify(fresh)).catch(() => {});
     });
   }
 
   return {
-    /** Reads what is stored, once. */
+    /** Loads the stored key bundles. Further calls do nothing. */
     load(): Promise<void> {
       loading ??= kv.get('prefetched_bundles').then(
         (text) => {
@@ -55,7 +55,7 @@ export function createPrefetchedBundleCache({ kv, clock }: { kv: CryptoKv; clock
       if (entries.delete(normalizeDid(did))) changed();
     },
 
-    /** The stored bundles go together with the account that they were fetched for. */
+    /** Empties the cache in memory. The stored key bundles are deleted together with the account. */
     clear(): void {
       entries.clear();
       cancelSave?.();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createSerialScheduler, type EngineState } from './SerialScheduler';
 
-test('whoever’s letters take long to open holds up none of the others, and theirs keep their order', async () => {
+test('a sender whose messages take long to decrypt does not delay other senders', async () => {
   let time = 0;
   const opened: string[] = [];
   const term = { epoch: 1, owner: 'tab' };
@@ -16,9 +16,9 @@ test('whoever’s letters take long to open holds up none of the others, and the
         opened.push(name);
         time += tookMs;
       },
-      { leads: true, patience: 1, from },
+      { leads: true, priority: 1, from },
     );
-  const dear = ['bea1', 'bea2', 'bea3'].map((name) => open('bea', name, 200));
-  await Promise.all([...dear, open('cal', 'cal1', 1), open('cal', 'cal2', 1)]);
+  const slowMessages = ['bea1', 'bea2', 'bea3'].map((name) => open('bea', name, 200));
+  await Promise.all([...slowMessages, open('cal', 'cal1', 1), open('cal', 'cal2', 1)]);
   expect(opened).toEqual(['bea1', 'cal1', 'cal2', 'bea2', 'bea3']);
 });

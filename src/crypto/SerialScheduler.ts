@@ -1,7 +1,7 @@
 /**
- * Everything that touches the keys runs here, one task after the other. Tasks are synchronous: those that wait run in
- * short batches which share one store step, and each gets its answer only after that step has committed. So nothing
- * leaves the worker that a crash could take back.
+ * Runs everything that uses the keys, one task at a time. Tasks are synchronous. Waiting tasks run in short batches
+ * that share one write to the database, and a task's result is returned only after that write. So a crash cannot undo
+ * anything that has already left the worker.
  */
 import type { Did } from '../foundation/records';
 import type { CryptoEngine } from './core/CryptoEngine';
@@ -9,27 +9,31 @@ import { LeadershipLost, type StateStep, type Term } from './stateStore';
 
 export type EngineState = {
   engine: CryptoEngine;
-  /** The leadership under which it was loaded; null when this tab only followed. */
+  /** This tab's term as the leading tab in which the state was loaded; null if another tab was leading. */
   term: Term | null;
   spkRotatedAt: number;
 };
 
-/** What a task stores besides the engine's changes. */
+/** What the tasks of a batch store in addition to the changes of the crypto engine. */
 export type Batch = { unsaved: Map<string, string> };
 export type EngineTask<T> = (state: EngineState, batch: Batch) => T;
 
 export type TaskKind = {
-  /** Needs the newest state: fails with `LeadershipLost` when another tab leads. */
+  /** The task needs the newest state, so it fails with `LeadershipLost` if another tab leads. */
   leads?: boolean;
   /**
-   * Who goes first, from 0: mail that has waited must not hold up what the user does now, nor what strangers send the mail of friends.
+   * Tasks with a lower number run first; 0 is the default. The user's own actions come before waiting messages, and
+   * messages of friends before those of strangers.
    */
-  patience?: number;
-  /** Who wrote the letter that is opened: people who stand alike take turns when theirs take long. */
+  priority?: number;
+  /**
+   * The sender of the message that this task decrypts. If one sender's messages take long, those of other senders with
+   * the same priority go first.
+   */
   from?: Did;
 };
 
-const MOST_PATIENCE = 5;
+const LOWEST_PRIORITY = 5;
 
 type Job = {
   task: EngineTask<unknown>;
@@ -41,23 +45,26 @@ type Job = {
 
 type Deps = {
   now(): number;
-  /** The term in which this tab leads; null while it follows. */
+  /** This tab's current term as the leading tab; null while another tab leads. */
   term(): Term | null;
-  /** Reads the stored state. */
+  /** Reads the stored state of the crypto engine. */
   load(): Promise<EngineState>;
   persist(term: Term, step: StateStep): Promise<void>;
-  /** A store step found that another tab leads. */
+  /** Called when a write failed because another tab leads. */
   lost(): void;
 };
 
-/** Enough to share a store step among many, little enough that what the user does meanwhile waits unnoticed. */
-const BATCH_MS = 10;
-const BATCH_SIZE = 50;
+/**
+ * The limits of one batch of crypto tasks. Many tasks should share one write to the database, but the user must not
+ * notice the wait.
+ */
+const MAX_BATCH_MS = 10;
+const MAX_TASKS_PER_BATCH = 50;
 
 export type SerialScheduler = ReturnType<typeof createSerialScheduler>;
 
 export function createSerialScheduler({ now, term, load, persist, lost }: Deps) {
-  const lanes = Array.from({ length: MOST_PATIENCE + 1 }, (): Job[] => []);
+  const queues = Array.from({ length: LOWEST_PRIORITY + 1 }, (): Job[] => []);
   const replacements: (() => Promise<void>)[] = [];
   let state: EngineState | null = null;
   let running = false;
@@ -68,7 +75,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
     for (;;) {
       const replace = replacements.shift();
       if (replace) await replace();
-      else if (lanes.some((lane) => lane.length)) await runBatch();
+      else if (queues.some((lane) => lane.length)) await runBatch();
       else break;
     }
     running = false;
@@ -80,7 +87,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
       try {
         state = await load();
       } catch (error) {
-        for (const job of lanes.flatMap((lane) => lane.splice(0))) job.reject(error);
+        for (const job of queues.flatMap((lane) => lane.splice(0))) job.reject(error);
         return;
       }
     }
@@ -89,10 +96,10 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
     const settle: (() => void)[] = [];
     const started: Job[] = [];
     const spkRotatedAt = state.spkRotatedAt;
-    const end = now() + BATCH_MS;
-    const lane = lanes.find(({ length }) => length) ?? [];
-    while (started.length < BATCH_SIZE && now() < end) {
-      const job = lane.shift();
+    const end = now() + MAX_BATCH_MS;
+    const queue = queues.find(({ length }) => length) ?? [];
+    while (started.length < MAX_TASKS_PER_BATCH && now() < end) {
+      const job = queue.shift();
       if (!job) break;
       if (job.leads && (!state.term || state.term !== term())) {
         job.reject(new LeadershipLost());
@@ -107,9 +114,10 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
       }
     }
     const from = started.at(-1)?.from;
-    if (from && now() >= end) lane.sort((one, other) => Number(one.from === from) - Number(other.from === from));
+    if (from && now() >= end) queue.sort((one, other) => Number(one.from === from) - Number(other.from === from));
 
-    // Failures too are reported only while this tab leads: the state that refused a message may have been an old one.
+    // Errors, too, are only reported if this tab still leads: a valid message may have been refused because the state
+    // was outdated.
     if (state.term && started.some((job) => job.leads)) {
       try {
         await persist(state.term, {
@@ -118,7 +126,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
           spkRotatedAt: state.spkRotatedAt === spkRotatedAt ? undefined : state.spkRotatedAt,
         });
       } catch (error) {
-        // The engine is ahead of what is stored.
+        // The engine has changes that were not stored, so it is loaded again.
         state = null;
         if (error instanceof LeadershipLost) lost();
         for (const job of started) job.reject(error);
@@ -133,11 +141,11 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
       return new Promise<T>((resolve, reject) => {
         const { leads = false, from } = kind;
         const job: Job = { task, leads, from, resolve: resolve as Job['resolve'], reject };
-        lanes[Math.min(kind.patience ?? 0, MOST_PATIENCE)]!.push(job);
+        queues[Math.min(kind.priority ?? 0, LOWEST_PRIORITY)]!.push(job);
         void run();
       });
     },
-    /** Serves the start and a change of account: everything else waits until the new state is there. */
+    /** Replaces the whole state, at the start and when the account changes. All other tasks wait until the new state is there. */
     replaceState<T>(make: () => Promise<{ state: EngineState; result: T }>): Promise<T> {
       return new Promise((resolve, reject) => {
         replacements.push(async () => {

@@ -1,6 +1,6 @@
 /**
- * Everything the page may ask of the crypto worker. One row fixes an action's payload and result and where it runs;
- * the worker's dispatch, the forwarding between tabs and the client's methods all derive from this file.
+ * All requests that the page can send to the crypto worker, with their payload, their result and where they run. The
+ * worker's dispatch, the forwarding between tabs and the methods of the client follow from this table.
  */
 import type {
   AuthProof,
@@ -14,7 +14,7 @@ import type {
 
 export type { GroupCiphertext };
 
-/** The identity as the core reports it. */
+/** The own identity as the crypto core reports it. */
 export type CoreIdentity = { did: Did; nickname: string; created_at: number };
 export type DecryptResult = {
   text: string;
@@ -24,17 +24,17 @@ export type DecryptResult = {
   shouldRepublishBundle: boolean;
   tookMs: number;
 };
-/** Made and read by the core only. */
+/** A sender key for a group. Only the crypto core makes and reads its content. */
 export type SenderKeyDistribution = OfChain;
 export type HistoryBackup = { ciphertext: string; salt: string; item_count: number; [field: string]: unknown };
 export type AccountExport = { kind: 'account'; ciphertext: string; [field: string]: unknown };
 
-/** A change of a group as its log holds it: what was signed, and by whom it claims to be. */
+/** A group commit from the log. Whether `sender` really signed `text` has yet to be checked. */
 export type SignedCommit = { text: string; sender: Did; identityKey: string; signature: string };
 
 type None = Record<string, never>;
 
-/** Action name to [payload, result]. */
+/** The type of each request: [payload, result]. */
 export type Actions = {
   INIT: [
     {
@@ -50,48 +50,52 @@ export type Actions = {
   SET_LOCALE: [{ locale: string }, true];
   SET_HTTP_BASE: [{ httpBase: string }, true];
   SIGN_AUTH: [{ challenge: string; gatewayDid: string; ts: number }, AuthProof];
-  /** With a new random key that is stored nowhere, for a device that has no account yet. */
+  /** Signs a login with a new random key that is not stored, for a device without an account. */
   SIGN_GUEST_AUTH: Actions['SIGN_AUTH'];
   PUBLIC_BUNDLE: [None, { bundle: PrekeyBundle; spkRotated: boolean }];
-  /** Whether this device made a bundle that the gateway holds for the account. */
+  /** Whether this device made the key bundle that the gateway has for the account. */
   OWNS_BUNDLE: [{ bundle: PrekeyBundle }, boolean];
   HAS_SESSION: [{ peerDid: Did }, boolean];
   PREFETCH_BUNDLES: [{ dids: Did[] }, { fetched: number }];
   SET_PEER_BUNDLE: [{ peerDid: Did; bundle: PrekeyBundle }, true];
   /**
-   * `id`: that of the envelope in whose place this one goes, here and in groups. `looksOnce`: the caller tries again by itself, so that
-   * the keys of somebody without a session are looked up a single time.
+   * `id` is given when the new envelope replaces an earlier one, which had that id; `GROUP_ENCRYPT` has the same field.
+   * With `looksOnce`, the keys of a person without a session are looked up only once, because the caller tries again by
+   * itself.
    */
   ENCRYPT: [
     { peerDid: Did; plaintext: string; peerBundle?: PrekeyBundle; id?: string; looksOnce?: boolean },
     CipherEnvelope,
   ];
-  /** `rank`: of several that wait, those with the lowest are opened first. */
+  /** If several messages wait, those with the lowest `rank` are decrypted first. */
   DECRYPT: [{ envelope: CipherEnvelope; rank?: number }, DecryptResult];
-  /** The texts of these envelopes, each by its `keptName`, are stored as rows: the worker need not keep them any longer. */
+  /** The page has stored the decrypted messages with these names (see `keptName`), so the worker can delete its copies. */
   CONFIRM_SAVED: [{ names: string[] }, true];
   RESET_SESSION: [{ peerDid: Did; reason: string }, CipherEnvelope];
   EVICT_BUNDLE: [{ peerDid: Did }, true];
   DROP_SESSION: [{ peerDid: Did }, true];
   GROUP_SENDER_DISTRIBUTION: [{ groupId: GroupId }, SenderKeyDistribution];
   GROUP_ACCEPT_DISTRIBUTION: [{ distribution: SenderKeyDistribution }, true];
-  /** `from`: the chain that is to end, else whichever there is. Where another tab was faster, nothing changes. */
+  /**
+   * Replaces the own sender key of a group. `from` is the id of the key to replace: if another tab was faster, the
+   * present key stays. Without `from`, the present key is replaced.
+   */
   GROUP_ADVANCE_EPOCH: [{ groupId: GroupId; epoch: number; from?: string }, SenderKeyDistribution];
   GROUP_ENCRYPT: [{ groupId: GroupId; plaintext: string; id?: string }, GroupCiphertext];
   GROUP_DECRYPT: [{ ciphertext: GroupCiphertext; rank?: number }, string];
   GROUP_FORGET: [{ groupId: GroupId }, true];
-  /** The signature in hex. */
+  /** Signs a group commit. The result is the signature in hex. */
   SIGN_COMMIT: [{ text: string }, string];
-  /** For what the page keeps of keys: sealed like the worker's own records. */
+  /** Encrypts a secret that the page stores, in the same way as the worker's own records. */
   SEAL: [{ text: string }, string];
-  /** Null for what cannot be opened any more. */
+  /** Decrypts a result of `SEAL`; null if that is not possible any more. */
   UNSEAL: [{ sealed: string }, string | null];
   CHECK_COMMITS: [{ commits: SignedCommit[] }, boolean[]];
   CREATE_BACKUP: [{ passphrase: string; history: unknown }, HistoryBackup];
-  /** A file of JSON. */
+  /** The result is a file with the history as JSON. */
   OPEN_BACKUP: [{ passphrase: string; backup: unknown }, Blob];
   CREATE_ACCOUNT_EXPORT: [{ passphrase: string }, AccountExport];
-  /** Reads it, and changes nothing here. */
+  /** Reads an account export without installing it. */
   OPEN_ACCOUNT_EXPORT: [{ passphrase: string; export: unknown }, CoreIdentity & { seedHex: string }];
   INSTALL_ACCOUNT_EXPORT: [{ passphrase: string; export: unknown }, CoreIdentity];
   GENERATE_PASSPHRASE: [None, string];
@@ -112,70 +116,73 @@ export type ActionName = keyof Actions;
 export type Payload<K extends ActionName> = Actions[K][0];
 export type Result<K extends ActionName> = Actions[K][1];
 
-type Row = {
-  /** One task of the scheduler. The others wait for the network or for other tabs, and enter the queue themselves. */
+type ActionRules = {
+  /**
+   * The request is one task of the scheduler. Other requests wait for the network or other tabs first, and use the
+   * scheduler themselves.
+   */
   queued: boolean;
-  /** A tab that does not lead passes it to the one that does. */
+  /** If another tab leads, the request is sent to that tab. */
   forwarded: boolean;
-  /** The leading tab carries it out for others. */
+  /** The leading tab accepts the request from other tabs. */
   leaderServes: boolean;
 };
 
-const here = { queued: false, forwarded: false, leaderServes: false } as const;
-const own = { queued: true, forwarded: false, leaderServes: false } as const;
-const task = { queued: true, forwarded: true, leaderServes: true } as const;
-const work = { queued: false, forwarded: true, leaderServes: true } as const;
-/** Changes the account: the tab that asks takes the lead and does it itself. */
-const account = { queued: false, forwarded: true, leaderServes: false } as const;
+const runsHere = { queued: false, forwarded: false, leaderServes: false } as const;
+const queuedHere = { queued: true, forwarded: false, leaderServes: false } as const;
+const queuedAtLeader = { queued: true, forwarded: true, leaderServes: true } as const;
+const runsAtLeader = { queued: false, forwarded: true, leaderServes: true } as const;
+/** For requests that change the account: the tab that asks takes the lead and runs them itself. */
+const takesLead = { queued: false, forwarded: true, leaderServes: false } as const;
 
-export const ACTIONS = {
-  INIT: here,
-  SET_LOCALE: here,
-  SET_HTTP_BASE: here,
-  SIGN_AUTH: own,
-  SIGN_GUEST_AUTH: here,
-  PUBLIC_BUNDLE: task,
-  OWNS_BUNDLE: own,
-  HAS_SESSION: own,
-  PREFETCH_BUNDLES: here,
-  SET_PEER_BUNDLE: work,
-  ENCRYPT: work,
-  DECRYPT: work,
-  CONFIRM_SAVED: here,
-  RESET_SESSION: work,
-  EVICT_BUNDLE: here,
-  DROP_SESSION: task,
-  GROUP_SENDER_DISTRIBUTION: task,
-  GROUP_ACCEPT_DISTRIBUTION: task,
-  GROUP_ADVANCE_EPOCH: task,
-  GROUP_ENCRYPT: task,
-  GROUP_DECRYPT: work,
-  GROUP_FORGET: task,
-  SIGN_COMMIT: own,
-  SEAL: here,
-  UNSEAL: here,
-  CHECK_COMMITS: here,
-  CREATE_BACKUP: here,
-  OPEN_BACKUP: here,
-  CREATE_ACCOUNT_EXPORT: here,
-  OPEN_ACCOUNT_EXPORT: here,
-  INSTALL_ACCOUNT_EXPORT: account,
-  GENERATE_PASSPHRASE: here,
-  EXPORT_PRIVATE_KEY: own,
-  IMPORT_PRIVATE_KEY: account,
-  SAFETY_NUMBER: work,
-  getSessionFingerprint: work,
-  SET_NICKNAME: task,
-  IS_LEADER: here,
-  STEAL_LEADERSHIP: here,
-  RELEASE_LEADERSHIP: here,
-} as const satisfies { [K in ActionName]: Row };
+export const CRYPTO_ACTIONS = {
+  INIT: runsHere,
+  SET_LOCALE: runsHere,
+  SET_HTTP_BASE: runsHere,
+  SIGN_AUTH: queuedHere,
+  SIGN_GUEST_AUTH: runsHere,
+  PUBLIC_BUNDLE: queuedAtLeader,
+  OWNS_BUNDLE: queuedHere,
+  HAS_SESSION: queuedHere,
+  PREFETCH_BUNDLES: runsHere,
+  SET_PEER_BUNDLE: runsAtLeader,
+  ENCRYPT: runsAtLeader,
+  DECRYPT: runsAtLeader,
+  CONFIRM_SAVED: runsHere,
+  RESET_SESSION: runsAtLeader,
+  EVICT_BUNDLE: runsHere,
+  DROP_SESSION: queuedAtLeader,
+  GROUP_SENDER_DISTRIBUTION: queuedAtLeader,
+  GROUP_ACCEPT_DISTRIBUTION: queuedAtLeader,
+  GROUP_ADVANCE_EPOCH: queuedAtLeader,
+  GROUP_ENCRYPT: queuedAtLeader,
+  GROUP_DECRYPT: runsAtLeader,
+  GROUP_FORGET: queuedAtLeader,
+  SIGN_COMMIT: queuedHere,
+  SEAL: runsHere,
+  UNSEAL: runsHere,
+  CHECK_COMMITS: runsHere,
+  CREATE_BACKUP: runsHere,
+  OPEN_BACKUP: runsHere,
+  CREATE_ACCOUNT_EXPORT: runsHere,
+  OPEN_ACCOUNT_EXPORT: runsHere,
+  INSTALL_ACCOUNT_EXPORT: takesLead,
+  GENERATE_PASSPHRASE: runsHere,
+  EXPORT_PRIVATE_KEY: queuedHere,
+  IMPORT_PRIVATE_KEY: takesLead,
+  SAFETY_NUMBER: runsAtLeader,
+  getSessionFingerprint: runsAtLeader,
+  SET_NICKNAME: queuedAtLeader,
+  IS_LEADER: runsHere,
+  STEAL_LEADERSHIP: runsHere,
+  RELEASE_LEADERSHIP: runsHere,
+} as const satisfies { [K in ActionName]: ActionRules };
 
-/** The actions that are one task of the scheduler. */
-export type TaskName = { [K in ActionName]: (typeof ACTIONS)[K]['queued'] extends true ? K : never }[ActionName];
+/** The requests that are a single task of the scheduler. */
+export type TaskName = { [K in ActionName]: (typeof CRYPTO_ACTIONS)[K]['queued'] extends true ? K : never }[ActionName];
 
-const actionsWhere = (column: keyof Row): ReadonlySet<string> =>
-  new Set((Object.keys(ACTIONS) as ActionName[]).filter((name) => ACTIONS[name][column]));
+const actionsWhere = (column: keyof ActionRules): ReadonlySet<string> =>
+  new Set((Object.keys(CRYPTO_ACTIONS) as ActionName[]).filter((name) => CRYPTO_ACTIONS[name][column]));
 
 export const FORWARDED_ACTIONS = actionsWhere('forwarded');
 export const LEADER_SERVED_ACTIONS = actionsWhere('leaderServes');

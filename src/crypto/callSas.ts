@@ -1,31 +1,31 @@
 /**
- * The six digits that both sides of a direct connection read out to each other: the same only if each has the certificate that
- * the other one uses.
+ * The six digits that both people of a direct connection compare. They are only equal if each device has the
+ * certificate that the other one uses, so nobody is in between.
  */
 import { utf8 } from '../foundation/bytes';
 
-const DOMAIN = 'halvex/call-sas/1:';
-const MOST = 1_000_000;
+const CALL_SAS_LABEL = 'halvex/call-sas/1:';
+const POSSIBLE_CALL_CODES = 1_000_000;
 
-const inOrder = (a: string, b: string) => [a, b].sort().join('|');
+const joinSorted = (a: string, b: string) => [a, b].sort().join('|');
 
-function inGroups(number: number): string {
+function formatDigits(number: number): string {
   const digits = String(number).padStart(6, '0');
   return `${digits.slice(0, 3)} ${digits.slice(3)}`;
 }
 
-/** In whichever order the two fingerprints come. */
+/** Computes the digits from the fingerprints of both certificates, in any order. */
 export async function computeCallSas(fingerprintA: string, fingerprintB: string): Promise<string> {
   const { subtle } = globalThis.crypto ?? {};
   if (!subtle) return computeCallSasFallback(fingerprintA, fingerprintB);
-  const digest = await subtle.digest('SHA-256', utf8(DOMAIN + inOrder(fingerprintA, fingerprintB)));
-  return inGroups(new DataView(digest).getUint32(0) % MOST);
+  const digest = await subtle.digest('SHA-256', utf8(CALL_SAS_LABEL + joinSorted(fingerprintA, fingerprintB)));
+  return formatDigits(new DataView(digest).getUint32(0) % POSSIBLE_CALL_CODES);
 }
 
-/** Where the platform has no digest. Differs from what the others show. */
+/** Used if the browser has no SHA-256. The digits then differ from those on a device that has it. */
 export function computeCallSasFallback(fingerprintA: string, fingerprintB: string): string {
   let hash = 2_166_136_261;
-  for (const unit of inOrder(fingerprintA, fingerprintB).split(''))
+  for (const unit of joinSorted(fingerprintA, fingerprintB).split(''))
     hash = Math.imul(hash ^ unit.charCodeAt(0), 16_777_619);
-  return inGroups(Math.abs(hash | 0) % MOST);
+  return formatDigits(Math.abs(hash | 0) % POSSIBLE_CALL_CODES);
 }

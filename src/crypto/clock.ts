@@ -1,7 +1,7 @@
-/** Time as the crypto worker sees it, so that tests can run it. */
+/** The clock of the crypto worker, replaceable in tests. */
 export type Clock = {
   now(): number;
-  /** Returns the undo. */
+  /** Calls `run` after `ms`. Returns a function that cancels it. */
   after(ms: number, run: () => void): () => void;
 };
 

@@ -1,4 +1,4 @@
-/** The crypto worker of one tab, with what the platform offers. */
+/** Starts the crypto worker of a tab and gives it the browser's database, locks, channels and network. */
 import { createStores, sharedIdb } from '../device/idb';
 import { createKv } from '../device/kv';
 import { randomBytes, randomIntBelow } from '../foundation/bytes';
@@ -9,9 +9,10 @@ import { createCryptoWorker } from './cryptoWorker';
 const scope = self as unknown as Pick<Worker, 'postMessage' | 'onmessage'> & { name: string };
 
 const worker = createCryptoWorker({
-  // The page names its worker, so that both know each other's messages to other tabs.
+  // The worker's name is the id of its tab, by which page and worker recognise each other's messages to other tabs.
   tabId: scope.name || crypto.randomUUID(),
-  // Strict: what is sent must not be encrypted again with the same key after a power cut.
+  // 'strict' writes to the disk at once. Otherwise a power cut could restore an older state, and a key would encrypt a
+  // second message.
   kv: createKv(sharedIdb('halvex-crypto-v2', 1, createStores('kv')), 'strict'),
   subtle: crypto.subtle,
   locks: navigator.locks ?? null,

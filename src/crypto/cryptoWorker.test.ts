@@ -23,7 +23,7 @@ const init = (given: Partial<Payload<'INIT'>> = {}): Payload<'INIT'> => ({
   ...given,
 });
 
-/** A world whose gateway knows the bundles that were published to it. */
+/** A simulated world with a gateway that has the key bundles in `published`. */
 function setUp(seed = 1, options?: BrowserOptions) {
   const world = createWorld(seed);
   const published = new Map<string, PrekeyBundle>();
@@ -60,15 +60,15 @@ async function start(world: World, tab: Tab, given?: Partial<Payload<'INIT'>>) {
   return world.value(tab.ask('INIT', init(given)));
 }
 
-/** Everything stored but the leader's number, which a start may take. */
+/** All stored records except the leader number, which changes whenever a tab takes the lead. */
 const stored = async (browser: Browser) => {
   const records = new Map(await browser.kv.getMany({ prefix: '' as 'leader' }));
   records.delete('leader');
   return records;
 };
 
-describe('start', () => {
-  test('with a seed: keeps the stored account of that seed, replaces any other', async () => {
+describe('starting the crypto worker', () => {
+  test('starting with a seed keeps the stored account of that seed and replaces any other', async () => {
     const { world, browser, published } = setUp();
     const peer = browser().openTab();
     const { identity: peerIdentity, bundle } = await start(world, peer);
@@ -97,7 +97,7 @@ describe('start', () => {
     expect([...(await stored(mine)).keys()].filter((key) => key.startsWith('sessions'))).toEqual([]);
   });
 
-  test('fails without what it needs, writes nothing then, and does not stand in the way', async () => {
+  test('a start without an account or with a full disk fails, writes nothing and lets other tabs start', async () => {
     const { world, browser } = setUp();
     const mine = browser();
     const locked = mine.openTab();
@@ -120,7 +120,7 @@ describe('start', () => {
     expect((await start(world, mine.openTab())).identity).toEqual(identity);
   });
 
-  test('a tab that follows only reads', async () => {
+  test('a tab that does not lead writes nothing', async () => {
     const { world, browser } = setUp();
     const mine = browser();
     const { identity } = await start(world, mine.openTab(), { seedHex: SEED });
@@ -131,21 +131,24 @@ describe('start', () => {
     expect(await stored(mine)).toEqual(before);
   });
 
-  test.each([1, 2, 3, 4, 5, 6, 7, 8])('tabs that start at once on an empty device agree (seed %i)', async (seed) => {
-    const { world, browser } = setUp(seed);
-    const mine = browser();
-    const tabs = [mine.openTab(), mine.openTab(), mine.openTab()];
-    const seedHex = seed % 2 ? SEED : undefined;
-    const started = await world.value(Promise.all(tabs.map((tab) => tab.ask('INIT', init({ seedHex })))));
-    expect(new Set(started.map(({ ed25519 }) => ed25519)).size).toBe(1);
-    await world.pass(5_000);
-    expect(tabs.filter((tab) => tab.isLeader())).toHaveLength(1);
-    expect(tabs.some((tab) => tab.isEnded())).toBe(false);
-  });
+  test.each([1, 2, 3, 4, 5, 6, 7, 8])(
+    'tabs that start at the same moment on an empty device create one account (seed %i)',
+    async (seed) => {
+      const { world, browser } = setUp(seed);
+      const mine = browser();
+      const tabs = [mine.openTab(), mine.openTab(), mine.openTab()];
+      const seedHex = seed % 2 ? SEED : undefined;
+      const started = await world.value(Promise.all(tabs.map((tab) => tab.ask('INIT', init({ seedHex })))));
+      expect(new Set(started.map(({ ed25519 }) => ed25519)).size).toBe(1);
+      await world.pass(5_000);
+      expect(tabs.filter((tab) => tab.isLeader())).toHaveLength(1);
+      expect(tabs.some((tab) => tab.isEnded())).toBe(false);
+    },
+  );
 });
 
-describe('several tabs', () => {
-  test('the leader serves others, and is replaced when it is closed', async () => {
+describe('several tabs of one browser', () => {
+  test('the leading tab answers requests of other tabs, and another one takes over when it closes', async () => {
     const { world, browser } = setUp();
     const mine = browser();
     const [first, second] = [mine.openTab(), mine.openTab()];
@@ -160,7 +163,7 @@ describe('several tabs', () => {
     expect((await start(world, mine.openTab())).identity.nickname).toBe('Ann');
   });
 
-  test('a frozen leader is replaced after ten seconds, and follows when it wakes', async () => {
+  test('another tab takes the lead after ten seconds if the leading tab is frozen', async () => {
     const { world, browser } = setUp();
     const mine = browser();
     const [first, second] = [mine.openTab(), mine.openTab()];
@@ -177,7 +180,7 @@ describe('several tabs', () => {
     expect([first.isLeader(), second.isLeader()]).toEqual([false, true]);
   });
 
-  test('what the gateway says of a peer is the answer, not a reason to take the lead', async () => {
+  test('a tab does not take the lead because a contact has no keys', async () => {
     const { world, browser, holdGateway } = setUp();
     const mine = browser();
     const [first, second] = [mine.openTab(), mine.openTab()];
@@ -195,7 +198,7 @@ describe('several tabs', () => {
     expect([first.isLeader(), second.isLeader()]).toEqual([true, false]);
   });
 
-  test('another account in one tab ends the others', async () => {
+  test('installing another account in one tab ends the other tabs', async () => {
     const { world, browser } = setUp();
     const mine = browser();
     const [first, second] = [mine.openTab(), mine.openTab()];
@@ -208,7 +211,7 @@ describe('several tabs', () => {
     expect((await start(world, mine.openTab())).identity).toEqual(identity);
   });
 
-  test('when the database is deleted under a running tab, nothing is written back and the tab ends', async () => {
+  test('a tab whose database was deleted writes nothing back and ends', async () => {
     const { world, browser } = setUp();
     const mine = browser();
     const tab = mine.openTab();
@@ -219,24 +222,27 @@ describe('several tabs', () => {
     expect((await stored(mine)).has('identity')).toBe(false);
   });
 
-  test.each(['none', 'never answer'] as const)('the last to start leads when the locks are: %s', async (locks) => {
-    const { world, browser } = setUp(1, { locks });
-    const mine = browser();
-    const [first, second] = [mine.openTab(), mine.openTab()];
-    const began = world.now();
-    expect((await start(world, first)).isLeader).toBe(true);
-    expect(world.now() - began > 1_200).toBe(locks === 'never answer');
-    await start(world, second);
-    await world.until(() => !first.isLeader(), 'the first follows');
-    await world.value(first.ask('SET_NICKNAME', { nickname: 'Ann' }));
-    expect([first.isLeader(), second.isLeader()]).toEqual([false, true]);
-    second.freeze();
-    await world.value(first.ask('SET_NICKNAME', { nickname: 'Ann' }));
-    expect(first.isLeader()).toBe(true);
-  });
+  test.each(['none', 'never answer'] as const)(
+    'the tab that started last leads if the browser locks are: %s',
+    async (locks) => {
+      const { world, browser } = setUp(1, { locks });
+      const mine = browser();
+      const [first, second] = [mine.openTab(), mine.openTab()];
+      const began = world.now();
+      expect((await start(world, first)).isLeader).toBe(true);
+      expect(world.now() - began > 1_200).toBe(locks === 'never answer');
+      await start(world, second);
+      await world.until(() => !first.isLeader(), 'the first follows');
+      await world.value(first.ask('SET_NICKNAME', { nickname: 'Ann' }));
+      expect([first.isLeader(), second.isLeader()]).toEqual([false, true]);
+      second.freeze();
+      await world.value(first.ask('SET_NICKNAME', { nickname: 'Ann' }));
+      expect(first.isLeader()).toBe(true);
+    },
+  );
 });
 
-describe('messages', () => {
+describe('messages between two people', () => {
   async function twoPeople() {
     const setting = setUp();
     const { world, browser, published } = setting;
@@ -249,7 +255,7 @@ describe('messages', () => {
     return { ...setting, ann, bob, annDid, bobDid, send };
   }
 
-  test('a text can be had again until the page has saved it', async () => {
+  test('a duplicate envelope gives the same text until the page has stored the message', async () => {
     const { world, bob, annDid, send } = await twoPeople();
     const envelope = await send('hi');
     expect(envelope.type).toBe('PREKEY_MESSAGE');
@@ -268,7 +274,7 @@ describe('messages', () => {
     await expect(read()).rejects.toThrow('duplicate message rejected');
   });
 
-  test('group texts too; nobody gets one that another sent', async () => {
+  test('a duplicate group message gives the same text, but not with a changed sender', async () => {
     const { world, ann, bob } = await twoPeople();
     const groupId = 'did:quor:group:0011223344556677';
     const distribution = await world.value(ann.ask('GROUP_ADVANCE_EPOCH', { groupId, epoch: 0 }));
@@ -281,7 +287,7 @@ describe('messages', () => {
     await expect(read({ ...ciphertext, sender_did: `did:quor:${'0'.repeat(32)}` })).rejects.toThrow();
   });
 
-  test('a member who copies the id of another’s text takes nothing from it', async () => {
+  test('two group messages of different members can have the same id', async () => {
     const { world, browser, published } = setUp();
     let copied: Bytes | undefined;
     const { bytes } = world;
@@ -309,7 +315,7 @@ describe('messages', () => {
     await expect(read(second)).rejects.toThrow('duplicate message rejected');
   });
 
-  test('a text that is still kept cannot be brought up in another place', async () => {
+  test('a private message cannot be replayed in a group, nor a group message elsewhere', async () => {
     const { world, ann, bob, annDid, send } = await twoPeople();
     const [groupId, elsewhere] = ['did:quor:group:0011223344556677', 'did:quor:group:7766554433221100'];
     const distribution = await world.value(ann.ask('GROUP_SENDER_DISTRIBUTION', { groupId }));
@@ -327,7 +333,7 @@ describe('messages', () => {
     await expect(world.value(bob.ask('DECRYPT', { envelope: whispered }))).rejects.toThrow();
   });
 
-  test('a slow key server holds up nobody else', async () => {
+  test('a slow key lookup for one contact does not delay messages of others', async () => {
     const { world, ann, bob, annDid, bobDid, send, holdGateway } = await twoPeople();
     await send('first');
     const release = holdGateway();
@@ -343,7 +349,7 @@ describe('messages', () => {
     await expect(world.value(waiting)).rejects.toThrow('PEER_NO_KEYS');
   });
 
-  test('whoever has no keys is asked for again and again, each time later', async () => {
+  test('the keys of a contact who has none are looked up again at growing intervals', async () => {
     const { world, ann, requests } = await twoPeople();
     const nobody = { peerDid: `did:quor:${'0'.repeat(32)}`, plaintext: 'hi' };
     const asked = [];
@@ -355,7 +361,7 @@ describe('messages', () => {
     expect(asked.slice(0, 9)).toEqual([5, 1, 1, 1, 1, 1, 0, 1, 0]);
     expect(asked.slice(-20).filter(Boolean)).toEqual([1, 1]);
 
-    // The key of a group is handed over again and again, each time with one look-up. A message still gets all of its tries.
+    // Group keys are handed out with `looksOnce`, one lookup for each attempt. After that, a message still gets all five lookups.
     const other = { peerDid: `did:quor:${'1'.repeat(32)}`, plaintext: 'hi' };
     for (const [looksOnce, count] of [
       [true, 1],
@@ -367,19 +373,19 @@ describe('messages', () => {
     }
   });
 
-  test('a bundle that the core refuses is fetched afresh; one of somebody else is not used at all', async () => {
+  test('an invalid key bundle is fetched again from the gateway', async () => {
     const { published, annDid, bobDid, requests, send } = await twoPeople();
     const spoilt = { ...published.get(bobDid)!, prekey: published.get(annDid)!.prekey };
     expect((await send('hi', spoilt)).type).toBe('PREKEY_MESSAGE');
     expect(requests).toEqual([expect.stringContaining('/prekeys/did')]);
   });
-  test('a bundle of somebody else is not used', async () => {
+  test('a key bundle of another person is ignored', async () => {
     const { published, annDid, requests, send } = await twoPeople();
     expect((await send('hi', published.get(annDid))).type).toBe('PREKEY_MESSAGE');
     expect(requests).toEqual([expect.stringContaining('/prekeys/lookup')]);
   });
 
-  test('a state that could not be stored is forgotten, and nothing leaves the worker', async () => {
+  test('if the session cannot be stored, encrypting fails and the next message is readable', async () => {
     const setting = setUp();
     const { world, published } = setting;
     const mine = setting.browser();
@@ -397,7 +403,7 @@ describe('messages', () => {
   });
 });
 
-test('an unknown action is refused by name', async () => {
+test('the crypto worker refuses an unknown request', async () => {
   const { world, browser } = setUp();
   await expect(
     world.value(

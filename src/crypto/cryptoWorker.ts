@@ -1,21 +1,21 @@
 /**
- * The worker that holds all keys of a tab. It answers the page's requests here, or through the tab that leads; what it
- * uses of the platform is passed in, so that several tabs can run in one test.
+ * The crypto worker, which holds all keys. It answers the requests of its page, either itself or through the leading
+ * tab. Everything that it needs from the browser is passed in, so a test can run several tabs.
  */
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { Did, PrekeyBundle } from '../foundation/records';
 import { cryptoErr } from '../foundation/texts/cryptoErr';
 import {
-  ACTIONS,
   type ActionName,
   type CoreIdentity,
+  CRYPTO_ACTIONS,
   FORWARDED_ACTIONS,
   LEADER_SERVED_ACTIONS,
   type Payload,
   type Result,
   type TaskName,
 } from './actions';
-import { isAnswer, tellFailure } from './CryptoError';
+import { encodeFailure, isAnswer } from './CryptoError';
 import type { Clock } from './clock';
 import {
   type CryptoEngine,
@@ -47,7 +47,7 @@ export type CryptoWorkerDeps = {
   fetch: typeof fetchWithTimeout;
   randomBytes: RandomBytes;
   randomIntBelow(max: number): number;
-  /** Sends a message to the page. */
+  /** Sends a message to the worker's page. */
   post(message: unknown): void;
 };
 
@@ -55,15 +55,15 @@ type Request = { id: number; action: ActionName; payload?: unknown };
 type EngineTaskOf = (state: EngineState, payload: never, now: number) => unknown;
 type Handlers = { [K in Exclude<ActionName, TaskName>]: (payload: Payload<K>) => Result<K> | Promise<Result<K>> };
 
-/** How often a request may find that the lead has changed hands once more. */
-const MAX_TURNS = 8;
+/** How often a request is tried again because another tab took the lead meanwhile. */
+const MAX_ATTEMPTS_PER_REQUEST = 8;
 
 export function createCryptoWorker(deps: CryptoWorkerDeps) {
   const { kv, clock, randomBytes, post, tabId } = deps;
   let httpBase = '';
   let locale: 'zh' | 'en' = 'zh';
   let ownDid: Did | null = null;
-  /** The account that another tab installed last. */
+  /** The DID of the account that another tab installed last. */
   let installedDid: Did | null = null;
 
   const now = clock.now;
@@ -130,7 +130,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
     randomIntBelow: deps.randomIntBelow,
   });
 
-  /** The account is gone from this device: the page ends this worker and reloads. */
+  /** Tells the page that the account was removed from this device. The page then ends this worker and reloads. */
   function end(): void {
     leadership.leave();
     channel.close();
@@ -151,7 +151,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
       const ed25519 = state.engine.identity_ed25519_hex();
       return { state, result: { identity, bundle, ed25519, isLeader: leads(), spkRotated } };
     } catch (error) {
-      // Without an account this tab must not keep others from leading.
+      // A tab without an account must not keep other tabs from leading.
       leadership.leave();
       throw error;
     }
@@ -212,7 +212,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
       return new Blob([await createEngine().open_backup(asText(passphrase), text)]);
     },
     async CREATE_ACCOUNT_EXPORT({ passphrase }) {
-      // A tab that follows may not have heard of the newest nickname.
+      // Only the leading tab always has the newest nickname; other tabs read it from the database.
       const { engine } = leads() ? await scheduler.schedule((state) => state) : await account.reloadEngineState();
       return JSON.parse(await engine.create_account_export(asText(passphrase)));
     },
@@ -251,10 +251,10 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
   }
 
   async function dispatchCryptoAction(action: ActionName, payload: never): Promise<unknown> {
-    if (!Object.hasOwn(ACTIONS, action)) throw new Error(`unknown action ${action}`);
+    if (!Object.hasOwn(CRYPTO_ACTIONS, action)) throw new Error(`unknown action ${action}`);
     if (!FORWARDED_ACTIONS.has(action)) return executeAction(action, payload);
     let failure: unknown;
-    for (let turn = 0; turn < MAX_TURNS; turn++) {
+    for (let turn = 0; turn < MAX_ATTEMPTS_PER_REQUEST; turn++) {
       const here = leads();
       try {
         if (here) return await executeAction(action, payload);
@@ -263,7 +263,8 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
       } catch (error) {
         failure = error;
         if (error instanceof LeadershipLost || error instanceof LeadingNow) continue;
-        // Taking the lead for it would only move the gateway's socket, and end a call in the tab that had it.
+        // A request that is itself wrong fails in every tab. Taking the lead for it would only move the gateway
+        // connection and end a call in the other tab.
         if (here || isAnswer(error)) throw error;
       }
       if (!(await leadership.stealLeaderLock())) throw failure;
@@ -272,13 +273,13 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
   }
 
   return {
-    /** Answers one request of the page: those that come before the library is there, as soon as it is. */
+    /** Answers a request of the page. Requests that arrive before the crypto library is loaded wait for it. */
     async receive({ id, action, payload }: Request): Promise<void> {
       try {
         await curvesReady;
         post({ id, ok: true, result: await dispatchCryptoAction(action, (payload ?? {}) as never) });
       } catch (error) {
-        post({ id, ok: false, ...tellFailure(error) });
+        post({ id, ok: false, ...encodeFailure(error) });
       }
     },
   };

@@ -1,25 +1,25 @@
-/** Signing out, wiping the device and installing another account end what the other tabs run. */
+/** Ends the account in all other tabs when this one signs out, wipes the device or installs another account. */
 
 import { tellTabs } from '../device/tabChannel';
 
-/** The crypto workers of all tabs talk on it. */
+/** The broadcast channel by which the crypto workers of all tabs talk to each other. */
 export const CRYPTO_CHANNEL = 'halvex-crypto-rpc-v1';
 
-/** `did` is the account that took its place, if any: workers that run that one go on. */
+/** `did` is the account that was installed instead, if any. Workers that already run that account continue. */
 export type AccountEndMessage = { type: 'account_end'; did: string | null; fromTab: string };
 
-/** Held while the device is being wiped, so that no tab starts again on what is left. */
+/** The lock that a tab holds while it wipes the device, so that no other tab starts with the data that is left. */
 const WIPE_LOCK = 'halvex-account-end-v1';
-const NO_LOCKS_WAIT_MS = 5_000;
+const WIPE_WAIT_WITHOUT_LOCKS_MS = 5_000;
 
-/** Runs `work` while no other tab clears this device, leaves it, or signs in. */
+/** Runs `work` while no other tab wipes the device, signs out or signs in. */
 export const aloneOnDevice = async <T>(work: () => Promise<T>): Promise<T> =>
-  // Resolves with what `work` gives; the cast says so to older type libraries.
+  // The cast is for older type libraries, which do not know that the lock returns the result of `work`.
   navigator.locks ? ((await navigator.locks.request(WIPE_LOCK, work)) as T) : work();
 
 /**
- * Tells every other tab to stop, then runs `work`: the wipe, or the installation of another account. Their pages hear
- * of it through `onAccountEnded` of `CryptoWorkerClient` and begin anew once `work` has settled.
+ * Tells all other tabs to stop, and then runs `work`: wiping the device or installing another account. Their pages are
+ * told by `onAccountEnded` of `CryptoWorkerClient`, and start again when `work` is done.
  */
 export const endAccountElsewhere = <T>(work: () => Promise<T>): Promise<T> =>
   aloneOnDevice(() => {
@@ -27,8 +27,8 @@ export const endAccountElsewhere = <T>(work: () => Promise<T>): Promise<T> =>
     return work();
   });
 
-/** Settles when the work of the tab that ended the account is done, or that tab is gone. */
+/** Settles when the tab that ended the account has finished, or was closed. */
 export const accountEnded = (): Promise<void> =>
   navigator.locks
     ? navigator.locks.request(WIPE_LOCK, { mode: 'shared' }, () => {})
-    : new Promise((resolve) => setTimeout(resolve, NO_LOCKS_WAIT_MS));
+    : new Promise((resolve) => setTimeout(resolve, WIPE_WAIT_WITHOUT_LOCKS_MS));

@@ -1,4 +1,4 @@
-/** Which account the worker runs: found in storage, given by a seed, or made new. */
+/** Finds the account that the worker runs: a stored one, one from a seed, or a new one. */
 import type { Did } from '../foundation/records';
 import type { CoreIdentity, Payload } from './actions';
 import { CryptoError } from './CryptoError';
@@ -8,22 +8,25 @@ import type { EngineState } from './SerialScheduler';
 import { LeadershipLost, type StateStore, type StoredState, type Term } from './stateStore';
 
 const DEFAULT_NICKNAME = 'QuorUser';
-/** Tabs that start together may take the lead from each other; each time one of them gets further. */
-const MAX_ROUNDS = 8;
+/**
+ * Tabs that start at the same moment may take the lead from each other, and then try again. Each time one of them gets
+ * further.
+ */
+const MAX_START_ATTEMPTS = 8;
 
 type Deps = {
   store: StateStore;
   createEngine(): CryptoEngine;
   now(): number;
   term(): Term | null;
-  /** Another tab turned out to lead. */
+  /** Called when a write failed because another tab leads. */
   lost(): void;
   steal(): Promise<boolean>;
-  /** Settles when the leader has started, or does not answer. */
+  /** Settles when the leading tab has started or does not answer. */
   leaderStarted(): Promise<unknown>;
-  /** The account that this worker ran is no longer stored. */
+  /** Called when the account of this worker is not stored any more. */
   onMissing(): void;
-  /** An account took the place of what was stored. */
+  /** Called when another account has replaced the stored one. */
   onInstalled(did: Did): void;
 };
 
@@ -32,7 +35,7 @@ export type Started = { state: EngineState; identity: CoreIdentity; spkRotated: 
 export function createEngineAccount(deps: Deps) {
   const { store, createEngine, now } = deps;
 
-  /** The stored account, unless there is none or the seed is another one's. */
+  /** Loads the stored account. Null if there is none, or if the seed belongs to another account. */
   function restore(stored: StoredState, seedHex: string): { engine: CryptoEngine; identity: CoreIdentity } | null {
     if (!stored.identity) return null;
     const engine = createEngine();
@@ -48,13 +51,13 @@ export function createEngineAccount(deps: Deps) {
     try {
       engine.import_sessions(stored.sessions ?? '{"sessions":{}}');
     } catch {
-      // Not one record of it can be read. Peers heal by new sessions.
+      // No session can be read. New sessions will replace them.
     }
     return { engine, identity };
   }
   const didOfSeed = (seedHex: string): Did => JSON.parse(createEngine().import_private_key(seedHex, '')).did;
 
-  /** Takes the place of whatever was stored. */
+  /** Stores the engine's account in place of the former one. */
   async function install(engine: CryptoEngine, term: Term, spkRotatedAt = 0): Promise<EngineState> {
     await store.persistEngineState(term, {
       changes: engine.take_changes(true),
@@ -72,7 +75,7 @@ export function createEngineAccount(deps: Deps) {
     if (restored) {
       const { engine, identity } = restored;
       const state: EngineState = { engine, term, spkRotatedAt: stored.spkRotatedAt };
-      // A tab that follows only reads.
+      // A tab that does not lead only reads the stored account.
       if (!term) return { state, identity, spkRotated: false };
       const spkRotated = rotateSignedPrekeyIfDue(state, now());
       await store.persistEngineState(term, {
@@ -90,18 +93,19 @@ export function createEngineAccount(deps: Deps) {
     const identity = JSON.parse(
       seedHex ? engine.import_private_key(seedHex, nickname) : engine.generate_identity(nickname),
     ) as CoreIdentity;
-    // Its prekeys are new, but the page must learn that they are to be published.
+    // A new account has new prekeys. `spkRotated` tells the page to publish them.
     return { state: await install(engine, term, now()), identity, spkRotated: true };
   }
 
   return {
     async start(payload: Payload<'INIT'>): Promise<Started> {
       let asked = false;
-      for (let round = 0; round < MAX_ROUNDS; round++) {
+      for (let round = 0; round < MAX_START_ATTEMPTS; round++) {
         try {
           const started = await startOnce(payload, deps.term());
           if (started) return started;
-          // The leader may be about to store this very account: take the lead from it only if it does not.
+          // Perhaps the leading tab is just storing this account, so wait for it first. If there is still no account
+          // after that, take the lead.
           if (asked) await deps.steal();
           else await deps.leaderStarted();
           asked = !asked;
@@ -113,7 +117,7 @@ export function createEngineAccount(deps: Deps) {
       throw new LeadershipLost();
     },
 
-    /** Reads the state again, after another tab worked on it. */
+    /** Loads the stored state again, after another tab changed it. */
     async reloadEngineState(): Promise<EngineState> {
       const term = deps.term();
       const stored = await store.load();
@@ -125,7 +129,7 @@ export function createEngineAccount(deps: Deps) {
       return { engine: restored.engine, term, spkRotatedAt: stored.spkRotatedAt };
     },
 
-    /** `load` gives a fresh engine its account. */
+    /** Replaces the account. `load` puts the new one into an empty engine. */
     async replaceAccount(load: (engine: CryptoEngine) => void): Promise<EngineState> {
       const term = deps.term();
       if (!term) throw new LeadershipLost();

@@ -1,17 +1,20 @@
-/** The actions that are a single step of the core. Each runs in the scheduler, which stores what it changed. */
+/**
+ * The requests of the page that need only one call of the crypto engine. The scheduler runs them and stores what they
+ * changed.
+ */
 import { readAsText } from '../foundation/readers';
 import type { AuthProof, PrekeyBundle } from '../foundation/records';
 import type { CoreIdentity, GroupCiphertext, Payload, Result, SenderKeyDistribution, TaskName } from './actions';
 import type { CryptoEngine } from './core/CryptoEngine';
 import type { EngineState } from './SerialScheduler';
 
-const SPK_LIFETIME_MS = 604_800_000;
+const SIGNED_PREKEY_LIFETIME_MS = 604_800_000;
 
-/** True when the prekey was due, and is a new one now. */
+/** Replaces the signed prekey if it is older than a week. Returns whether it was replaced. */
 export function rotateSignedPrekeyIfDue(state: EngineState, now: number): boolean {
   const age = now - state.spkRotatedAt;
-  // A time in the future is that of a clock that was wrong.
-  if (age >= 0 && age < SPK_LIFETIME_MS) return false;
+  // A time in the future was stored while the clock was wrong.
+  if (age >= 0 && age < SIGNED_PREKEY_LIFETIME_MS) return false;
   state.engine.rotate_signed_prekey();
   state.engine.ensure_prekeys();
   state.spkRotatedAt = now;

@@ -1,7 +1,7 @@
 import type { Did } from '../foundation/records';
 import { CryptoWorkerClient } from './CryptoWorkerClient';
 
-/** Whose keys this device holds. Fails when it has none that can be read. */
+/** The DID of the account whose keys are stored on this device. Fails if there is none, or if its keys cannot be read. */
 export async function findStoredAccount(httpBase: string): Promise<Did> {
   const crypto = new CryptoWorkerClient();
   try {

@@ -2,8 +2,8 @@ import { normalizeDid } from '../foundation/did';
 import type { Did, GroupId } from '../foundation/records';
 
 /**
- * Under which the worker keeps an opened text until its row is stored. Senders choose the ids, and everybody in a group sees those of the
- * others: two letters with one id are two letters.
+ * The name under which the worker keeps a decrypted message until the page has stored it. The id alone is not enough:
+ * senders choose the ids, so a group member could use the id of another person's message.
  */
 export const keptName = (id: string, sender: Did, group: GroupId | null = null): string =>
   [id, normalizeDid(sender), normalizeDid(group ?? '')].join(' ').trimEnd();

@@ -1,34 +1,37 @@
-/** What the crypto workers of all tabs say to each other: who leads, and the requests that followers pass to the leader. */
+/** Messages between the crypto workers of all tabs: which tab leads, and the requests that other tabs send to the leading tab. */
 import { randomHex } from '../foundation/bytes';
 import { type ActionName, LEADER_SERVED_ACTIONS, type Payload, type Result } from './actions';
-import { readFailure, tellFailure } from './CryptoError';
+import { encodeFailure, readFailure } from './CryptoError';
 import type { Clock } from './clock';
 import { type AccountEndMessage, CRYPTO_CHANNEL } from './endAccountElsewhere';
 import { LeadershipLost } from './stateStore';
 
-const FORWARD_LIMIT_MS = 10_000;
-/** A leader that is still at work says so, a few times: a slow key server is no reason to take the lead from it. */
-const BUSY_EVERY_MS = 5_000;
-const BUSY_TIMES = 3;
-const REMEMBERED_REQUESTS = 1_000;
+const LEADER_ANSWER_TIMEOUT_MS = 10_000;
+/**
+ * While the leading tab works on a request, it says a few times that it is busy. Otherwise the other tab would take the
+ * lead only because the gateway is slow.
+ */
+const BUSY_NOTICE_INTERVAL_MS = 5_000;
+const MAX_BUSY_NOTICES = 3;
+const MAX_REMEMBERED_REQUESTS = 1_000;
 
 export type Channel = Pick<BroadcastChannel, 'postMessage' | 'close' | 'onmessage'>;
 
 type Deps = {
-  /** Null where the platform has none: then nobody hears anything. */
+  /** Null if the browser has no broadcast channels. Then the tabs do not hear each other. */
   open(name: string): Channel | null;
   clock: Clock;
   tabId: string;
   leads(): boolean;
-  /** Runs an action in this worker, for another tab. */
+  /** Runs a request of another tab in this worker. */
   serve(action: ActionName, payload: unknown): Promise<unknown>;
-  /** In the user's language. */
+  /** The error text for a timeout, in the user's language. */
   timeoutText(): string;
   onClaim(epoch: number): void;
   onAccountEnd(did: string | null): void;
 };
 
-/** This tab leads by now, so it can run the action itself. */
+/** Thrown when this tab has taken the lead meanwhile, so it can run the request itself. */
 export class LeadingNow extends Error {}
 
 type Forward = { message: object; resolve(result: unknown): void; reject(error: Error): void; stopTimer(): void };
@@ -50,32 +53,34 @@ export function createLeaderChannel(deps: Deps) {
     const forward = forwards.get(reqId);
     if (!forward) return;
     forward.stopTimer();
-    forward.stopTimer = clock.after(FORWARD_LIMIT_MS, () => settle(reqId)?.reject(new Error(deps.timeoutText())));
+    forward.stopTimer = clock.after(LEADER_ANSWER_TIMEOUT_MS, () =>
+      settle(reqId)?.reject(new Error(deps.timeoutText())),
+    );
   }
 
   async function serve(reqId: string, action: string, payload: unknown, toTab: unknown): Promise<void> {
-    // Asked again because the lead changed hands meanwhile.
+    // The same request comes twice if the lead changed meanwhile. It must run only once.
     if (served.has(reqId)) return;
     served.add(reqId);
-    if (served.size > REMEMBERED_REQUESTS) served.delete(served.values().next().value!);
+    if (served.size > MAX_REMEMBERED_REQUESTS) served.delete(served.values().next().value!);
 
     let stopTimer = () => {};
     const sayBusy = (times: number) => {
       if (!times) return;
-      stopTimer = clock.after(BUSY_EVERY_MS, () => {
+      stopTimer = clock.after(BUSY_NOTICE_INTERVAL_MS, () => {
         channel?.postMessage({ type: 'rpc_busy', reqId, toTab });
         sayBusy(times - 1);
       });
     };
-    sayBusy(BUSY_TIMES);
+    sayBusy(MAX_BUSY_NOTICES);
     try {
       if (!LEADER_SERVED_ACTIONS.has(action)) throw new Error(`RPC_ACTION_FORBIDDEN:${action}`);
       const result = await deps.serve(action as ActionName, payload);
       channel?.postMessage({ type: 'rpc_res', reqId, ok: true, result, toTab });
     } catch (error) {
-      // The new leader has been asked as well, and answers.
+      // The new leading tab got this request as well, and answers it.
       if (error instanceof LeadershipLost) served.delete(reqId);
-      else channel?.postMessage({ type: 'rpc_res', reqId, ok: false, ...tellFailure(error), toTab });
+      else channel?.postMessage({ type: 'rpc_res', reqId, ok: false, ...encodeFailure(error), toTab });
     } finally {
       stopTimer();
     }
@@ -127,7 +132,7 @@ export function createLeaderChannel(deps: Deps) {
       });
     },
 
-    /** Asks the others to step down, and lets waiting requests run here. */
+    /** Tells the other tabs that this one leads, and lets waiting requests run here. */
     announceLead(epoch: number): void {
       channel?.postMessage({ type: 'leader_step_down', epoch, ownerTab: tabId });
       for (const reqId of [...forwards.keys()]) settle(reqId)?.reject(new LeadingNow());

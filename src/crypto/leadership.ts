@@ -1,45 +1,46 @@
 /**
- * One tab leads: it alone changes sessions and holds the gateway's socket. An exclusive named lock tells when a leader
- * is gone; a number in the database, one higher for each leader, decides who it is. There is one loop: ask for the
- * lock, claim the next number, hold both until they are given up or taken, follow, ask again.
+ * Decides which tab leads. Only the leading tab changes sessions and holds the connection to the gateway. An exclusive
+ * lock of the browser shows when the leading tab is gone, and a number in the database, one higher for each new leader,
+ * decides who leads. Each tab runs one loop: wait for the lock, store the next number, lead until the lead is given up
+ * or taken, follow, and wait again.
  */
 import { type Clock, wait } from './clock';
 import type { Term } from './stateStore';
 
 const LEADER_LOCK = 'halvex-crypto-leader-v1';
-/** How long the platform may take to say whether the lock is free; after that this tab leads without it. */
-const LOCK_ANSWER_MS = 1_200;
-const RETRY_MS = 1_000;
+/** If the browser does not say within this time whether the lock is free, this tab leads without it. */
+const LOCK_TIMEOUT_MS = 1_200;
+const LEADER_CLAIM_RETRY_MS = 1_000;
 
 export type Locks = Pick<LockManager, 'request'>;
 
 type Deps = {
-  /** Null where the platform has none: then every worker leads at once, and whoever claimed last stays the leader. */
+  /** Null if the browser has no locks. Then each new worker takes the lead at once, and the latest one keeps it. */
   locks: Locks | null;
   clock: Clock;
-  /** Stores the next number, which is higher than `atLeast`. */
+  /** Stores this tab as the leader, with a number higher than `atLeast`. */
   claim(atLeast: number): Promise<Term>;
-  /** Tells the other tabs. */
+  /** Tells the other tabs that this one leads. */
   announce(epoch: number): void;
-  /** Called at every decision, also when the answer stays the same. */
+  /** Called after each decision about the lead, even if nothing changed. */
   onDecided(leads: boolean): void;
 };
 
 export function createLeadership({ locks, clock, claim, announce, onDecided }: Deps) {
   let term: Term | null = null;
   let ownEpoch = 0;
-  /** The highest number among the own claims and those heard. */
+  /** The highest leader number that this tab stored or heard of. */
   let highestSeen = 0;
-  /** Counts the times this worker took part; what an earlier time left behind must not lead. */
-  let part = 0;
+  /** Raised when this worker leaves the election, so that its unfinished attempts to lead have no effect. */
+  let generation = 0;
   let takesPart = false;
   let looping = false;
-  /** The platform owes an answer about the lock. */
+  /** The browser has not said yet whether the lock is free. */
   let unanswered = false;
   let wantsToSteal = false;
   let stopWaiting = new AbortController();
   let release: (() => void) | null = null;
-  /** Those who asked whether this tab leads and have no answer yet. */
+  /** Callers that wait to hear whether this tab leads. */
   let asking: ((leads: boolean) => void)[] = [];
 
   function decide(next: Term | null): void {
@@ -52,10 +53,10 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   }
   const decision = () => new Promise<boolean>((resolve) => asking.push(resolve));
 
-  async function lead(mine = part): Promise<void> {
+  async function lead(ownGeneration = generation): Promise<void> {
     const claimed = await claim(highestSeen);
-    // While the number was being stored another tab may have taken the next one, or this worker have left.
-    if (mine !== part || claimed.epoch < highestSeen) return;
+    // While the leader number was stored, another tab may have taken the next one, or this worker may have left.
+    if (ownGeneration !== generation || claimed.epoch < highestSeen) return;
     ownEpoch = highestSeen = claimed.epoch;
     decide(claimed);
     announce(claimed.epoch);
@@ -64,28 +65,28 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   const follow = () => {
     if (!term) decide(null);
   };
-  const leadWithoutLock = (mine: number): Promise<void> => lead(mine).then(follow);
+  const leadWithoutLock = (ownGeneration: number): Promise<void> => lead(ownGeneration).then(follow);
 
-  /** Where no lock is asked for again and again. The disk may have had no room for the claim. */
-  async function leadAtOnce(mine: number): Promise<void> {
+  /** Takes the lead without a lock. If the leader number could not be stored, for example on a full disk, it tries again. */
+  async function leadAtOnce(ownGeneration: number): Promise<void> {
     try {
-      await leadWithoutLock(mine);
+      await leadWithoutLock(ownGeneration);
     } catch {
       follow();
       const seen = highestSeen;
-      clock.after(RETRY_MS, () => {
-        if (mine === part && !term && highestSeen === seen) void leadAtOnce(mine);
+      clock.after(LEADER_CLAIM_RETRY_MS, () => {
+        if (ownGeneration === generation && !term && highestSeen === seen) void leadAtOnce(ownGeneration);
       });
     }
   }
 
-  /** One request for the lock, until the lock is gone again. Answers whether this tab led with it. */
-  async function holdLock(mine: number, how: LockOptions): Promise<boolean> {
+  /** Requests the lock and holds it until it is lost or released. Returns whether this tab led with it. */
+  async function holdLock(ownGeneration: number, how: LockOptions): Promise<boolean> {
     const stopTimer = how.signal
       ? () => {}
-      : clock.after(LOCK_ANSWER_MS, () => {
+      : clock.after(LOCK_TIMEOUT_MS, () => {
           unanswered = true;
-          leadWithoutLock(mine).catch(follow);
+          leadWithoutLock(ownGeneration).catch(follow);
         });
     const answered = () => {
       stopTimer();
@@ -95,16 +96,16 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
     try {
       await locks!.request(LEADER_LOCK, how, async (lock) => {
         answered();
-        if (!lock || mine !== part) return;
+        if (!lock || ownGeneration !== generation) return;
         const given = new Promise<void>((resolve) => {
           release = resolve;
         });
-        if (!term) await lead(mine);
+        if (!term) await lead(ownGeneration);
         led = term !== null;
         if (led) await given;
       });
     } catch {
-      // Stolen, no longer wanted, or the claim could not be stored.
+      // The lock was stolen or is not wanted any more, or the leader number could not be stored.
     }
     answered();
     release?.();
@@ -112,15 +113,16 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
     return led;
   }
 
-  async function loop(mine: number): Promise<void> {
+  async function loop(ownGeneration: number): Promise<void> {
     let how: LockOptions = { ifAvailable: true };
-    while (mine === part) {
-      const led = await holdLock(mine, how);
-      if (mine !== part) return;
+    while (ownGeneration === generation) {
+      const led = await holdLock(ownGeneration, how);
+      if (ownGeneration !== generation) return;
       if (!wantsToSteal || how.steal) {
-        // Who leads without the lock, because the platform was slow to answer, goes on when it turns out to be taken.
+        // A tab that leads without the lock, because the browser was slow to answer, continues when another tab turns
+        // out to have the lock.
         if (term ? led : asking.length) decide(null);
-        if (!led && !how.ifAvailable) await wait(clock, RETRY_MS);
+        if (!led && !how.ifAvailable) await wait(clock, LEADER_CLAIM_RETRY_MS);
       }
       stopWaiting = new AbortController();
       how = wantsToSteal ? { steal: true } : { signal: stopWaiting.signal };
@@ -134,24 +136,24 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   }
 
   return {
-    /** Null while this tab follows. */
+    /** This tab's current term as the leading tab; null while another tab leads. */
     term: (): Term | null => term,
 
     async acquireLeadershipAtInit(nativeShell: boolean): Promise<boolean> {
       takesPart = true;
       const decided = decision();
       looping = Boolean(locks) && !nativeShell;
-      if (looping) void loop(part);
-      else await leadAtOnce(part);
+      if (looping) void loop(generation);
+      else await leadAtOnce(generation);
       return decided;
     },
 
-    /** Takes the lead from whoever has it. */
+    /** Takes the lead from the tab that has it. */
     stealLeaderLock(): Promise<boolean> {
       if (term || !takesPart) return Promise.resolve(term !== null);
       const decided = decision();
       if (!looping || unanswered) {
-        leadWithoutLock(part).catch(follow);
+        leadWithoutLock(generation).catch(follow);
       } else {
         wantsToSteal = true;
         stopWaiting.abort();
@@ -161,19 +163,19 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
 
     releaseLeaderLock: (): void => release?.(),
 
-    /** Another tab says that it leads. */
+    /** Called when another tab says that it leads. */
     heardClaim(epoch: number): void {
       if (epoch < ownEpoch) return;
       highestSeen = Math.max(highestSeen, epoch);
       standDown();
     },
 
-    /** The database says that another tab leads. */
+    /** Called when the database shows that another tab leads. */
     standDown,
 
-    /** This worker has no identity or is about to end: others may lead, it never will. */
+    /** Called when this worker has no account or is about to end. It never leads again. */
     leave(): void {
-      part++;
+      generation++;
       takesPart = false;
       decide(null);
       stopWaiting.abort();

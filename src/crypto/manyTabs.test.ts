@@ -1,4 +1,4 @@
-/** Two people whose tabs open, close, freeze and thaw at random while they write to each other. */
+/** Two people write to each other while their tabs open, close, freeze and thaw at random. */
 
 import { expect, test } from 'vitest';
 import type { CipherEnvelope, Did, PrekeyBundle } from '../foundation/records';
@@ -25,11 +25,11 @@ function createPerson(world: World, gateway: Gateway) {
     browser,
     did: '' as Did,
     tabs: [] as Tab[],
-    /** At the gateway, until the page says that it has saved the row. */
+    /** The envelopes at the gateway, until the page has stored their messages. */
     mailbox: new Map<string, CipherEnvelope>(),
-    /** What the person reads. */
+    /** The messages that the person can read. */
     rows: new Set<string>(),
-    /** Typed, but not yet handed to the gateway. */
+    /** Messages that the gateway does not have yet. */
     outbox: new Set<string>(),
     unreadable: [] as string[],
 
@@ -44,7 +44,7 @@ function createPerson(world: World, gateway: Gateway) {
           connect(tab);
         },
         () => {
-          // The page shows what is wrong, and the user loads it again.
+          // The page shows the error, and the user reloads it.
           person.close(tab);
           tab.close();
           world.later(1_000, () => void person.open());
@@ -59,7 +59,7 @@ function createPerson(world: World, gateway: Gateway) {
     deliver(id: string) {
       for (const tab of person.tabs) if (connected.has(tab)) tab.soon(() => receive(tab, id), world.below(60));
     },
-    /** Sends everything in the outbox. */
+    /** Sends all messages in the outbox. */
     flush(tab: Tab, to: Peer) {
       for (const text of person.outbox)
         tab.ask('ENCRYPT', { peerDid: to.did, plaintext: text }).then(
@@ -76,7 +76,10 @@ function createPerson(world: World, gateway: Gateway) {
   const connected = new Set<Tab>();
   const busy = new Set<string>();
 
-  /** The leader's page holds the socket; it publishes its keys and gets all mail again that was not saved. */
+  /**
+   * Connects the leading tab to the gateway. It publishes its keys and gets all envelopes again whose messages were not
+   * stored.
+   */
   function connect(tab: Tab) {
     if (!tab.isLeader()) {
       connected.delete(tab);
@@ -168,6 +171,6 @@ async function play(seed: number, steps: number) {
 const seeds = process.env.SEED
   ? [Number(process.env.SEED)]
   : Array.from({ length: Number(process.env.SEEDS ?? 6) }, (_, i) => i + 1);
-test.each(seeds)('everything arrives and can be read, whatever the tabs go through (seed %i)', async (seed) => {
+test.each(seeds)('all messages arrive while tabs are closed and frozen at random (seed %i)', async (seed) => {
   await play(seed, 50);
 });

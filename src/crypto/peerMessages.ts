@@ -1,6 +1,7 @@
 /**
- * Messages from and to one peer. Key bundles are looked up outside the scheduler, so that a slow gateway holds up
- * nobody else's messages; whether there is a session by then is asked again inside it.
+ * Encrypts and decrypts messages. Key bundles of other people are looked up outside the scheduler, so that a slow
+ * gateway delays no other message. A session may begin meanwhile, so the scheduled task checks again whether there is
+ * one.
  */
 import { bundleMatchesDid, normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';
 import type { CipherEnvelope, Did, GroupId, PrekeyBundle } from '../foundation/records';
@@ -15,14 +16,14 @@ import type { PrekeyLookup } from './prekeyLookup';
 import type { SerialScheduler } from './SerialScheduler';
 import { LeadershipLost, type StateStore } from './stateStore';
 
-const LOOKUP_TRIES = 5;
-const RETRY_MS = 700;
-/** Nobody is asked for sooner who had no keys, each time later. */
-const [FIRST_PAUSE_MS, LONGEST_PAUSE_MS] = [1_000, 600_000];
-/** No new try begins later: the page gives up after 30 s, and one try can take 16 s. */
-const LAST_TRY_MS = 12_000;
-/** Under this many one-time prekeys the page publishes a fresh bundle. */
-const FEW_PREKEYS = 20;
+const MAX_KEY_LOOKUP_ATTEMPTS = 5;
+const KEY_LOOKUP_RETRY_DELAY_MS = 700;
+/** The pause before the keys of a person who had none are looked up again. It doubles each time, up to the maximum. */
+const [FIRST_LOOKUP_BACKOFF_MS, MAX_LOOKUP_BACKOFF_MS] = [1_000, 600_000];
+/** Retries of a key lookup begin within this time. The page's timeout is 30 s, and one lookup can take 16 s. */
+const MAX_LOOKUP_RETRY_TIME_MS = 12_000;
+/** With fewer one-time prekeys than this, the page publishes a new key bundle. */
+const MIN_ONE_TIME_PREKEYS = 20;
 
 type Deps = {
   scheduler: SerialScheduler;
@@ -35,7 +36,10 @@ type Deps = {
 };
 
 export function createPeerMessages({ scheduler, store, lookup, cache, clock, leads, randomIntBelow }: Deps) {
-  /** Who had no keys when they were asked for last. Some never will, and stand in the contact list for years. */
+  /**
+   * People whose last lookup found no keys, with the pause before the next one. Some stay in the contact list for years
+   * and never have keys.
+   */
   const keyless = new Map<Did, { at: number; pauseMs: number }>();
 
   async function findBundle(did: Did, looksOnce: boolean): Promise<string> {
@@ -43,35 +47,42 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     const known = keyless.get(did);
     if (known && Math.abs(began - known.at) < known.pauseMs) throw new CryptoError('PEER_NO_KEYS');
     let failure: unknown;
-    for (let tries = known ? 1 : LOOKUP_TRIES; tries && clock.now() - began <= LAST_TRY_MS; tries--) {
+    for (
+      let tries = known ? 1 : MAX_KEY_LOOKUP_ATTEMPTS;
+      tries && clock.now() - began <= MAX_LOOKUP_RETRY_TIME_MS;
+      tries--
+    ) {
       try {
         const bundle = await lookup.lookupPeerBundle(did);
         keyless.delete(did);
         return bundle;
       } catch (error) {
         failure = error;
-        // One answer is enough; without any, it is asked again.
+        // With `looksOnce`, the gateway's answer is final. It is asked again only if it did not answer.
         if (looksOnce && hasNoKeys(error)) break;
-        await wait(clock, RETRY_MS);
+        await wait(clock, KEY_LOOKUP_RETRY_DELAY_MS);
       }
     }
-    // One look-up proves little: a message to them still gets all of its tries.
+    // A single lookup is no reason for a pause, so the next message to this person still gets all attempts.
     if (looksOnce && !known) throw failure;
     if (hasNoKeys(failure))
       keyless.set(did, {
         at: clock.now(),
-        pauseMs: Math.min(2 * (known?.pauseMs ?? FIRST_PAUSE_MS), LONGEST_PAUSE_MS),
+        pauseMs: Math.min(2 * (known?.pauseMs ?? FIRST_LOOKUP_BACKOFF_MS), MAX_LOOKUP_BACKOFF_MS),
       });
     throw failure;
   }
 
-  /** Past the cache, from the gateway. */
+  /** Fetches a key bundle from the gateway without using the cache. */
   function freshBundle(did: Did): Promise<string> {
     cache.evict(did);
     return lookup.fetchPeerBundle(did).catch(() => lookup.lookupPeerBundle(did));
   }
 
-  /** Null when there is no session and no bundle to begin one with. A session that the core refuses is dropped. */
+  /**
+   * Encrypts a message. Null if there is neither a session nor a key bundle. If encrypting with a session fails, the
+   * session is deleted.
+   */
   const seal = (did: Did, plaintext: string, bundle: string, id: string) =>
     scheduler.schedule(
       ({ engine }) => {
@@ -89,7 +100,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
       { leads: true },
     );
 
-  /** Another person's bundle is of no use. */
+  /** Caches the key bundle if it really belongs to this person. */
   function noteBundle(did: Did, bundle: PrekeyBundle | undefined): void {
     if (bundleMatchesDid(did, bundle)) cache.put(did, JSON.stringify(bundle));
   }
@@ -110,7 +121,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
       cache.evict(did);
       return first.envelope;
     }
-    // An outdated bundle or a broken session: once more, with the keys that the peer has published now.
+    // The key bundle was outdated or the session broken. Try again with the keys that the peer publishes now.
     const second = await freshBundle(did)
       .then(sealWith)
       .catch((error) => {
@@ -122,8 +133,8 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     throw codeOf(first?.failure) === 'no session' ? new CryptoError('NO_SESSION') : first?.failure;
   }
 
-  /** With a failure goes how long it took: much may be computed before anything in a message is proven. */
-  function noteCost<T>(open: () => T): T {
+  /** Adds the duration to an error, because a hostile message can cost much time before it is refused. */
+  function withDurationInErrors<T>(open: () => T): T {
     const startedAt = clock.now();
     try {
       return open();
@@ -134,8 +145,8 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
   }
 
   /**
-   * The text stays stored until the page has saved it, so a repeat of its envelope gives it again. Only there: the gateway
-   * could otherwise show in a group what was written to the user alone.
+   * Decrypts a message and keeps the text until the page has stored it, so that a duplicate delivery gives it again.
+   * The sender and group must be the same: otherwise the gateway could show a private message in a group.
    */
   async function openOnce<T>(
     id: string,
@@ -147,11 +158,11 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     try {
       return await scheduler.schedule(
         ({ engine }, { unsaved }) => {
-          const result = noteCost(() => open(engine));
+          const result = withDurationInErrors(() => open(engine));
           unsaved.set(name, JSON.stringify({ sender, group, result }));
           return result;
         },
-        { leads: true, patience: 1 + (Number(rank) || 0), from: sender },
+        { leads: true, priority: 1 + (Number(rank) || 0), from: sender },
       );
     } catch (error) {
       if (error instanceof LeadershipLost) throw error;
@@ -184,7 +195,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
         const startedAt = clock.now();
         const text = engine.decrypt(JSON.stringify(envelope));
         const tookMs = clock.now() - startedAt;
-        const isFew = engine.opk_count() < FEW_PREKEYS;
+        const isFew = engine.opk_count() < MIN_ONE_TIME_PREKEYS;
         engine.ensure_prekeys();
         const msgType = asText(envelope.type) || 'MESSAGE';
         const isSessionReset = msgType === 'SESSION_RESET';
@@ -226,14 +237,15 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
           },
           { leads: true },
         );
-      // A key proves its DID, so one that is known already gives the same digits, without a network too.
+      // A DID has only one identity key, so a known key gives the right digits, also offline. The gateway is asked only
+      // if no key is known.
       return numberWith(asText(peerIdentityKey) || asText(peerBundle?.identity_key)).catch(async (error) => {
         if (error instanceof LeadershipLost) throw error;
         return numberWith(await findIdentityKey(did));
       });
     },
 
-    /** Slowly, so that the gateway cannot tell the contact list from a burst. */
+    /** Fetches key bundles with random pauses, because a burst of lookups would show the gateway the whole contact list. */
     async prefetchBundles({ dids }: Payload<'PREFETCH_BUNDLES'>): Promise<{ fetched: number }> {
       let fetched = 0;
       await cache.load();

@@ -7,13 +7,13 @@ import type { CryptoRecordKey } from './stateStore';
 
 const bundleOf = (byte: number) => ({ identity_key: byte.toString(16).padStart(2, '0').repeat(32), keys: [byte] });
 const didOf = (byte: number) => didFromIdentityKey(new Uint8Array(32).fill(byte));
-const PEER = didOf(7);
+const PEER_DID = didOf(7);
 const bundle = bundleOf(7);
 
 type Answer = Response | 'no answer';
 const found = (entry: object): Answer => Response.json({ results: [{ did: didOf(1), found: false }, entry] });
 
-/** A gateway that gives these answers, one a request. */
+/** A simulated gateway that gives one of these answers to each request. */
 function scripted(...answers: Answer[]) {
   let time = 1_700_000_000_000;
   const requests: { url: string; dids?: string[] }[] = [];
@@ -48,52 +48,67 @@ function scripted(...answers: Answer[]) {
   };
 }
 
-describe('a lookup', () => {
+describe('looking up the key bundle of a person', () => {
   const cases: [what: string, answers: Answer[], outcome: string, requests: number][] = [
-    ['finds the bundle', [found({ did: PEER.toUpperCase(), found: true, bundle })], JSON.stringify(bundle), 1],
-    ['believes that there is none', [found({ did: PEER, found: false })], 'PEER_NO_KEYS', 1],
-    ['refuses the bundle of another', [found({ did: PEER, found: true, bundle: bundleOf(8) })], 'PEER_NO_KEYS', 1],
-    ['gives up when asked to slow down', [new Response('', { status: 429 })], 'PREKEY_RATE', 1],
     [
-      'asks directly when that fails',
+      'returns the bundle that the gateway has',
+      [found({ did: PEER_DID.toUpperCase(), found: true, bundle })],
+      JSON.stringify(bundle),
+      1,
+    ],
+    ['fails if the gateway has none', [found({ did: PEER_DID, found: false })], 'PEER_NO_KEYS', 1],
+    [
+      'refuses the bundle of another person',
+      [found({ did: PEER_DID, found: true, bundle: bundleOf(8) })],
+      'PEER_NO_KEYS',
+      1,
+    ],
+    ['fails without a retry if the gateway limits the rate', [new Response('', { status: 429 })], 'PREKEY_RATE', 1],
+    [
+      'asks for this person alone if the shared request fails',
       [new Response('', { status: 500 }), Response.json(bundle)],
       JSON.stringify(bundle),
       2,
     ],
     [
-      'reports the status of the direct request',
+      'reports the HTTP status if the request for this person alone fails',
       [new Response('', { status: 500 }), new Response('', { status: 503 })],
       'PREKEY_HTTP:503',
       2,
     ],
-    ['knows 404', ['no answer', new Response('', { status: 404 })], 'PEER_NO_KEYS', 2],
-    ['checks the direct answer too', [new Response('<html>'), Response.json(bundleOf(8))], 'PEER_NO_KEYS', 2],
-    ['reports a lost network', ['no answer', 'no answer'], 'PREKEY_NETWORK', 2],
+    ['treats status 404 as a person without keys', ['no answer', new Response('', { status: 404 })], 'PEER_NO_KEYS', 2],
+    [
+      'refuses the bundle of another person in the second answer',
+      [new Response('<html>'), Response.json(bundleOf(8))],
+      'PEER_NO_KEYS',
+      2,
+    ],
+    ['reports that the network is down', ['no answer', 'no answer'], 'PREKEY_NETWORK', 2],
   ];
   test.each(cases)('%s', async (_what, answers, outcome, count) => {
     const { open, requests } = scripted(...answers);
     expect(
       await open()
-        .lookupPeerBundle(PEER)
+        .lookupPeerBundle(PEER_DID)
         .catch((error: Error) => error.message),
     ).toBe(outcome);
     expect(requests).toHaveLength(count);
   });
 
-  test('hides the wanted person among three others that look the same', async () => {
-    const { open, requests } = scripted(...Array.from({ length: 20 }, () => found({ did: PEER, found: false })));
+  test('each key lookup also names three invented people', async () => {
+    const { open, requests } = scripted(...Array.from({ length: 20 }, () => found({ did: PEER_DID, found: false })));
     const lookup = open();
-    for (let i = 0; i < 20; i++) await lookup.lookupPeerBundle(` ${PEER.toUpperCase()}`).catch(() => {});
+    for (let i = 0; i < 20; i++) await lookup.lookupPeerBundle(` ${PEER_DID.toUpperCase()}`).catch(() => {});
     const places = requests.map(({ dids = [] }) => {
       expect(dids).toHaveLength(4);
       for (const did of dids) expect(did).toMatch(/^did:quor:[0-9a-f]{32}$/);
-      return dids.indexOf(PEER);
+      return dids.indexOf(PEER_DID);
     });
     expect(new Set(places).size).toBeGreaterThan(1);
     expect(Math.min(...places)).toBeGreaterThanOrEqual(0);
   });
 
-  test('asks for all who are wanted at once together, and for none of them alone while the gateway is silent', async () => {
+  test('simultaneous key lookups share requests, and are not repeated one by one if the gateway is down', async () => {
     const people = Array.from({ length: 15 }, (_, i) => i + 20);
     const answer = (bytes: number[]) =>
       Response.json({ results: bytes.map((byte) => ({ did: didOf(byte), found: true, bundle: bundleOf(byte) })) });
@@ -112,16 +127,16 @@ describe('a lookup', () => {
     expect(requests.map(({ dids }) => dids?.length)).toEqual([16, 5, 16, 5]);
   });
 
-  test('keeps a bundle for half an hour, also through a restart', async () => {
-    const entry = () => found({ did: PEER, found: true, bundle });
+  test('a key bundle is cached for half an hour, even after a restart', async () => {
+    const entry = () => found({ did: PEER_DID, found: true, bundle });
     const { open, requests, passMinutes } = scripted(entry(), entry());
-    await open().lookupPeerBundle(PEER);
+    await open().lookupPeerBundle(PEER_DID);
     await new Promise(setImmediate);
     passMinutes(29);
-    await open().lookupPeerBundle(PEER);
+    await open().lookupPeerBundle(PEER_DID);
     expect(requests).toHaveLength(1);
     passMinutes(2);
-    await open().lookupPeerBundle(PEER);
+    await open().lookupPeerBundle(PEER_DID);
     expect(requests).toHaveLength(2);
   });
 });

@@ -1,7 +1,8 @@
 /**
- * Fetches the key bundles of peers. The gateway is asked for four people at once, three of whom nobody is. That hides the fourth
- * from a glance at its log and no more: the gateway itself sees whose bundle it finds. Whoever is wanted in the same moment, as
- * when a group is founded, is asked for together. When the gateway cannot answer that, each person is asked for alone.
+ * Fetches the key bundles of other people from the gateway. Each request also names three invented people, so that
+ * a glance at the gateway's log does not show who is meant. It hides no more than that: the gateway itself
+ * knows whose bundle it found. Lookups of the same moment share a request, as when a group is founded. If the gateway
+ * cannot answer it, each person is looked up alone.
  */
 import { randomBytes, randomIntBelow, toHex } from '../foundation/bytes';
 import { bundleMatchesDid, normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';
@@ -13,10 +14,10 @@ import { CryptoError } from './CryptoError';
 import { type Clock, wait } from './clock';
 import type { PrefetchedBundleCache } from './PrefetchedBundleCache';
 
-const REQUEST_LIMIT_MS = 8_000;
-const GATHER_MS = 5;
-/** Gateways look for 16 at once. */
-const MOST_WANTED = 13;
+const KEY_REQUEST_TIMEOUT_MS = 8_000;
+const LOOKUP_BATCH_DELAY_MS = 5;
+/** The gateway accepts 16 DIDs per request: 13 real ones and 3 invented ones. */
+const MAX_DIDS_PER_LOOKUP = 13;
 
 type LookupResult = { did: unknown; found: unknown; bundle: PrekeyBundle };
 type Deps = { httpBase(): string; fetch: typeof fetchWithTimeout; cache: PrefetchedBundleCache; clock: Clock };
@@ -25,10 +26,10 @@ export type PrekeyLookup = ReturnType<typeof createPrekeyLookup>;
 
 export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
   const underWay = new Map<Did, Promise<string>>();
-  /** The request that is about to leave. */
-  let next: { dids: Did[]; results: ReturnType<typeof askAmongDecoys> } | undefined;
+  /** The next request. It collects DIDs for a moment before it is sent. */
+  let next: { dids: Did[]; results: ReturnType<typeof lookupWithDecoys> } | undefined;
 
-  /** A bundle is used only when its identity key yields the DID it was asked for. */
+  /** Caches a key bundle after checking that its identity key belongs to the requested DID. */
   function accept(did: Did, bundle: object | null | undefined): string {
     if (!bundleMatchesDid(did, bundle)) throw new CryptoError('PEER_NO_KEYS');
     const json = JSON.stringify(bundle);
@@ -36,10 +37,10 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
     return json;
   }
 
-  /** Asks for this DID alone. */
+  /** Fetches the key bundle of a single person. */
   async function fetchPeerBundle(did: Did): Promise<string> {
     const url = `${httpBase()}/prekeys/${encodeURIComponent(did)}`;
-    const answer = await fetch(url, {}, REQUEST_LIMIT_MS).catch(() => null);
+    const answer = await fetch(url, {}, KEY_REQUEST_TIMEOUT_MS).catch(() => null);
     if (!answer) throw new CryptoError('PREKEY_NETWORK');
     if (answer.status === 404) throw new CryptoError('PEER_NO_KEYS');
     if (!answer.ok) throw new CryptoError(`PREKEY_HTTP:${answer.status}`);
@@ -48,8 +49,8 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
     return accept(did, parseFields(text));
   }
 
-  /** Null when the gateway gave no usable answer. */
-  async function askAmongDecoys(wanted: readonly Did[]): Promise<Partial<LookupResult>[] | null> {
+  /** Looks up several people, together with three invented ones. Null if the gateway gave no usable answer. */
+  async function lookupWithDecoys(wanted: readonly Did[]): Promise<Partial<LookupResult>[] | null> {
     const decoys = Array.from({ length: 3 }, () => QUOR_DID_PREFIX + toHex(randomBytes(16)));
     const dids = shuffleDids([...wanted, ...decoys]);
     const answer = await fetch(
@@ -59,10 +60,10 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
         headers: { 'Content-Type': 'application/json' },
         body: JSON.stringify({ dids } satisfies BodyOf<'POST /prekeys/lookup'>),
       },
-      REQUEST_LIMIT_MS,
+      KEY_REQUEST_TIMEOUT_MS,
     ).catch(() => null);
     if (answer?.status === 429) throw new CryptoError('PREKEY_RATE');
-    // A gateway that is busy or away gets no request for each of them on top.
+    // A gateway that does not answer must not get one more request for each of these people.
     if (!answer && wanted.length > 1) throw new CryptoError('PREKEY_NETWORK');
     const body: UncheckedAnswer<'POST /prekeys/lookup'> | null = answer?.ok
       ? await answer.json().catch(() => null)
@@ -70,13 +71,13 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
     return body && (Array.isArray(body.results) ? body.results : []);
   }
 
-  /** Also for whoever else is asked for within a moment. */
-  function askSoon(did: Did): ReturnType<typeof askAmongDecoys> {
-    if (!next || next.dids.length === MOST_WANTED) {
+  /** Adds the person to the next shared request. */
+  function addToNextLookup(did: Did): ReturnType<typeof lookupWithDecoys> {
+    if (!next || next.dids.length === MAX_DIDS_PER_LOOKUP) {
       const dids: Did[] = [];
-      const results = wait(clock, GATHER_MS).then(() => {
+      const results = wait(clock, LOOKUP_BATCH_DELAY_MS).then(() => {
         if (next?.dids === dids) next = undefined;
-        return askAmongDecoys(dids);
+        return lookupWithDecoys(dids);
       });
       next = { dids, results };
     }
@@ -85,7 +86,7 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
   }
 
   async function find(did: Did): Promise<string> {
-    const results = await askSoon(did);
+    const results = await addToNextLookup(did);
     if (!results) return fetchPeerBundle(did);
     const found = results.find(
       (entry) =>
@@ -100,7 +101,7 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
   return {
     fetchPeerBundle,
 
-    /** From the cache, else from the gateway. Several callers at once share one request. */
+    /** Gets a key bundle from the cache or the gateway. Simultaneous lookups of one person share a request. */
     async lookupPeerBundle(peerDid: Did): Promise<string> {
       const did = normalizeDid(peerDid);
       await cache.load();

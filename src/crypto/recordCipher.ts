@@ -1,22 +1,23 @@
 /**
- * Records at rest. They are written with AES-GCM under one key that the database holds and never hands out. Two more forms are
- * read: plain text, and records under a key derived from the identity's seed.
+ * Encrypts the records in the database with AES-GCM. The key is in the database as well, but cannot be exported from
+ * there. Two older forms can still be read: plain text, and records that are encrypted with a key derived from the
+ * seed.
  */
 import { fromHex, fromUtf8, randomBytes, toHex, utf8 } from '../foundation/bytes';
 import { parseFields } from '../foundation/readers';
 import { CryptoError } from './CryptoError';
 
-/** What is used of the platform's cryptography. */
+/** The functions of the browser's cryptography that are used here. */
 export type Subtle = Pick<SubtleCrypto, 'encrypt' | 'decrypt' | 'generateKey' | 'importKey' | 'deriveKey'>;
 
-const AES = { name: 'AES-GCM', length: 256 } as const;
+const AES_KEY_TYPE = { name: 'AES-GCM', length: 256 } as const;
 const LEGACY_SALT = utf8('pemlowax_kvn_mophusto_frep_q7');
 
-/** `current` is false for a record in one of the forms that are only read: it is to be written anew. */
+/** A decrypted record. `current` is false if it has an older form and should be written again. */
 export type OpenedRecord = { text: string; current: boolean };
 
 export const generateWrapKey = (subtle: Subtle): Promise<CryptoKey> =>
-  subtle.generateKey(AES, false, ['encrypt', 'decrypt']);
+  subtle.generateKey(AES_KEY_TYPE, false, ['encrypt', 'decrypt']);
 
 export async function encryptRecord(subtle: Subtle, wrapKey: CryptoKey | null, text: string): Promise<string> {
   if (!wrapKey) throw new CryptoError('CRYPTO_STORAGE_KEY_MISSING');
@@ -25,7 +26,10 @@ export async function encryptRecord(subtle: Subtle, wrapKey: CryptoKey | null, t
   return JSON.stringify({ hvEncrypted: true, v: 2, iv: toHex(iv), ct: toHex(new Uint8Array(ct)) });
 }
 
-/** `seedKeys` is asked for only when the wrap key does not open the record, since deriving them takes a while. */
+/**
+ * Decrypts a stored record. `seedKeys` is only called if the database's own key does not fit, because deriving keys
+ * takes long.
+ */
 export async function decryptStoredRecord(
   subtle: Subtle,
   value: unknown,
@@ -55,7 +59,10 @@ export async function decryptStoredRecord(
   throw new CryptoError('CRYPTO_STORAGE_CORRUPTED');
 }
 
-/** The two keys that a seed gives, with the stored salt and with a fixed one. Takes a good part of a second on a phone. */
+/**
+ * Derives the two keys that older records may be encrypted with, one with the stored salt and one with a fixed one.
+ * Takes a large part of a second on a phone.
+ */
 export async function deriveStorageKeys(
   subtle: Subtle,
   seedText: string,
@@ -66,7 +73,7 @@ export async function deriveStorageKeys(
     subtle.deriveKey(
       { name: 'PBKDF2', hash: 'SHA-256', salt: new Uint8Array(salt), iterations },
       material,
-      AES,
+      AES_KEY_TYPE,
       false,
       ['encrypt', 'decrypt'],
     );

@@ -20,11 +20,11 @@ function accountWithPeers() {
   return ann;
 }
 
-/** Nothing writes these. */
+/** Older forms of stored records, which the app reads but does not write any more. */
 const onlyRead: [what: string, write: (text: string) => Promise<string>, readable: 'always' | 'with the seed'][] = [
-  ['plain', async (text) => text, 'always'],
+  ['as plain text', async (text) => text, 'always'],
   [
-    'under the key from the seed and the stored salt',
+    'encrypted with a key from the seed and the stored salt',
     async (text) => {
       const salt = Uint8Array.from(SALT.match(/../g)!, (byte) => Number.parseInt(byte, 16));
       const [primary] = await deriveStorageKeys(subtle, SEED, salt);
@@ -33,7 +33,7 @@ const onlyRead: [what: string, write: (text: string) => Promise<string>, readabl
     'with the seed',
   ],
   [
-    'under the key from the seed alone, without a version',
+    'encrypted with a key from the seed alone',
     async (text) => {
       const material = await subtle.importKey('raw', utf8(SEED), 'PBKDF2', false, ['deriveKey']);
       const salt = utf8('pemlowax_kvn_mophusto_frep_q7');
@@ -52,37 +52,40 @@ const onlyRead: [what: string, write: (text: string) => Promise<string>, readabl
   ],
 ];
 
-test.each(onlyRead)('reads records %s, and writes them anew', async (_what, write, readable) => {
-  const ann = accountWithPeers();
-  const kv = createMemoryKv<CryptoRecordKey>({
-    identity: await write(ann.export_identity()),
-    peer_keys: await write(ann.export_peer_keys()),
-    sessions: await write(ann.export_sessions()),
-    storage_salt: SALT,
-  });
-  const store = createStateStore({ kv, subtle, now });
-  if (readable === 'with the seed') await expect(store.load()).rejects.toThrow('CRYPTO_STORAGE_KEY_MISSING');
+test.each(onlyRead)(
+  'an older record, %s, is read and stored again in the present form',
+  async (_what, write, readable) => {
+    const ann = accountWithPeers();
+    const kv = createMemoryKv<CryptoRecordKey>({
+      identity: await write(ann.export_identity()),
+      peer_keys: await write(ann.export_peer_keys()),
+      sessions: await write(ann.export_sessions()),
+      storage_salt: SALT,
+    });
+    const store = createStateStore({ kv, subtle, now });
+    if (readable === 'with the seed') await expect(store.load()).rejects.toThrow('CRYPTO_STORAGE_KEY_MISSING');
 
-  const term = await store.claim('tab', 0);
-  const old = await store.load(SEED);
-  expect(old).toMatchObject({ identity: ann.export_identity(), peerKeys: ann.export_peer_keys(), outdated: true });
-  const engine = createCryptoEngine({ random: (length) => new Uint8Array(length), now });
-  engine.load_identity(old.identity!);
-  engine.import_peer_keys(old.peerKeys!);
-  engine.import_sessions(old.sessions!);
-  await store.persistEngineState(term, { changes: engine.take_changes(true), scope: 'everything' });
+    const term = await store.claim('tab', 0);
+    const old = await store.load(SEED);
+    expect(old).toMatchObject({ identity: ann.export_identity(), peerKeys: ann.export_peer_keys(), outdated: true });
+    const engine = createCryptoEngine({ random: (length) => new Uint8Array(length), now });
+    engine.load_identity(old.identity!);
+    engine.import_peer_keys(old.peerKeys!);
+    engine.import_sessions(old.sessions!);
+    await store.persistEngineState(term, { changes: engine.take_changes(true), scope: 'everything' });
 
-  const records = await kv.getMany({ prefix: '' as 'leader' });
-  expect([...records.keys()].filter((key) => key.startsWith('sessions'))).toEqual([
-    expect.stringMatching(/^sessions:/),
-  ]);
-  for (const [key, value] of records)
-    if (/^(identity|peer_keys|sessions)/.test(key))
-      expect(String(value)).toMatch(/^\{"hvEncrypted":true,"v":2,"iv":"[0-9a-f]{24}","ct":"([0-9a-f]{2})+"\}$/);
-  expect(await store.load()).toEqual({ ...old, sessions: engine.export_sessions(), outdated: false });
-});
+    const records = await kv.getMany({ prefix: '' as 'leader' });
+    expect([...records.keys()].filter((key) => key.startsWith('sessions'))).toEqual([
+      expect.stringMatching(/^sessions:/),
+    ]);
+    for (const [key, value] of records)
+      if (/^(identity|peer_keys|sessions)/.test(key))
+        expect(String(value)).toMatch(/^\{"hvEncrypted":true,"v":2,"iv":"[0-9a-f]{24}","ct":"([0-9a-f]{2})+"\}$/);
+    expect(await store.load()).toEqual({ ...old, sessions: engine.export_sessions(), outdated: false });
+  },
+);
 
-test('what cannot be read is left out record by record, but for an identity that no seed can restore', async () => {
+test('unreadable records are skipped, but an unreadable identity without a seed is an error', async () => {
   const ann = accountWithPeers();
   const kv = createMemoryKv<CryptoRecordKey>();
   const store = createStateStore({ kv, subtle, now });
@@ -99,7 +102,7 @@ test('what cannot be read is left out record by record, but for an identity that
   expect(await store.load(SEED)).toMatchObject({ identity: null });
 });
 
-test('only the newest leader can store', async () => {
+test('only the tab that took the lead last can store', async () => {
   const kv = createMemoryKv<CryptoRecordKey>();
   const [one, two] = [createStateStore({ kv, subtle, now }), createStateStore({ kv, subtle, now })];
   const changes = { identity: '{}', sessions: {} };
@@ -110,7 +113,7 @@ test('only the newest leader can store', async () => {
   await expect(one.persistEngineState(first, { changes })).rejects.toThrow('another tab leads');
   await two.persistEngineState(second, { changes });
 
-  // The database was deleted and made anew: numbers begin again, but not for the same tab.
+  // After the database was deleted, leader numbers begin again, but the former leader still cannot write.
   await kv.delete({ prefix: '' as 'leader' });
   await expect(two.persistEngineState(second, { changes })).rejects.toThrow('another tab leads');
   expect((await one.claim('one', 0)).epoch).toBe(1);

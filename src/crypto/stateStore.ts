@@ -1,8 +1,8 @@
 /**
- * The core's state at rest, shared by the workers of all tabs. Each leader takes the next number when it begins, and
- * every store checks in its own transaction that this number is still the newest: whoever lost the lead, was frozen
- * meanwhile or outlived a sign-out can no longer write. The wrap key changes only when a leader begins, so the same
- * check proves that the records can be read again.
+ * The stored state of the crypto core, shared by the workers of all tabs. A tab that takes the lead gets the next
+ * leader number, and each write checks in its own transaction that this number is still the newest. So a tab that lost
+ * the lead, was frozen or missed a sign-out cannot write any more. The key that encrypts the records only changes when
+ * a tab takes the lead, so the same check proves that the records can be decrypted later.
  */
 import type { Kv } from '../device/kv';
 import { fromHex } from '../foundation/bytes';
@@ -20,23 +20,26 @@ import {
 export type CryptoRecordKey =
   | 'identity'
   | 'peer_keys'
-  /** All sessions in one record: only read. One record per peer and per group is written. */
+  /** The older form with all sessions in one record, which is only read. New records have one for each peer and group. */
   | 'sessions'
   | `sessions:${string}`
-  /** A text that was decrypted but is not yet saved by the page, by its `keptName`. */
+  /** A message that was decrypted but not yet stored by the page. `keptName` makes its name. */
   | `unsaved:${string}`
   | 'storage_wrap_key'
-  /** For records under a key from the seed, which are only read. */
+  /** The salt for older records, which are encrypted with a key from the seed. */
   | 'storage_salt'
   | 'spk_rotated_at'
   | 'prefetched_bundles'
   | 'leader';
 export type CryptoKv = Kv<CryptoRecordKey>;
 
-/** The leader's number and tab. A number alone would come again after the database was deleted. */
+/**
+ * The leader number and the id of the leading tab. The number alone is not enough: it begins again when the database is
+ * deleted.
+ */
 export type Term = { epoch: number; owner: string };
 
-/** Another tab leads by now; nothing was stored. */
+/** Thrown when another tab has taken the lead. Nothing was stored. */
 export class LeadershipLost extends Error {
   constructor() {
     super('another tab leads');
@@ -44,31 +47,34 @@ export class LeadershipLost extends Error {
 }
 
 export type StoredState = {
-  /** A secret export of the core. */
+  /** The account with its secrets, as `export_identity` of the crypto core returns it. */
   identity: string | null;
   peerKeys: string | null;
   sessions: string | null;
   spkRotatedAt: number;
-  /** Something was unreadable, or in a form that is only read, so everything is to be written anew. */
+  /** A record was unreadable or has an older form, so all records should be written again. */
   outdated: boolean;
 };
 
-/** What one store step writes. */
+/** The changes of the crypto state that one database transaction writes. */
 export type StateStep = {
   changes: StateChanges;
-  /** Decrypted texts to keep until the page has saved them, by `keptName`. */
+  /** Decrypted messages to keep until the page has stored them, by their `keptName`. */
   unsaved?: ReadonlyMap<string, string>;
   spkRotatedAt?: number;
   /**
-   * "everything": `changes` is the whole state, and records that are not among it go. "new account": so do texts,
-   * times and bundles that belonged to the former one.
+   * With "everything", `changes` is the whole state, and all other sessions are deleted. With "new account", unsaved
+   * messages, times and key bundles of the former account are deleted as well.
    */
   scope?: 'everything' | 'new account';
 };
 
-/** Texts that the page never reported as saved; the gateway has given up on their envelopes by then. */
-const KEEP_UNSAVED_MS = 30 * 86_400_000;
-type UnsavedText = { at: number; record: string };
+/**
+ * Decrypted messages that the page never confirmed are deleted after this time. The gateway has deleted their envelopes
+ * by then.
+ */
+const UNSAVED_MESSAGE_LIFETIME_MS = 30 * 86_400_000;
+type UnsavedMessage = { at: number; record: string };
 
 export type StateStore = ReturnType<typeof createStateStore>;
 
@@ -79,11 +85,11 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
     (await decryptStoredRecord(subtle, sealed, wrapKey, async () => []).catch(() => null))?.text ?? null;
 
   return {
-    /** What others keep like the records here. */
+    /** Encrypt and decrypt secrets of other parts of the app, with the same key as the records here. */
     seal,
     unseal,
 
-    /** Begins a leadership: from here on nobody else's stores succeed. */
+    /** Makes this tab the leader. After that, writes of all other tabs fail. */
     async claim(owner: string, atLeast: number): Promise<Term> {
       const fresh = (await kv.get('storage_wrap_key')) ?? (await generateWrapKey(subtle));
       let term: Term | undefined;
@@ -100,8 +106,8 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
     },
 
     /**
-     * Fails when the storage does. Of content that cannot be read, sessions and peer keys are left out one by one;
-     * an identity counts as none when a seed is at hand to restore it, and fails the call otherwise.
+     * Reads the stored state. Unreadable sessions and peer keys are skipped one by one. An unreadable identity counts
+     * as missing if a seed is given that can restore it; otherwise the call fails. It also fails if the database does.
      */
     async load(seedText?: string): Promise<StoredState> {
       const stored = await kv.getMany(['identity', 'peer_keys', 'storage_wrap_key', 'storage_salt', 'spk_rotated_at']);
@@ -147,7 +153,7 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
       };
     },
 
-    /** The store step: all or nothing. Fails with `LeadershipLost` when `term` is over. */
+    /** Stores changes in one transaction. Fails with `LeadershipLost` if another tab has taken the lead since `term` began. */
     async persistEngineState(term: Term, { changes, unsaved, spkRotatedAt, scope }: StateStep): Promise<void> {
       const writes = new Map<CryptoRecordKey, unknown>();
       if (scope) for (const key of (await kv.getMany({ prefix: 'sessions' })).keys()) writes.set(key, null);
@@ -164,7 +170,7 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
       await Promise.all([
         ...texts.map(async ([key, text]) => writes.set(key, text && (await seal(text)))),
         ...[...(unsaved ?? [])].map(async ([id, text]) =>
-          writes.set(`unsaved:${id}`, { at: now(), record: await seal(text) } satisfies UnsavedText),
+          writes.set(`unsaved:${id}`, { at: now(), record: await seal(text) } satisfies UnsavedMessage),
         ),
       ]);
       await kv.updateMany(['leader'], (stored) => {
@@ -183,7 +189,9 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
 
     async pruneUnsaved(): Promise<void> {
       const kept = await kv.getMany({ prefix: 'unsaved:' });
-      const old = [...kept].filter(([, value]) => !((value as UnsavedText).at > now() - KEEP_UNSAVED_MS));
+      const old = [...kept].filter(
+        ([, value]) => !((value as UnsavedMessage).at > now() - UNSAVED_MESSAGE_LIFETIME_MS),
+      );
       if (old.length) await kv.delete(old.map(([key]) => key));
     },
   };

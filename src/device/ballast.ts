@@ -1,22 +1,25 @@
 /**
- * A browser whose disk is full takes no record, not even a smaller one in place of a larger one, but still deletes. So a megabyte
- * lies here that goes at the first refusal: with its room the app starts, and the user can clean up.
+ * Reserves a megabyte in the database for the day when the disk is full. Browsers then refuse even a smaller record in place of a larger
+ * one, but still delete. So the first refused write deletes this reserve, and the app can start and the user can clean up.
  */
 import { openAppDb } from './idb';
 import type { KvKey } from './persistedNames';
 import { createTabChannel, tellTabs } from './tabChannel';
 
-const KEY: KvKey = 'halvex_ballast_v1';
-/** There must be room for as much again, or it would go with the next record. */
-const SPARE_KEY = `${KEY}:spare`;
-const BYTES = 1_048_576;
-const CHANNEL_NAME = 'halvex-ballast-v1';
+const RESERVE_KEY: KvKey = 'halvex_ballast_v1';
+/**
+ * The disk reserve is stored together with a second one, which is then deleted. Without room for both, the next record would use up the
+ * reserve.
+ */
+const SECOND_RESERVE_KEY = `${RESERVE_KEY}:spare`;
+const DISK_RESERVE_BYTES = 1_048_576;
+const DISK_FULL_CHANNEL = 'halvex-ballast-v1';
 
-/** Browsers compress what they store, and nothing of this. */
-function content(): Uint8Array {
+/** Random bytes, because browsers compress what they store. */
+function randomBytes(): Uint8Array {
   const most = 65_536;
-  const bytes = new Uint8Array(BYTES);
-  for (let i = 0; i < BYTES; i += most) crypto.getRandomValues(bytes.subarray(i, i + most));
+  const bytes = new Uint8Array(DISK_RESERVE_BYTES);
+  for (let i = 0; i < DISK_RESERVE_BYTES; i += most) crypto.getRandomValues(bytes.subarray(i, i + most));
   return bytes;
 }
 
@@ -29,29 +32,29 @@ async function change(work: (store: IDBObjectStore) => void): Promise<void> {
   });
 }
 
-/** False where there is no room for it. */
+/** Stores the disk reserve unless it exists. False if the disk has no room for it. */
 export async function keepBallast(): Promise<boolean> {
   try {
     await change((store) => {
-      const count = store.count(KEY);
+      const count = store.count(RESERVE_KEY);
       count.onsuccess = () => {
         if (count.result) return;
-        store.put(content(), KEY);
-        store.put(content(), SPARE_KEY);
+        store.put(randomBytes(), RESERVE_KEY);
+        store.put(randomBytes(), SECOND_RESERVE_KEY);
       };
     });
-    await change((store) => store.delete(SPARE_KEY));
+    await change((store) => store.delete(SECOND_RESERVE_KEY));
     return true;
   } catch {
     return false;
   }
 }
 
-/** Whoever was refused, in a page or a worker, calls this and then tries once more. */
-export async function dropBallast(): Promise<void> {
-  await change((store) => store.delete(IDBKeyRange.bound(KEY, SPARE_KEY))).catch(() => undefined);
-  tellTabs(CHANNEL_NAME, null);
+/** Deletes the disk reserve. A page or worker calls this when the disk has refused a write, and then tries that write once more. */
+export async function freeDiskReserve(): Promise<void> {
+  await change((store) => store.delete(IDBKeyRange.bound(RESERVE_KEY, SECOND_RESERVE_KEY))).catch(() => undefined);
+  tellTabs(DISK_FULL_CHANNEL, null);
 }
 
-/** Tells of every refusal, whichever tab or worker met it. Returns the undo. */
-export const onDiskFull = (tell: () => void): (() => void) => createTabChannel(CHANNEL_NAME).join(tell);
+/** Calls `tell` whenever the disk refuses a write of any tab or worker. Returns a function to unsubscribe. */
+export const onDiskFull = (tell: () => void): (() => void) => createTabChannel(DISK_FULL_CHANNEL).join(tell);

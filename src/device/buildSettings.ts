@@ -1,22 +1,22 @@
-/** What is fixed when the app is built, from `VITE_…` variables of the build's environment. */
+/** Settings that are fixed when the app is built, from `VITE_…` environment variables. */
 const env: Partial<Record<string, string>> = import.meta.env ?? {};
 
 export const buildSettings = {
   /**
-   * The gateway that the phone app uses, and where a missing attachment is looked for once more: an https origin without a
-   * path. Empty: the page's own origin, and no second look elsewhere.
+   * The gateway that the phone app uses, as an https origin without a path. Attachments that are missing elsewhere are also requested
+   * there. If it is empty, the app uses the page's own origin.
    */
   prodGatewayOrigin: (env.VITE_PROD_GATEWAY_ORIGIN ?? '').replace(/\/+$/, ''),
-  /** Push through Google's service in the phone app. */
+  /** Whether the phone app gets its pushes through Google's service. */
   enableFcm: env.VITE_ENABLE_FCM === 'true',
-  /** Where the Android package is downloaded, unless the newest version names another address. */
+  /** The address of the Android package, unless the record of the newest version names another one. */
   updatePackageUrl: env.VITE_UPDATE_PACKAGE_URL ?? '',
-  /** The services that may answer the assistant's questions, once the user has stored a key of theirs. */
+  /** Cloud services that may answer the assistant's questions after the user has stored an API key for them. */
   deepseekOrigin: env.VITE_DEEPSEEK_ORIGIN || 'https://api.deepseek.com',
   deepseekModel: env.VITE_DEEPSEEK_MODEL || 'deepseek-flash',
   geminiOrigin: env.VITE_GEMINI_ORIGIN || 'https://generativelanguage.googleapis.com',
   geminiModel: env.VITE_GEMINI_MODEL || 'gemini-flash-latest',
-  /** A key that was revoked, in base64, and how such keys begin. A stored one is deleted. */
+  /** A revoked API key of the assistant in base64, and the prefix of such keys. If the user has stored one of them, it is deleted. */
   retiredAssistantKey: env.VITE_RETIRED_ASSISTANT_KEY ?? '',
   retiredAssistantKeyPrefix: env.VITE_RETIRED_ASSISTANT_KEY_PREFIX ?? '',
 } as const;

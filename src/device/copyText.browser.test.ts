@@ -7,7 +7,7 @@ const refuse = async () => {
   throw new DOMException('no', 'NotAllowedError');
 };
 
-/** The text that the copy command would take. */
+/** Records the texts that the old copy command is asked to copy. */
 function watchCopyCommand(succeeds: boolean) {
   const copied: string[] = [];
   vi.spyOn(document, 'execCommand').mockImplementation(() => {
@@ -17,7 +17,7 @@ function watchCopyCommand(succeeds: boolean) {
   return copied;
 }
 
-test('a text is copied once, by the first way that works', async () => {
+test('text is copied to the clipboard, or by the old copy command if the browser refuses', async () => {
   const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
   const commanded = watchCopyCommand(true);
   await copyText('one');
@@ -33,7 +33,7 @@ test('a text is copied once, by the first way that works', async () => {
   button.remove();
 });
 
-test('it says when nothing was copied', async () => {
+test('copying fails with an error if there is no text, or if the browser refuses every way to copy', async () => {
   vi.spyOn(navigator.clipboard, 'writeText').mockImplementation(refuse);
   const commanded = watchCopyCommand(false);
   await expect(copyText('')).rejects.toThrow('empty');

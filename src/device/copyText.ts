@@ -1,7 +1,10 @@
-/** The clipboard: the phone's, the browser's, or the old copy command where a browser refuses the first two. */
+/** Access to the clipboard: first the phone's, then the browser's, and then the old copy command, which works in more browsers. */
 import { nativeBridge } from './nativeBridge';
 
-/** Needs a selected field in the page. It stands beside whatever has the focus, so that no open layer takes it away. */
+/**
+ * The old copy command copies a selected field of the page. The field is added next to the focused element, because an open dialog would
+ * take the focus away from a field outside it.
+ */
 function copyByCommand(text: string): boolean {
   const before = document.activeElement;
   const field = document.createElement('textarea');
@@ -19,7 +22,7 @@ function copyByCommand(text: string): boolean {
   }
 }
 
-/** Rejects with "empty" or "copy_failed". */
+/** Copies a text to the clipboard. Fails with the error "empty" or "copy_failed". */
 export async function copyText(text: string | null | undefined): Promise<void> {
   if (!text) throw new Error('empty');
   const ways = [
@@ -34,19 +37,19 @@ export async function copyText(text: string | null | undefined): Promise<void> {
       await copy();
       return;
     } catch {
-      // The next way may work.
+      // If one way to copy fails, try the next one.
     }
   }
   throw new Error('copy_failed');
 }
 
-/** Null when it cannot be read. */
+/** Null if the clipboard cannot be read. */
 export async function readClipboardText(): Promise<string | null> {
   try {
     const { value } = await nativeBridge.call('Clipboard', 'read');
     if (typeof value === 'string') return value;
   } catch {
-    // Not in the shell, or refused.
+    // Outside the phone app, or if the phone refuses, ask the browser.
   }
   try {
     return await navigator.clipboard.readText();

@@ -1,8 +1,8 @@
 import { mustBeReadable } from './mustBeReadable';
 
 /**
- * Null for what is no picture. Some browsers read more kinds of them in an element. Both ways stand a photo upright, as its camera
- * noted.
+ * Decodes a photo or picture and turns it upright. Null if the file is not a picture. The second attempt uses an image element, which
+ * supports more formats in some browsers.
  */
 export async function decodePicture(file: Blob): Promise<ImageBitmap | HTMLImageElement | null> {
   await mustBeReadable(file);

@@ -1,15 +1,15 @@
 /**
- * One choice of the user for this device, kept in local storage. Every tab reads the same entry and hears of each change. Where
- * storage refuses a choice, it still holds in its own tab.
+ * A setting that the user chose for this device, kept in local storage. All tabs share it and hear of each change. If storage refuses a new
+ * value, it still holds in its own tab until the page is closed.
  */
 import { readLocal, removeLocal, writeLocal } from './localStore';
 import type { LocalKey } from './persistedNames';
 
-export type SettingForm<T> = {
-  /** What a stored text says. One that says nothing gives undefined or an error, and counts as none. */
+export type SettingFormat<T> = {
+  /** Parses the stored text. If the text is invalid, this returns undefined or throws, and the initial value is used. */
   read(text: string): T | undefined;
   write(value: T): string;
-  /** What holds until the user chooses. */
+  /** The value until the user chooses one. */
   initial(): T;
 };
 
@@ -17,31 +17,31 @@ export type DeviceSetting<T> = {
   key: LocalKey;
   get(): T;
   set(value: T): void;
-  /** Sets what must outlive the page: false, and nothing has changed, where it cannot be stored. */
+  /** Sets a value that must outlive the page. If it cannot be stored, nothing changes, and the result is false. */
   store(value: T): boolean;
-  /** As if the user had never chosen. */
+  /** Returns to the initial value, as if the user had never chosen one. */
   reset(): void;
-  /** Tells of every change from now on, whichever tab makes it. Returns the undo. */
+  /** Calls `tell` with each new value, whichever tab sets it. Returns a function to unsubscribe. */
   subscribe(tell: (value: T) => void): () => void;
 };
 
 const unstoredListeners = new Set<() => void>();
 
-/** Tells of each choice that storage has refused: it goes with the page. Returns the undo. */
+/** Calls `tell` when storage refuses a setting, which is then lost when the page is closed. Returns a function to unsubscribe. */
 export function onUnstored(tell: () => void): () => void {
   unstoredListeners.add(tell);
   return () => void unstoredListeners.delete(tell);
 }
 
-/** For whoever keeps a choice in a record of its own. */
+/** Reports that storage refused a setting which is not stored by `createDeviceSetting`. */
 export function tellUnstored(): void {
   for (const tell of [...unstoredListeners]) tell();
 }
 
-export function createDeviceSetting<T>(key: LocalKey, { read, write, initial }: SettingForm<T>): DeviceSetting<T> {
+export function createDeviceSetting<T>(key: LocalKey, { read, write, initial }: SettingFormat<T>): DeviceSetting<T> {
   const followers = new Set<() => void>();
-  /** The text that storage refused. */
-  let unstored: string | null = null;
+  /** The current setting as text, if local storage refused to store it. */
+  let refusedText: string | null = null;
   let last: { text: string; value: T } | undefined;
 
   function parse(text: string): T {
@@ -53,15 +53,15 @@ export function createDeviceSetting<T>(key: LocalKey, { read, write, initial }: 
   }
 
   function get(): T {
-    const text = unstored ?? readLocal(key);
+    const text = refusedText ?? readLocal(key);
     if (text === null) return initial();
-    // React compares: what has not changed must be the same object.
+    // React compares by identity, so an unchanged value must be the same object.
     if (last?.text !== text) last = { text, value: parse(text) };
     return last.value;
   }
 
   function changed(refused: string | null = null): void {
-    unstored = refused;
+    refusedText = refused;
     for (const tell of [...followers]) tell();
   }
 
@@ -71,7 +71,7 @@ export function createDeviceSetting<T>(key: LocalKey, { read, write, initial }: 
     return isStored;
   }
 
-  /** Only other tabs cause it. Without a key, everything was cleared. */
+  /** Browsers send this event only for changes by other tabs. Its key is null if all of local storage was cleared. */
   const onStorage = (event: StorageEvent) => {
     if (event.key === key || event.key === null) changed();
   };

@@ -25,10 +25,10 @@ test.each<[what: string, { key: string; get(): unknown }, stored: string | null,
   ['a lock without a hash', appLock, JSON.stringify({ ...PIN, hash: '' }), null],
   ['a lock that is no object', appLock, 'null', null],
   ['a lock cut off', appLock, '{"v":2,', null],
-])('what is stored as %s reads so', (_what, { key, get }, stored, value) => {
+])('a device setting reads stored text, or has its initial value: %s', (_what, { key, get }, stored, value) => {
   if (stored !== null) localStorage.setItem(key, stored);
   expect(get()).toEqual(value);
-  // As React asks for it.
+  // React needs the same object for an unchanged setting.
   expect(get()).toBe(get());
 });
 
@@ -41,13 +41,13 @@ test.each<[stored: string | null, browser: string | undefined, expected: string]
   [null, undefined, 'zh'],
   ['EN', 'zh-CN', 'zh'],
   ['', 'de', 'en'],
-])('language %j in a browser that speaks %s: %s', (stored, browser, expected) => {
+])('with the language setting %j in a browser set to %s, the app speaks %s', (stored, browser, expected) => {
   if (stored !== null) localStorage.setItem(locale.key, stored);
   vi.stubGlobal('navigator', { language: browser });
   expect(locale.get()).toBe(expected);
 });
 
-test('each choice is stored in its own form and told until the undo', () => {
+test('each device setting is stored in its own format, and subscribers hear of changes until they unsubscribe', () => {
   const seen: unknown[] = [];
   const stop = theme.subscribe((value) => seen.push(value));
   theme.set('light');
@@ -62,7 +62,7 @@ test('each choice is stored in its own form and told until the undo', () => {
   expect(JSON.parse(localStorage.getItem('halvex_app_lock_v1') ?? '')).toEqual(PIN);
 });
 
-test('what storage refuses holds in its tab, except where only what is stored counts', () => {
+test('a setting that local storage refuses still holds in its own tab, but an app lock that cannot be stored does not', () => {
   theme.set('light');
   const full = vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
     throw new DOMException('', 'QuotaExceededError');

@@ -1,12 +1,11 @@
 /**
- * Everything that the user can choose for this device. A new switch is a new line here; the table of persisted names says
- * whether signing out clears it. Screens read and change it by `useDeviceSetting`. What it does is the business of its owner, who
- * subscribes.
+ * All settings that the user can choose for this device. To add one, add it here and in `persistedNames`, which says whether signing out
+ * deletes it. Screens use `useDeviceSetting`, and the code that a setting affects subscribes to it.
  */
 import { createDeviceSetting } from './deviceSetting';
 import type { LocalKey } from './persistedNames';
 
-/** The first one holds until the user chooses, unless `initial` says otherwise. */
+/** A setting with a fixed list of options. The first option holds until the user chooses, unless `initial` says otherwise. */
 const oneOf = <const T extends string>(key: LocalKey, options: readonly T[], initial = (): T => options[0]!) =>
   createDeviceSetting<T>(key, {
     read: (text) => options.find((option) => option === text),
@@ -21,7 +20,7 @@ const onOff = (key: LocalKey, initial: boolean, [off, on] = ['0', '1']) =>
     initial: () => initial,
   });
 
-/** Chinese for any Chinese or none, English for every other. */
+/** Chinese if the browser's language is Chinese or unknown, otherwise English. */
 const browserLocale = () => (/^zh/i.test(globalThis.navigator?.language || 'zh') ? 'zh' : 'en');
 
 export type AppLockRecord = { v: 1 | 2; salt: string; hash: string };
@@ -35,10 +34,10 @@ function readAppLock(json: string): AppLockRecord | undefined {
 }
 
 export const deviceSettings = {
-  // Before the app has loaded, `public/boot-i18n.js` reads these two by itself.
+  // `public/boot-i18n.js` also reads these two from local storage, before the app has loaded.
   theme: oneOf('hv_theme_mode', ['dark', 'light', 'system']),
   locale: oneOf('halvex_locale_v1', ['zh', 'en'], browserLocale),
-  /** The user has seen the introduction. Any stored text says so. */
+  /** Whether the user has seen the introduction. Any stored text that is not empty means yes. */
   isWelcomed: createDeviceSetting<boolean>('halvex_onboarding_done', {
     read: Boolean,
     write: (isWelcomed) => (isWelcomed ? 'true' : ''),
@@ -46,24 +45,24 @@ export const deviceSettings = {
   }),
   /** Who may see that the user is online. */
   presenceMode: oneOf('halvex_presence_v1', ['mutual', 'fuzzy', 'hidden']),
-  /** The PIN that covers the screen, hashed; null while there is none. */
+  /** The hashed PIN of the app lock; null if there is no lock. */
   appLock: createDeviceSetting<AppLockRecord | null>('halvex_app_lock_v1', {
     read: readAppLock,
     write: JSON.stringify,
     initial: () => null,
   }),
-  /** How much a locked screen shows of what arrives. */
+  /** How much of a message its notification shows. */
   notificationPrivacy: oneOf('halvex_notification_privacy_mode_v1', ['hide_content', 'full', 'stealth']),
-  /** The phone's background service is wanted. */
+  /** Whether the phone's background service should run. */
   keepAlive: onOff('halvex_keep_alive_enabled_v1', true),
-  /** A sound for messages that arrive while the app is open. */
+  /** Whether messages that arrive while the app is open make a sound. */
   messageSound: onOff('halvex_msg_sound_v1', true),
-  /** The size of the texts in chats, and what lies behind them. */
+  /** The text size and the background of chats. */
   chatFont: oneOf('halvex_chat_font_v1', ['md', 'sm', 'lg']),
   chatWallpaper: oneOf('halvex_chat_wallpaper_v1', ['default', 'dusk', 'slate', 'mist', 'dots']),
-  /** Keeps the app out of screenshots and off paper, as far as the device can. */
+  /** Hides the app in screenshots and printouts, as far as the device can. */
   screenProtection: onOff('halvex_screen_protection_enabled_v1', false, ['false', 'true']),
-  /** The Me tab also shows what is there for developers. It guards nothing. */
+  /** Whether the Me tab also shows tools for developers. This is not a security barrier. */
   geekMode: onOff('halvex_geek_mode', false, ['false', 'true']),
 };
 

@@ -1,11 +1,14 @@
 import { type LocalName, readLocalJson, writeLocalJson } from './localStore';
 
-/** Two tabs may write at the same time, neither of which has seen the other's. So long each one looks after its own change. */
-const LOOK_AFTER_MS = 3_000;
+/**
+ * Local storage has no transactions, so two tabs can overwrite each other's changes. For this long, each tab checks that its own change is
+ * still there.
+ */
+const OVERWRITE_WATCH_MS = 3_000;
 
 /**
- * Changes what is stored now, and once more what another tab writes without having seen that. `edit` gives back the same value
- * where nothing is left to change. False where there is no room for it.
+ * Changes a stored JSON value, and changes it again if another tab overwrites it. `edit` must return the same object if there is nothing to
+ * change. False if storage refuses the new value.
  */
 export function editLocalJson(key: LocalName, edit: (stored: unknown) => unknown): boolean {
   function apply(): boolean {
@@ -13,10 +16,10 @@ export function editLocalJson(key: LocalName, edit: (stored: unknown) => unknown
     const next = edit(stored);
     return next === stored || writeLocalJson(key, next);
   }
-  // Without a new value, everything was cleared.
+  // Without a new value, the key was deleted, for example by signing out. Then nothing may be written again.
   const onStorage = (event: StorageEvent) => event.key === key && event.newValue !== null && apply();
   if (!apply()) return false;
   globalThis.addEventListener?.('storage', onStorage);
-  setTimeout(() => globalThis.removeEventListener?.('storage', onStorage), LOOK_AFTER_MS);
+  setTimeout(() => globalThis.removeEventListener?.('storage', onStorage), OVERWRITE_WATCH_MS);
   return true;
 }

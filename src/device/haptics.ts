@@ -1,7 +1,7 @@
-/** The short vibration and tone that go with a tap. A device that can do neither stays silent. */
+/** A short vibration and tone as feedback for a tap. Does nothing on devices that have neither. */
 import { playTone, withSound } from './sound';
 
-const FEEDBACK = {
+const HAPTIC_PATTERNS = {
   light: { pattern: [15], frequencyHz: 800, seconds: 0.015, wave: 'triangle' },
   medium: { pattern: [40], frequencyHz: 520, seconds: 0.04, wave: 'sine' },
   warning: { pattern: [60, 40, 60], frequencyHz: 280, seconds: 0.08, wave: 'sawtooth' },
@@ -13,19 +13,19 @@ function vibrate(pattern: number | readonly number[]): void {
   try {
     globalThis.navigator?.vibrate?.(pattern as number[]);
   } catch {
-    // And without its vibration.
+    // Vibration is optional, so an error here does not matter.
   }
 }
 
-function play({ pattern, frequencyHz, seconds, wave }: (typeof FEEDBACK)[keyof typeof FEEDBACK]): void {
+function play({ pattern, frequencyHz, seconds, wave }: (typeof HAPTIC_PATTERNS)[keyof typeof HAPTIC_PATTERNS]): void {
   vibrate(pattern);
   void withSound((audio) => playTone(audio, { frequencyHz, seconds, wave, peak: 0.08 }));
 }
 
 export const Haptics = {
-  light: () => play(FEEDBACK.light),
-  medium: () => play(FEEDBACK.medium),
-  warning: () => play(FEEDBACK.warning),
+  light: () => play(HAPTIC_PATTERNS.light),
+  medium: () => play(HAPTIC_PATTERNS.medium),
+  warning: () => play(HAPTIC_PATTERNS.warning),
   trigger(kind: HapticKind): void {
     if (kind === 'light') Haptics.light();
     else if (kind === 'medium' || kind === 'success') Haptics.medium();

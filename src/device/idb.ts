@@ -1,6 +1,6 @@
 /**
- * Every indexed database is opened and deleted here. An open never hangs, and each connection is known, so that an upgrade,
- * a deletion in another tab or a wipe can close it.
+ * Opens and deletes all IndexedDB databases. Opening one has a time limit, and every connection is registered here. So an upgrade, a
+ * deletion by another tab, or signing out can close it.
  */
 import type { DatabaseName } from './persistedNames';
 
@@ -9,21 +9,21 @@ const connections = new Map<string, Set<Connection>>();
 let isUpgraded = false;
 const listeners = new Set<() => void>();
 
-/** Tells when a newer build in another tab has upgraded a database that this page had open. Returns the undo. */
+/** Calls `tell` when a newer build in another tab has upgraded a database that this page had open. Returns a function to unsubscribe. */
 export function onIdbUpgraded(tell: () => void): () => void {
   if (isUpgraded) tell();
   listeners.add(tell);
   return () => void listeners.delete(tell);
 }
 
-/** Closing a connection ourselves fires no event on it, so the registry is cleared in the same step. */
+/** Closes a connection and removes it from the registry, because `close()` fires no event. */
 function drop(name: string, connection: Connection): void {
   if (!connections.get(name)?.delete(connection)) return;
   connection.db.close();
   connection.onClosed?.();
 }
 
-/** `onClosed` runs once, whoever closed the connection: forget it there. */
+/** `onClosed` is called once when the connection is closed, by this page or by the browser. The connection cannot be used after that. */
 export function registerIdbConnection(name: DatabaseName, db: IDBDatabase, onClosed?: () => void): void {
   const connection = { db, onClosed };
   const open = connections.get(name) ?? new Set();
@@ -31,22 +31,22 @@ export function registerIdbConnection(name: DatabaseName, db: IDBDatabase, onClo
   db.onclose = () => drop(name, connection);
   db.onversionchange = ({ newVersion }) => {
     drop(name, connection);
-    // There is none where the database is deleted.
+    // If the event names no new version, the database is being deleted, not upgraded.
     if (!newVersion) return;
     isUpgraded = true;
     for (const tell of listeners) tell();
   };
 }
 
-/** Closes the connections of one database, or of all. Whoever needs one afterwards opens it anew. */
+/** Closes the connections of one database, or of all databases if there is no `name`. They can be opened again afterwards. */
 export function closeIdbConnections(name?: DatabaseName): void {
   for (const [key, open] of name ? [[name, connections.get(name) ?? []] as const] : connections)
     for (const connection of [...open]) drop(key, connection);
 }
 
 /**
- * A database that a newer build has upgraded is opened as it is. An upgrade only adds stores, so an older tab can still save what it holds,
- * and a host can go back to the build before.
+ * Opens a database, also one that a newer build has already upgraded. Upgrades only add object stores, so an older tab can still save its
+ * data, and a host can go back to an older build.
  */
 export function openIdb(
   name: DatabaseName,
@@ -76,7 +76,7 @@ export function openIdb(
         try {
           upgrade?.(request.result);
         } catch (error) {
-          // Without this the version would be kept without its stores, and every later open would fail.
+          // Without this abort, the new version would be stored without its object stores, and every later open would fail.
           upgradeError = error;
           request.transaction?.abort();
         }
@@ -98,14 +98,14 @@ export function openIdb(
   });
 }
 
-/** Other pages close their connections when they are asked to, but one that is frozen does not. */
-const HELD_OPEN_AFTER_MS = 3_000;
+/** If deleting a database takes longer than this, the caller is told. A frozen page does not close its connection when asked to. */
+const REPORT_SLOW_DELETE_AFTER_MS = 3_000;
 
-/** Never fails, and ends once the database is gone. `onHeldOpen` hears when that takes long: another page may hold it open. */
+/** Deletes a database. Never fails. `onHeldOpen` is called if it takes long, because another page may have the database open. */
 export function deleteIdbDatabase(name: DatabaseName, onHeldOpen?: () => void): Promise<void> {
   closeIdbConnections(name);
   return new Promise((resolve) => {
-    const timer = onHeldOpen && setTimeout(onHeldOpen, HELD_OPEN_AFTER_MS);
+    const timer = onHeldOpen && setTimeout(onHeldOpen, REPORT_SLOW_DELETE_AFTER_MS);
     const done = () => {
       clearTimeout(timer);
       resolve();
@@ -121,7 +121,7 @@ export function deleteIdbDatabase(name: DatabaseName, onHeldOpen?: () => void): 
   });
 }
 
-/** An opener that hands out one connection for all callers, and opens a new one after it was closed. */
+/** Returns a function that gives all callers the same connection, and opens a new one after that was closed. */
 export function sharedIdb(
   name: DatabaseName,
   version: number,
@@ -146,10 +146,10 @@ export const createStores =
     for (const store of stores) if (!db.objectStoreNames.contains(store)) db.createObjectStore(store);
   };
 
-/** Raise it when the form of anything changes that tabs share: tabs of the build before then load the new one. */
+/** Raise this when shared records get a new format. Tabs with the former build then load the new build. */
 const APP_DB_VERSION = 1;
-/** The database of the key-value store. */
+/** Opens the database of the key-value store. */
 export const openAppDb = sharedIdb('halvex-app-v1', APP_DB_VERSION, createStores('kv'));
 
-/** Written by the page, read by the service worker: names and mute flags by DID, and the language. */
+/** Opens the database from which the service worker takes names, mute flags and the language for its notifications. The page writes it. */
 export const openSwContactsDb = sharedIdb('halvex-sw-contacts-v1', 3, createStores('names', 'muted', 'prefs'));

@@ -12,7 +12,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('in a browser every question has a harmless answer', async () => {
+test('in a browser, all functions for the phone’s background service return harmless defaults', async () => {
   const file = { fileName: 'a', mime: 'text/plain', base64Data: '' };
   expect(
     await Promise.all([
@@ -29,7 +29,7 @@ test('in a browser every question has a harmless answer', async () => {
   ).toEqual([false, true, true, null, false, false, null, undefined, undefined]);
 });
 
-test('the service comes back by itself unless the user, not a sign-out, switched it off', async () => {
+test('the background service starts again after a sign-out, but not after the user switched it off', async () => {
   const phone = createFakeNativeBridge();
   const service = createKeepAliveBridge(phone);
   const starts = async () => {
@@ -46,13 +46,13 @@ test('the service comes back by itself unless the user, not a sign-out, switched
   expect([await service.start(), await starts()]).toEqual([false, 0]);
 });
 
-test('credentials are emptied where the shell cannot clear them', async () => {
+test('if the phone app cannot delete the gateway credentials, empty ones replace them', async () => {
   const phone = createFakeNativeBridge({ 'KeepAlive.clearCredentials': new Error('UNIMPLEMENTED') });
   await createKeepAliveBridge(phone).clearCredentials();
   expect(phone.calls.at(-1)).toEqual(['KeepAlive.syncCredentials', { gatewayUrl: '', clientPublicKey: '', token: '' }]);
 });
 
-test('a tap on a call notification arrives once asked for, until the undo', async () => {
+test('a listener hears of taps on call notifications until it unsubscribes', async () => {
   const phone = createFakeNativeBridge({ 'KeepAlive.getPendingAction': { hasAction: false, action: 'old' } });
   const service = createKeepAliveBridge(phone);
   expect(await service.getPendingAction()).toBe(null);
@@ -64,7 +64,7 @@ test('a tap on a call notification arrives once asked for, until the undo', asyn
   expect(heard).toEqual([{ action: 'accept' }]);
 });
 
-test('the user hears of each stop by the system once', () => {
+test('the user is told only once about each time that the system killed the background service', () => {
   expect(KeepAliveBridge.getUnacknowledgedKillDelta(5)).toBe(5);
   KeepAliveBridge.acknowledgeKills(3);
   expect([5, 2, 0].map(KeepAliveBridge.getUnacknowledgedKillDelta)).toEqual([2, 0, 0]);

@@ -1,6 +1,6 @@
 /**
- * The phone's background service: it holds a gateway connection of its own, rings for calls and outlives the system's battery
- * management. Outside the shell, and when the phone refuses, every operation gives its default; none fails.
+ * The phone's background service. It has its own connection to the gateway, rings for calls, and keeps running despite the phone's battery
+ * saving. If there is no such service, or the phone refuses, every function returns a default, and none fails.
  */
 import { deviceSettings } from './deviceSettings';
 import { readLocal, writeLocal } from './localStore';
@@ -12,16 +12,16 @@ const KNOWN_KILLS_KEY: LocalKey = 'halvex_phantom_ack_kills_v1';
 
 export type KeepAliveHealthStats = {
   running: boolean;
-  /** The service's own connection to the gateway is up. */
+  /** Whether the background service's own connection to the gateway is open. */
   wsConnected: boolean;
   lastHeartbeatAt: number;
   lastPongAt: number;
   dozeIntervalSec: number;
-  /** How often the system ended the service. */
+  /** How often the phone's system has killed the background service. */
   unexpectedKillCount: number;
   batteryWhitelisted: boolean;
   exactAlarmAllowed: boolean;
-  /** Set when the gateway refused the service's login. */
+  /** The reason why the gateway refused the background service's login. */
   authFailReason?: string;
   brand: string;
   manufacturer: string;
@@ -63,14 +63,14 @@ type Args<O extends Operation> = Parameters<KeepAlivePlugin[O]>;
 type Answer<O extends Operation> = Awaited<ReturnType<KeepAlivePlugin[O]>>;
 
 export function createKeepAliveBridge(native: NativeBridge) {
-  /** Undefined outside the shell and after a failure. */
+  /** Calls the phone and returns its answer. Undefined outside the phone app and after an error. */
   async function ask<O extends Operation>(operation: O, ...args: Args<O>): Promise<Answer<O> | undefined> {
     if (!native.isNative()) return undefined;
     return (native.call('KeepAlive', operation, ...(args as never)) as Promise<Answer<O>>).catch(() => undefined);
   }
 
-  /** Answers whether the phone did it, and logs why not. */
-  async function order<O extends Operation>(operation: O, ...args: Args<O>): Promise<boolean> {
+  /** Has the phone do something. Returns whether it did, and logs any error. */
+  async function command<O extends Operation>(operation: O, ...args: Args<O>): Promise<boolean> {
     if (!native.isNative()) return false;
     try {
       await native.call('KeepAlive', operation, ...(args as never));
@@ -82,42 +82,42 @@ export function createKeepAliveBridge(native: NativeBridge) {
   }
 
   async function switchTo(on: boolean): Promise<boolean> {
-    const done = await order(on ? 'start' : 'stop');
+    const done = await command(on ? 'start' : 'stop');
     if (done) deviceSettings.keepAlive.set(on);
     return done;
   }
 
   const syncCredentials = async ({ gatewayUrl, clientPublicKey, token = '' }: DaemonCredentials) =>
-    void (await order('syncCredentials', { gatewayUrl, clientPublicKey, token }));
+    void (await command('syncCredentials', { gatewayUrl, clientPublicKey, token }));
 
   return {
-    /** iPhones have no such service. */
+    /** iPhones allow no such background service. */
     isSupported: (): boolean => native.phone() === 'android',
     isRunning: async () => (await ask('isRunning'))?.running ?? false,
     isBatteryWhitelisted: async () => (await ask('isIgnoringBatteryOptimizations'))?.isIgnoring ?? true,
-    requestBatteryWhitelist: async () => void (await order('requestBatteryOptimizations')),
+    requestBatteryWhitelist: async () => void (await command('requestBatteryOptimizations')),
     canScheduleExactAlarms: async () => (await ask('canScheduleExactAlarms'))?.canSchedule ?? true,
-    requestExactAlarmPermission: async () => void (await order('requestExactAlarmPermission')),
+    requestExactAlarmPermission: async () => void (await command('requestExactAlarmPermission')),
     getHealthStats: async () => (await ask('getHealthStats')) ?? null,
-    openAppSettings: async () => void (await order('openAppSettings')),
-    openNotificationSettings: async () => void (await order('openNotificationSettings')),
-    openAutoStartSettings: async () => void (await order('openAutoStartSettings')),
+    openAppSettings: async () => void (await command('openAppSettings')),
+    openNotificationSettings: async () => void (await command('openNotificationSettings')),
+    openAutoStartSettings: async () => void (await command('openAutoStartSettings')),
 
     start: () => switchTo(true),
-    /** The user's wish: the service stays off until they start it again. */
+    /** Stops the background service because the user switched it off. It stays off until they switch it on again. */
     stop: () => switchTo(false),
-    /** Ends it at a sign-out: the next account on this phone gets its service as if nobody had touched the switch. */
-    stopForSignOut: () => order('stop'),
+    /** Stops the service at sign-out without changing the user's setting, so it starts again for the next account. */
+    stopForSignOut: () => command('stop'),
     /** Starts the service unless the user switched it off. */
     async resumeIfEnabled(): Promise<void> {
       if (deviceSettings.keepAlive.get()) await switchTo(true);
     },
 
-    /** With what the service logs in to the gateway. */
+    /** Gives the service the credentials for its login at the gateway. */
     syncCredentials,
     async clearCredentials(): Promise<void> {
       if (!native.isNative()) return;
-      // A shell that lacks this operation takes empty ones.
+      // If the phone app lacks this operation, empty credentials replace the old ones.
       await native
         .call('KeepAlive', 'clearCredentials')
         .catch(() => syncCredentials({ gatewayUrl: '', clientPublicKey: '' }));
@@ -137,11 +137,11 @@ export function createKeepAliveBridge(native: NativeBridge) {
       const pending = await ask('getPendingAction');
       return pending?.hasAction ? pending : null;
     },
-    /** Returns the undo. */
+    /** Calls `callback` when the user taps a call notification. Returns a function to unsubscribe. */
     onNotificationAction: (callback: (action: NotificationAction) => void) =>
       native.listen('KeepAlive', 'notificationAction', callback),
 
-    /** How often the system ended the service since the user was last told. */
+    /** How often the phone's system has killed the background service since the user was last told about it. */
     getUnacknowledgedKillDelta: (killCount: number): number =>
       Math.max(0, killCount - (Number(readLocal(KNOWN_KILLS_KEY)) || 0)),
     acknowledgeKills: (killCount: number): void => void writeLocal(KNOWN_KILLS_KEY, String(Math.max(0, killCount))),

@@ -16,7 +16,7 @@ afterEach(() => deleteIdbDatabase('halvex-app-v1'));
 
 testKv(kv, createKv(sharedIdb('halvex-app-v1', 1, createStores('kv'))));
 
-test('the shared connection reopens after it was closed, here or by another tab that deletes the database', async () => {
+test('the shared database connection reopens after this tab closed it, or another tab deleted the database', async () => {
   const first = await openAppDb();
   expect(await openAppDb()).toBe(first);
   const readWhileClosing = kv.get('halvex_groups_v1');
@@ -32,7 +32,7 @@ test('the shared connection reopens after it was closed, here or by another tab 
   expect(await openAppDb()).not.toBe(second);
 });
 
-test('a tab goes on with what a newer build has upgraded, and hears of it; of a deletion it does not', async () => {
+test('a tab can still use its database after a newer build upgraded it, and is told of the upgrade, but not of a deletion', async () => {
   const told = vi.fn();
   onTestFinished(onIdbUpgraded(told));
   await kv.put('halvex_groups_v1', 1);
@@ -47,7 +47,7 @@ test('a tab goes on with what a newer build has upgraded, and hears of it; of a 
   expect(await newer.get('halvex_groups_v1')).toBe(3);
 });
 
-test('an upgrade that fails keeps no half-made database: the next open tries again', async () => {
+test('after a database upgrade has failed, the next open repeats it', async () => {
   const broken = openIdb('halvex-app-v1', 1, () => {
     throw new Error('no store');
   });
@@ -56,7 +56,7 @@ test('an upgrade that fails keeps no half-made database: the next open tries aga
   expect(await kv.get('halvex_groups_v1')).toBe(1);
 });
 
-test('an open that is held up fails in time, and a deletion that is held up says so', async () => {
+test('while another connection blocks it, opening a database times out, and deleting it reports the delay', async () => {
   const holder = await new Promise<IDBDatabase>((resolve) => {
     const request = indexedDB.open('halvex-app-v1', 1);
     request.onsuccess = () => resolve(request.result);
@@ -72,7 +72,7 @@ test('an open that is held up fails in time, and a deletion that is held up says
   await deleted;
 });
 
-test('what a full disk refuses is stored once the ballast has made room, and everybody hears that the disk is full', async () => {
+test('a record that a full disk refused is stored after the reserved space was freed, and all tabs hear that the disk is full', async () => {
   await kv.put('halvex_groups_v1', 1);
   expect(await keepBallast()).toBe(true);
   const told = vi.fn();
@@ -99,7 +99,7 @@ test('what a full disk refuses is stored once the ballast has made room, and eve
   await vi.waitFor(() => expect(told).toHaveBeenCalledOnce(), 60_000);
 });
 
-test('a flush has the disk write down what came before, keeps nothing itself, and passes where the disk takes nothing more', async () => {
+test('a flush writes earlier changes to the disk, stores nothing itself, and does not fail on a full disk', async () => {
   const transaction = vi.spyOn(IDBDatabase.prototype, 'transaction');
   onTestFinished(() => transaction.mockRestore());
   await kv.put('halvex_groups_v1', 1);

@@ -1,53 +1,54 @@
 /**
- * The records that the app keeps: one per store or queue, or one per thread or peer under the store's key and a suffix.
- * Whatever changes a record does so by `update`, which reads, changes and writes in one transaction, so that two tabs never
- * write over each other's work.
+ * The app's key-value store. Each list or queue has one record, or one record for each thread or contact under its key and a suffix. Change
+ * records by `update`, which reads and writes in one transaction. So two tabs never overwrite each other's changes.
  */
-import { dropBallast } from './ballast';
+import { freeDiskReserve } from './ballast';
 import { openAppDb } from './idb';
 import type { KvKey } from './persistedNames';
 
 export type KvRecordKey = KvKey | `${KvKey}:${string}`;
-/** Certain keys, or every key that begins so. */
+/** Either a list of keys, or all keys with a prefix. */
 export type KvSelection<K extends string = KvRecordKey> = readonly K[] | { prefix: K };
 export type KvRecords<K extends string = KvRecordKey> = ReadonlyMap<K, unknown>;
 export type KvChanges<K extends string = KvRecordKey> = Iterable<readonly [K, unknown]>;
 
-/** `K` are the keys of the database: the app's, unless another one is named. */
+/** `K` is the type of the keys. By default these are the keys of the app's own database. */
 export type Kv<K extends string = KvRecordKey> = {
-  /** Null when there is none. Check what it holds: another build may have stored it. */
+  /** Null if there is no such record. Check the value, because another build may have stored it. */
   get(key: K): Promise<unknown>;
-  /** The page can draw between two of them. */
+  /** Reads several records one by one, so that the page can draw in between. */
   getMany(selection: KvSelection<K>): Promise<KvRecords<K>>;
-  /** The same for many small records, all in one step. */
+  /** Reads all records with a prefix in one step. Only for small records, because the page cannot draw meanwhile. */
   getSmall(prefix: K): Promise<KvRecords<K>>;
   getKeys(prefix: K): Promise<readonly K[]>;
-  /** Replaces a record whatever it holds. */
+  /** Writes a record without reading the old one. */
   put(key: K, value: unknown): Promise<void>;
   delete(selection: K | KvSelection<K>): Promise<void>;
   /**
-   * `change` gets the stored value, or null, and returns the next one: null deletes the record, undefined leaves it alone.
-   * It must not wait for anything, and runs once more where the disk had no room at first. When it throws nothing is written, and the
-   * call fails with that error.
+   * `change` gets the stored value, or null, and returns the new one. Null deletes the record, and undefined leaves it alone. `change` must
+   * be synchronous, and is called again if the disk was full at first. If it throws, nothing is written, and the call fails with that
+   * error.
    */
   update<T>(key: K, change: (stored: unknown) => T): Promise<T>;
-  /** The same for several records at once: `change` gets those that exist and returns the ones to write, null to delete. */
+  /**
+   * Updates several records in one transaction. `change` gets those that exist, and returns the records to write, or null to delete one.
+   */
   updateMany(keys: readonly K[], change: (stored: KvRecords<K>) => KvChanges<K>): Promise<void>;
-  /** Resolves once everything that was written before survives a power cut, too. Never fails. */
+  /** Resolves once all earlier writes would survive a power cut. Never fails. */
   flush(): Promise<void>;
 };
 
 const isPrefix = <K extends string>(selection: KvSelection<K>): selection is { prefix: K } => 'prefix' in selection;
 const rangeOf = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`);
 
-/** Calls `then` inside the transaction, from the callback of the last read. */
+/** Reads records and passes them to `then`, while the transaction is still open. */
 function read<K extends string>(
   store: IDBObjectStore,
   selection: KvSelection<K>,
   then: (records: Map<K, unknown>) => void,
 ): void {
   if (isPrefix(selection)) {
-    // Then one by one: the page can draw between two large records.
+    // Read the keys first and then each record, so that the page can draw between two large records.
     const keys = store.getAllKeys(rangeOf(selection.prefix));
     keys.onsuccess = () => read(store, keys.result as K[], then);
     return;
@@ -63,12 +64,12 @@ function read<K extends string>(
   }
 }
 
-/** With "strict" durability a finished change survives even a power cut, which costs some milliseconds a change. */
+/** With "strict" durability, a completed write survives even a power cut, but takes some milliseconds longer. */
 export function createKv<K extends string = KvRecordKey>(
   open: () => Promise<IDBDatabase>,
   durability: IDBTransactionDurability = 'default',
 ): Kv<K> {
-  /** Reads, then runs `work`, and settles with the transaction: only a finished one has kept anything. */
+  /** Reads records and runs `work` in one transaction. Waits until the transaction has ended, because nothing is stored before that. */
   async function transactOnce(
     mode: IDBTransactionMode,
     selection: KvSelection<K>,
@@ -76,7 +77,7 @@ export function createKv<K extends string = KvRecordKey>(
     options: IDBTransactionOptions = { durability },
   ): Promise<void> {
     const begin = async () => (await open()).transaction('kv', mode, options);
-    // The connection may be closed while this call waits for it; the next one is new.
+    // The connection may be closed while this call waits for it. The second attempt opens a new one.
     const transaction = await begin().catch((error) => {
       if (error?.name !== 'InvalidStateError') throw error;
       return begin();
@@ -100,7 +101,7 @@ export function createKv<K extends string = KvRecordKey>(
   const transact: typeof transactOnce = (...given) =>
     transactOnce(...given).catch(async (error) => {
       if (error?.name !== 'QuotaExceededError') throw error;
-      await dropBallast();
+      await freeDiskReserve();
       return transactOnce(...given);
     });
 
@@ -160,16 +161,16 @@ export function createKv<K extends string = KvRecordKey>(
         for (const [key, value] of change(records)) write(store, key, value);
       }),
     async flush() {
-      // Browsers keep one log: a change that has to be on the disk brings along all that stands before it.
+      // Browsers write all changes to one log, so a change with strict durability also takes all earlier ones to the disk.
       const touch = (_: unknown, store: IDBObjectStore) => {
         store.put(0, '');
         store.delete('');
       };
-      // A full disk takes nothing more, and has what it took.
+      // On a full disk this write fails, but earlier writes are stored.
       await transactOnce('readwrite', [], touch, { durability: 'strict' }).catch(() => undefined);
     },
   };
 }
 
-/** The app's own store. Services take it as a dependency of type `Kv`. */
+/** The app's own key-value store. Services take it as a dependency of type `Kv`. */
 export const kv: Kv = createKv(openAppDb);

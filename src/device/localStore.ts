@@ -1,7 +1,9 @@
-/** Local storage under its known names. Storage may be missing, full or forbidden: reading then gives null, writing false. */
+/**
+ * Local storage, limited to the keys in `persistedNames`. If storage is missing, full or forbidden, reading gives null and writing false.
+ */
 import type { LocalKey } from './persistedNames';
 
-/** A key of the table, or one of a family that begins with it. */
+/** A key from `persistedNames`, or such a key with a suffix. */
 export type LocalName = LocalKey | `${LocalKey}:${string}` | `${'halvex_device_roster_v1'}_${string}`;
 
 export function readLocal(key: LocalName): string | null {
@@ -25,11 +27,11 @@ export function removeLocal(key: LocalName): void {
   try {
     localStorage.removeItem(key);
   } catch {
-    // Nothing was kept, so nothing is left.
+    // Storage is missing or forbidden, so nothing was stored.
   }
 }
 
-/** The stored JSON value, to be checked by the reader; null for a missing or unreadable one. */
+/** The stored JSON value, or null if it is missing or invalid. The caller has to check its type. */
 export function readLocalJson(key: LocalName): unknown {
   try {
     return JSON.parse(readLocal(key) ?? 'null');
@@ -40,7 +42,7 @@ export function readLocalJson(key: LocalName): unknown {
 
 export const writeLocalJson = (key: LocalName, value: unknown): boolean => writeLocal(key, JSON.stringify(value));
 
-/** All that begin so. */
+/** All stored keys that begin with `start`. */
 export function localNames(start: LocalName): LocalName[] {
   try {
     const names = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? '');

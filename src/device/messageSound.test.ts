@@ -3,7 +3,7 @@ import { deviceSettings } from './deviceSettings';
 import { playMessageSound } from './messageSound';
 import { stubPage } from './testing/stubPage';
 
-/** A loudspeaker that notes the height of each tone. Until somebody taps the page, the browser holds it back. */
+/** The frequencies of all tones that a fake loudspeaker has played. As in a browser, it stays silent until the user touches the page. */
 const heard: number[] = [];
 let isAwake = false;
 let touch = () => {};
@@ -39,7 +39,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('messages chime once a second, if at all, and never later than they came', async () => {
+test('arriving messages make at most one sound a second, no late one, and none if the user switched it off', async () => {
   const after = async (ms: number, isOn = true) => {
     heard.length = 0;
     deviceSettings.messageSound.set(isOn);

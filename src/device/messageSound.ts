@@ -1,15 +1,15 @@
-/** What is heard and felt when a message arrives. */
+/** The sound and vibration for an arriving message. */
 import { deviceSettings } from './deviceSettings';
 import { Haptics } from './haptics';
 import { playTone, withSound } from './sound';
 
-/** Several messages at once are one event. */
-const SPACING_MS = 1_100;
+/** Messages that arrive together make only one sound. */
+const MIN_SOUND_INTERVAL_MS = 1_100;
 let lastAt = Number.NEGATIVE_INFINITY;
 
-/** Two short tones and a light tap, unless the user switched them off. Never fails. */
+/** Plays two short tones and vibrates briefly, unless the user switched message sounds off. Never fails. */
 export function playMessageSound(now = performance.now()): void {
-  if (!deviceSettings.messageSound.get() || now - lastAt < SPACING_MS) return;
+  if (!deviceSettings.messageSound.get() || now - lastAt < MIN_SOUND_INTERVAL_MS) return;
   lastAt = now;
   Haptics.vibrate(15);
   void withSound((audio) => {

@@ -1,6 +1,6 @@
 /**
- * Fails for a folder, and for a file that was moved away since it was chosen. Browsers may say of that one that it is empty, and of each
- * part of it: only whoever asks for the whole hears the truth.
+ * Throws if `file` is a folder, or was moved after the user chose it. Some browsers report a moved file as empty, and slices of it, too. So
+ * an apparently empty file has to be read as a whole.
  */
 export async function mustBeReadable(file: Blob): Promise<void> {
   await (file.size ? file.slice(0, 1) : file).arrayBuffer();

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { isNativeShell, nativeBridge } from './nativeBridge';
 import { stubPage } from './testing/stubPage';
 
-/** What the Android shell puts on a page, as the bridge library finds it. */
+/** Records the calls that reach a fake Android app. `shell` is the global object that this app creates in the page. */
 const asked: unknown[][] = [];
 let send: ((data: unknown) => void) | undefined;
 const shell = {
@@ -31,7 +31,7 @@ const shell = {
 beforeAll(() => stubPage());
 afterAll(() => vi.unstubAllGlobals());
 
-test('a page counts as the shell by its bridge or by its address', () => {
+test('the page recognises the phone app by its bridge or by its address', () => {
   const addresses = {
     'https://halvex.example/': false,
     'https://localhost/': true,
@@ -52,12 +52,12 @@ test('a page counts as the shell by its bridge or by its address', () => {
   vi.stubGlobal('Capacitor', undefined);
 });
 
-test('on the web a call is refused and a listener hears nothing', async () => {
+test('on the web, calls to native plugins fail and listeners get no events', async () => {
   await expect(nativeBridge.call('App', 'getInfo')).rejects.toThrow('App needs the native shell');
   nativeBridge.listen('App', 'resume', () => {})();
 });
 
-test('in the shell, calls and events pass through', async () => {
+test('in the phone app, the page can call native plugins and gets their events', async () => {
   vi.stubGlobal('androidBridge', {});
   vi.stubGlobal('Capacitor', shell);
   expect(await nativeBridge.call('App', 'getInfo')).toEqual({ version: '2' });

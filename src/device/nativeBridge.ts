@@ -1,13 +1,13 @@
 /**
- * Everything that stands between the app and the phone: whether this is the phone's shell, its plugins and their
- * events. On the web every call is refused and no event comes. Nothing else asks for the platform.
+ * The app's only access to the phone. It knows whether the page runs in the phone app, calls native plugins and listens to their events. On
+ * the web, every call fails and there are no events.
  */
 import type { AppPlugin } from '@capacitor/app';
 import type { ClipboardPlugin } from '@capacitor/clipboard';
 import type { LocalNotificationsPlugin } from '@capacitor/local-notifications';
 import type { SharePlugin } from '@capacitor/share';
 
-/** Plugins by the name under which the shell registers them; the owner of a further one adds it by declaration merging. */
+/** Native plugins, by the names under which the phone app registers them. Code that needs another plugin adds it by declaration merging. */
 export interface NativePlugins {
   App: AppPlugin;
   Clipboard: ClipboardPlugin;
@@ -26,23 +26,26 @@ export type Phone = 'android' | 'ios';
 
 export type NativeBridge = {
   isNative(): boolean;
-  /** Null on the web. */
+  /** The phone's system; null on the web. */
   phone(): Phone | null;
-  /** Fails outside the shell, and with the code "UNIMPLEMENTED" where the shell lacks the operation. */
+  /**
+   * Calls an operation of a plugin. Fails outside the phone app. If the phone app lacks the operation, the error has the code
+   * "UNIMPLEMENTED".
+   */
   call<N extends keyof NativePlugins, M extends OperationOf<NativePlugins[N]>>(
     plugin: N,
     operation: M,
     ...args: Args<NativePlugins[N][M]>
   ): Promise<Answer<NativePlugins[N][M]>>;
-  /** Returns the undo, which holds at once, even while the shell is still registering the listener. */
+  /** Returns a function to unsubscribe. It works at once, even while the phone app is still registering the listener. */
   listen<T>(plugin: keyof NativePlugins, event: string, handler: (data: T) => void): () => void;
 };
 
-/** What the shell puts on the page before the page's own scripts run. */
+/** The global object that the phone app creates before the page's own scripts run. */
 type ShellGlobal = { isNativePlatform?(): boolean; getPlatform?(): string };
 const shell = () => (globalThis as { Capacitor?: ShellGlobal }).Capacitor;
 
-/** The shell serves the page at an address of its own, which counts even where its bridge does not answer. */
+/** The phone app serves the page at a local address. So the page can recognise the phone app even if its bridge does not answer. */
 const isShellAddress = ({ protocol, hostname, port }: Location) =>
   protocol === 'https:' && /^(localhost|127\.0\.0\.1)$/.test(hostname) && /^(|80|443)$/.test(port);
 
@@ -50,12 +53,12 @@ export function isNativeShell(): boolean {
   try {
     if (shell()?.isNativePlatform?.() || /^(android|ios)$/.test(shell()?.getPlatform?.() ?? '')) return true;
   } catch {
-    // A bridge that fails says nothing; the address decides.
+    // If the phone app's bridge fails, the address of the page shows whether it runs in the phone app.
   }
   return globalThis.location !== undefined && isShellAddress(location);
 }
 
-/** Only Android's shell serves the page at an address of the web. */
+/** If the bridge does not answer, this is Android, because only the Android app has an https address. */
 const phone = (): Phone | null => (isNativeShell() ? (shell()?.getPlatform?.() === 'ios' ? 'ios' : 'android') : null);
 
 type Plugin = { [operation: string]: (...args: unknown[]) => Promise<never> } & {
@@ -63,7 +66,7 @@ type Plugin = { [operation: string]: (...args: unknown[]) => Promise<never> } & 
 };
 const plugins = new Map<string, Plugin>();
 
-/** In a box, because a plugin answers to every name, "then" included, and so cannot be awaited. */
+/** Returns the plugin inside an object. A plugin has a method for every name, even for "then", so `await` would take it for a promise. */
 async function load(name: string): Promise<{ plugin: Plugin }> {
   if (!isNativeShell()) throw new Error(`${name} needs the native shell`);
   const { registerPlugin } = await import('@capacitor/core');
@@ -86,7 +89,7 @@ export const nativeBridge: NativeBridge = {
         if (active) handler(data);
       }),
     );
-    // Outside the shell, or without the plugin, no event ever comes.
+    // Outside the phone app or without the plugin there are no events, so an error here does not matter.
     listener.catch(() => {});
     return () => {
       active = false;

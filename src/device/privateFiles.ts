@@ -1,19 +1,22 @@
-/** Files that only this app sees: for what is too large for a record. Some browsers let pages read them only, or have none. */
+/**
+ * Files in the browser's private file system, for content that is too large for a database record. Some browsers have no such files, or let
+ * pages only read them.
+ */
 import type { DirectoryName } from './persistedNames';
 
 export type PrivateFiles = ReturnType<typeof privateFiles>;
 
 const root = async () => navigator.storage.getDirectory();
 
-/** A page may have ended in the middle of writing: then the browser refuses for a moment, and is asked again. */
-const DELETE_AFTER_MS = [0, 100, 300, 900];
+/** If a page was closed while it wrote a file, the browser refuses to delete the file for a moment, so deleting is retried. */
+const DELETE_RETRY_DELAYS_MS = [0, 100, 300, 900];
 
 async function removeEntry(
   open: () => Promise<FileSystemDirectoryHandle>,
   name: string,
   options?: FileSystemRemoveOptions,
 ): Promise<void> {
-  for (const delayMs of DELETE_AFTER_MS) {
+  for (const delayMs of DELETE_RETRY_DELAYS_MS) {
     if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
     try {
       return await (await open()).removeEntry(name, options);
@@ -24,23 +27,24 @@ async function removeEntry(
 }
 
 /**
- * A name stands for one content for good. None of the operations fails: what cannot be kept has to be fetched again.
+ * A file never changes after it was written, so a name always means the same content. No function fails: a file that could not be stored
+ * has to be downloaded again.
  */
 export function privateFiles(directory: DirectoryName) {
   const open = async (create: boolean) => (await root()).getDirectoryHandle(directory, { create });
   const lockOf = (name: string) => `${directory}/${name}`;
-  /** Photos are looked up by the dozen. */
+  /** The opened directory is kept, because dozens of photos may be looked up at once. */
   let lastOpened: ReturnType<typeof open> | undefined;
 
-  /** Where it lies: its bytes are read when they are used. */
+  /** Returns a reference to the file. Its bytes are only read when they are used. */
   async function find(name: string): Promise<Blob | null> {
     try {
       lastOpened ??= open(false);
       const file = await (await (await lastOpened).getFileHandle(name)).getFile();
-      // Empty until all of it is written, and for good if the page ends before that.
+      // A file is empty until it is completely written, and stays empty if the page ends before that.
       return file.size ? file : null;
     } catch {
-      // The directory may have been deleted, and made anew.
+      // The directory may have been deleted and created again, so open it again next time.
       lastOpened = undefined;
       return null;
     }
@@ -49,7 +53,7 @@ export function privateFiles(directory: DirectoryName) {
   async function write(name: string, content: Blob): Promise<void> {
     const file = await (await open(true)).getFileHandle(name, { create: true });
     const writer = await file.createWritable();
-    // It is there only when it is whole.
+    // Discard an incomplete file, so that only complete ones can be found.
     await writer.write(content).catch(async (error) => {
       await writer.abort().catch(() => undefined);
       throw error;
@@ -60,7 +64,7 @@ export function privateFiles(directory: DirectoryName) {
   return {
     find,
 
-    /** False when nothing was kept. Never writes anew what is there: whoever has found it, in whichever tab, could not read on. */
+    /** False if the file could not be stored. An existing file is not written again, because tabs that are reading it would fail. */
     write: (name: string, content: Blob): Promise<boolean> =>
       Promise.resolve()
         .then(() =>
@@ -71,7 +75,7 @@ export function privateFiles(directory: DirectoryName) {
         )
         .catch(() => false),
 
-    /** Behind whoever writes it, in whichever tab: else it would be there for good. */
+    /** Waits until no tab is writing this file. Otherwise the file would appear after it was deleted, and stay for good. */
     remove: (name: string): Promise<void> =>
       Promise.resolve()
         .then(() => navigator.locks.request(lockOf(name), () => removeEntry(() => open(false), name)))
@@ -79,6 +83,6 @@ export function privateFiles(directory: DirectoryName) {
   };
 }
 
-/** With all files in it, in one call. Never fails. */
+/** Deletes a directory with all its files. Never fails. */
 export const deleteDirectory = (directory: DirectoryName): Promise<void> =>
   removeEntry(root, directory, { recursive: true });

@@ -1,4 +1,4 @@
-/** What one tab keeps across reloads. As with `localStore`, missing or forbidden storage reads as null and writes as false. */
+/** Session storage: it belongs to one tab and survives reloads. If it is missing or forbidden, reading gives null and writing false. */
 import type { SessionKey } from './persistedNames';
 
 export function readSession(key: SessionKey): string | null {
@@ -22,6 +22,6 @@ export function removeSession(key: SessionKey): void {
   try {
     sessionStorage.removeItem(key);
   } catch {
-    // Nothing was kept, so nothing is left.
+    // Storage is missing or forbidden, so nothing was stored.
   }
 }

@@ -1,4 +1,4 @@
-/** Hands a link to the phone's or browser's share sheet, or to the clipboard where there is none. */
+/** Opens the share sheet of the phone or browser with a link. If there is none, copies the link. */
 import { copyText } from './copyText';
 import { nativeBridge } from './nativeBridge';
 
@@ -10,7 +10,7 @@ export async function shareLink(link: SharedLink): Promise<'shared' | 'copied'> 
     else await navigator.share(link);
     return 'shared';
   } catch {
-    // Without a share sheet, or when it was dismissed, the link is at least ready to be pasted.
+    // If there is no share sheet, or the user closed it, copy the link so that they can paste it.
     await copyText(`${link.text}\n${link.url}`);
     return 'copied';
   }

@@ -1,56 +1,59 @@
-/** The page's one way to its loudspeaker: browsers allow a page only a few. */
+/** All sounds of the page share one AudioContext, because browsers allow a page only a few. */
 let audio: AudioContext | undefined;
 
-/** Longer than a device takes to wake its loudspeaker, and too short for anybody to come and tap. */
-const WAKE_LIMIT_MS = 200;
-
-/** Longer than anything that sounds, and than the pause in a ringtone. A loudspeaker that stays awake costs power also in silence. */
-const REST_AFTER_MS = 4_000;
-let rest: ReturnType<typeof setTimeout> | undefined;
+/** Starting the loudspeaker takes less time than this. If it takes longer, the browser is waiting for the user to touch the page. */
+const AUDIO_START_TIMEOUT_MS = 200;
 
 /**
- * Browsers hold all sound back until the user has touched the page. What waited would then sound at once, minutes late: so this
- * calls `play` only when it is heard now. Where there is no sound, nothing happens.
+ * Longer than any sound and than the pause in a ringtone. A running AudioContext uses power even in silence, so it is suspended after this
+ * time.
+ */
+const AUDIO_SUSPEND_DELAY_MS = 4_000;
+let suspendTimer: ReturnType<typeof setTimeout> | undefined;
+
+/**
+ * Calls `play` only if the user can hear it now. Browsers hold back all sound until the user has touched the page, and would then play it
+ * minutes late. Does nothing if the browser has no sound.
  */
 export async function withSound(play: (audio: AudioContext) => void): Promise<void> {
   if (!globalThis.AudioContext) return;
   try {
     audio ??= new AudioContext();
     const speaker = audio;
-    clearTimeout(rest);
-    rest = setTimeout(() => void speaker.suspend().catch(() => {}), REST_AFTER_MS);
-    const isLate = new Promise((late) => setTimeout(late, WAKE_LIMIT_MS, true));
-    // Also where it says that it runs: it may be on its way to rest.
+    clearTimeout(suspendTimer);
+    suspendTimer = setTimeout(() => void speaker.suspend().catch(() => {}), AUDIO_SUSPEND_DELAY_MS);
+    const isLate = new Promise((late) => setTimeout(late, AUDIO_START_TIMEOUT_MS, true));
+    // Resume the AudioContext even if it claims to be running, because it may be about to suspend.
     if (await Promise.race([speaker.resume(), isLate])) return;
     play(speaker);
   } catch {
-    // Whatever it went with works without its sound.
+    // Sound is optional, so an error here does not matter.
   }
 }
 
 export type Tone = {
   frequencyHz: number;
-  /** From now. */
+  /** The delay before the tone starts. */
   afterSeconds?: number;
   seconds: number;
   peak: number;
-  /** Until then it swells; without it, it is loud from the start. */
+  /** How long the tone takes to reach its peak volume. Without this, it starts at full volume. */
   riseSeconds?: number;
   wave?: OscillatorType;
 };
 
-/** What the ear takes for silence; the curves cannot reach zero. */
-const SILENT = 0.0001;
+/** A volume that nobody can hear. Exponential volume ramps cannot begin or end at zero. */
+const SILENT_VOLUME = 0.0001;
 
-/** Answers how to end it early. */
+/** Plays a tone. Returns a function that ends it early. */
 export function playTone(audio: AudioContext, tone: Tone): () => void {
   const { frequencyHz, afterSeconds = 0, seconds, peak, riseSeconds = 0, wave = 'sine' } = tone;
   const [source, volume, start] = [audio.createOscillator(), audio.createGain(), audio.currentTime + afterSeconds];
   source.type = wave;
   source.frequency.value = frequencyHz;
-  volume.gain.setValueAtTime(riseSeconds ? SILENT : peak, start);
+  volume.gain.setValueAtTime(riseSeconds ? SILENT_VOLUME : peak, start);
   if (riseSeconds) volume.gain.exponentialRampToValueAtTime(peak, start + riseSeconds);
-  volume.gain.exponentialRampToValueAtTime(SILENT, start + seconds);
+  volume.gain.exponentialRampToValueAtTime(SILENT_VOLUME, start + seconds);
   source.connect(volume).connect(audio.destination);
   source.start(start);
   source.stop(start + seconds + 0.02);

@@ -1,19 +1,19 @@
-/** How much the browser lets this app keep, and whether it may clear it. */
+/** How much data this app may store in the browser, and whether the browser may delete it. */
 import type { DirectoryName } from './persistedNames';
 
 export type StorageEstimate = { usage: number; quota: number; usageRatio: number };
 
-const PROBED: DirectoryName = 'media-cache';
+const PROBE_DIRECTORY: DirectoryName = 'media-cache';
 const KB = 1_024;
 const MB = KB * KB;
 const GB = KB * MB;
 
 export const StorageQuota = {
-  /** Asks the browser never to clear the app's data by itself. */
+  /** Asks the browser never to delete the app's data by itself. False if it refuses. */
   requestPersistence: async (): Promise<boolean> =>
     (await globalThis.navigator?.storage?.persist?.().catch(() => false)) ?? false,
 
-  /** Asks nobody. */
+  /** Whether the browser has promised never to delete the app's data by itself. */
   isPersisted: async (): Promise<boolean> =>
     (await globalThis.navigator?.storage?.persisted?.().catch(() => false)) ?? false,
 
@@ -22,7 +22,10 @@ export const StorageQuota = {
     return { usage, quota, usageRatio: quota ? usage / quota : 0 };
   },
 
-  /** What goes with an account, without the app's own files. Browsers that do not tell them apart name all together. */
+  /**
+   * How many bytes would be freed by deleting the account's data. The app's own files stay, but browsers that do not report them separately
+   * include them here.
+   */
   async clearable(): Promise<number> {
     type Details = { usage?: number; usageDetails?: { indexedDB?: number; fileSystem?: number } };
     const estimate: Details | null = (await globalThis.navigator?.storage?.estimate?.().catch(() => null)) ?? null;
@@ -31,13 +34,14 @@ export const StorageQuota = {
   },
 
   /**
-   * Whether so much more can be kept. Some browsers name the same room on every device, so as not to tell people apart by it; but
-   * a file that is made that long, and never written, is refused where there is no room. The others are believed.
+   * Whether `bytes` more can be stored. Some browsers report the same quota on every device, so that websites cannot use it to recognise
+   * people. So this creates an empty file of that length, which fails if there is no room. Only if files are not supported does the
+   * reported quota count.
    */
   async hasRoomFor(bytes: number): Promise<boolean> {
     try {
       const root = await navigator.storage.getDirectory();
-      const folder = await root.getDirectoryHandle(PROBED, { create: true });
+      const folder = await root.getDirectoryHandle(PROBE_DIRECTORY, { create: true });
       const writer = await (await folder.getFileHandle('room', { create: true })).createWritable();
       try {
         await writer.truncate(bytes);

@@ -1,7 +1,7 @@
-/** In a private window, Safari's database takes no Blobs: there it keeps their bytes and their type. */
+/** A Blob as it is stored. In private windows, Safari's database refuses Blobs, so their bytes and type are stored there instead. */
 export type StoredBlob = Blob | { type: string; bytes: ArrayBuffer };
 
-/** `write` changes nothing when it fails, and may be asked a second time. */
+/** Stores a Blob with `write`, which may be called twice. So a call of it that fails must change nothing. */
 export async function storeBlob<T>(content: Blob, write: (stored: StoredBlob) => Promise<T>): Promise<T> {
   try {
     return await write(content);
@@ -10,7 +10,7 @@ export async function storeBlob<T>(content: Blob, write: (stored: StoredBlob) =>
   }
 }
 
-/** Null when it is none. */
+/** Null if `stored` is not a stored Blob. */
 export function readBlob(stored: unknown): Blob | null {
   if (stored instanceof Blob) return stored;
   const { type, bytes } = (stored ?? {}) as { type?: string; bytes?: unknown };

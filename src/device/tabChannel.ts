@@ -1,15 +1,15 @@
-/** Its number rises when the form of the messages changes: a tab of the build before would read them wrongly. */
+/** Raise the version number when the messages get a new format, because a tab with the former build would misread them. */
 type Name = `halvex-${string}-v${number}`;
 
-/** What the tabs of this browser, and their workers, tell one another under one name. Nobody hears their own words. */
+/** A channel for messages between the tabs of this browser and their workers. A sender does not get its own messages. */
 export type TabChannel<T> = {
-  /** Reaches nobody before `join`, nor after its undo. */
+  /** Sends a message to the other tabs. Does nothing before `join`, or after leaving the channel. */
   post(message: T): void;
-  /** `hear` may get messages of the build before, which lack newer fields. Returns the undo. */
+  /** `hear` may get messages from a tab with the former build, which lack newer fields. Returns a function that leaves the channel. */
   join(hear: (message: T) => void): () => void;
 };
 
-/** A name that only the moment of joining knows is a function. */
+/** `name` can be a function, for a name that is only known when the tab joins. */
 export function createTabChannel<T>(name: Name | (() => `${Name}:${string}`)): TabChannel<T> {
   let joined: BroadcastChannel | undefined;
   return {
@@ -26,7 +26,7 @@ export function createTabChannel<T>(name: Name | (() => `${Name}:${string}`)): T
   };
 }
 
-/** Saves whoever has only this to say from keeping a channel. */
+/** Sends a single message without keeping a channel open. */
 export function tellTabs(name: Name, message: unknown): void {
   const channel = new BroadcastChannel(name);
   channel.postMessage(message);

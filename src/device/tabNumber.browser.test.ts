@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { tabNumber, takeTabNumber } from './tabNumber';
 
-test('a tab gets the lowest number that no open one has', async () => {
+test('a tab gets the lowest number that no other open tab has', async () => {
   let close = () => {};
   const other = navigator.locks.request('halvex-tab-0', () => new Promise<void>((done) => (close = done)));
   takeTabNumber();

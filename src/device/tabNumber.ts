@@ -1,8 +1,11 @@
-/** Which of the browser's open tabs this is, for what no two of them may do alike. 0 is the first, and one that was not told yet. */
+/**
+ * A number that no other open tab of this browser has, for example to make unique ids. It is 0 in the first tab, and in every tab until
+ * `takeTabNumber` has found a free one.
+ */
 let number = 0;
 export const tabNumber = (): number => number;
 
-/** The lowest that is free from this one on. It belongs to the tab until its page ends. */
+/** Takes the lowest free number, beginning at `lowest`, and keeps it until the page is closed. */
 export function takeTabNumber(lowest = 0): void {
   const take = (lock: Lock | null) => {
     if (!lock) return takeTabNumber(lowest + 1);

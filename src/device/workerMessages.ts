@@ -1,17 +1,17 @@
-/** What pages and the service worker say to one another, and the tags by which notifications are found again. */
+/** Messages between pages and the service worker, and the tags by which it finds its notifications. */
 
-/** One push, as the gateway sends it. Gateways may leave out anything. */
+/** The content of a push, as the gateway sends it. Any field may be missing. */
 export type PushPayload = {
-  /** Names the gateway's record of what happened. */
+  /** The id under which the gateway tells what the push is about. */
   w?: unknown;
-  /** How often this event was pushed before. */
+  /** How often the same event was pushed before. */
   p?: unknown;
   c?: unknown;
   call?: unknown;
   is_call?: unknown;
   m?: unknown;
   call_mode?: unknown;
-  /** The message itself, where a gateway sends it along. */
+  /** The encrypted message, if the gateway includes it. */
   envelope?: unknown;
   relayed_at?: unknown;
 };
@@ -20,8 +20,8 @@ export type ToWorker =
   | { type: 'SKIP_WAITING' }
   | { type: 'CLEAR_CACHE' }
   /**
-   * Answers `{ ok, build }` on the port that comes with it: whether loading the page again shows the worker's own build, and its name.
-   * Before that it says how far it is: `{ share }`, from 0 to 1.
+   * Has the service worker store its build. On the message port that comes with this, it reports its progress as `{ share }`, from 0 to 1.
+   * Its last answer is `{ ok, build }`: whether reloading the page shows that build, and the build's name.
    */
   | { type: 'STORE_BUILD' }
   | { type: 'CANCEL_CALL_NOTIFICATIONS' }
@@ -31,16 +31,16 @@ export type ToWorker =
 
 export type FromWorker =
   | { type: 'INBOX_DRAINED'; items: PushPayload[] }
-  /** A page says that it heard this on the port that comes with it. */
+  /** Tells an open page about a push. The page confirms this on the message port that comes with it. */
   | { type: 'PUSH_WAKE_SYNC'; wakeId: string | null }
-  /** The page that has the call answers on the port that comes with it. */
+  /** Opens a call. The page that has this call answers on the message port that comes with it. */
   | { type: 'OPEN_CALL'; chatWith: string }
   | { type: 'OPEN_CHAT' | 'DECLINE_CALL'; chatWith: string };
 
 export const MESSAGE_TAG = 'halvex-msg';
 export const CALL_TAG = 'halvex-call-';
 
-/** Each conversation has one notification: a newer one takes its place. */
+/** The tag of a conversation's notification. A newer notification with the same tag replaces it. */
 export const messageTag = (thread: string): string => `${MESSAGE_TAG}-${thread.trim().toLowerCase()}`;
 export const callTag = (caller: string): string => CALL_TAG + caller.trim().toLowerCase();
 export const isMessageTag = (tag: string): boolean => tag === MESSAGE_TAG || tag.startsWith(`${MESSAGE_TAG}-`);

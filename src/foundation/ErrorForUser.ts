@@ -1,7 +1,7 @@
 import type { TextKey } from './texts/catalogs';
 import { type TextParams, translate } from './translate';
 
-/** Its message is a sentence for the user, in their language. `errorMessageFor` shows it as it is. */
+/** An error whose message is a translated sentence for the user. `errorMessageFor` shows it unchanged. */
 export class ErrorForUser extends Error {
   constructor(key: TextKey, params?: TextParams) {
     super(translate(key, params));

@@ -31,7 +31,7 @@ afterEach(() => {
   setTitleUnread(null);
 });
 
-test('a choice made anywhere reaches screens, language tag, title, storage and notifications at once', async () => {
+test('a new language applies to screens, language attribute, title, storage and notifications at once', async () => {
   setLocale('en');
   act(() =>
     root.render(

@@ -15,7 +15,7 @@ const localeValue = (locale: Locale): LocaleValue => ({
   t: (key, params) => translate(key, params, locale),
 });
 
-/** What shows the language outside of React follows here, now and at every change. */
+/** Keeps the page's title, its language attribute and the service worker in the chosen language. Returns the undo. */
 function followLocale(): () => void {
   const apply = () => {
     applyDocumentLanguage();
@@ -26,7 +26,7 @@ function followLocale(): () => void {
   return deviceSettings.locale.subscribe(apply);
 }
 
-/** The outermost component: a change of language made anywhere draws every screen below it again. */
+/** Redraws all screens when the language changes. */
 export function LocaleProvider({ children }: { children: ReactNode }) {
   const [locale] = useDeviceSetting('locale');
   const value = useMemo(() => localeValue(locale), [locale]);
@@ -34,8 +34,10 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
   return <LocaleContext value={value}>{children}</LocaleContext>;
 }
 
-/** Outside the provider: the language of this moment. */
+/**
+ * The chosen language, with functions to change it and to translate. Outside of `LocaleProvider`, components are not redrawn by a change.
+ */
 export const useLocale = (): LocaleValue => useContext(LocaleContext) ?? localeValue(getLocale());
 
-/** How screens get their texts. */
+/** The function by which a component translates its texts. */
 export const useT = (): Translate => useLocale().t;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createStore } from './app';
 
-test('a change is visible at once, reaches every listener once, and only when something changed', () => {
+test('the store shows a change at once, and calls each listener once and only if the value changed', () => {
   const store = createStore({ count: 1, name: 'a' });
   const seen: number[] = [];
   const stop = store.subscribe(() => seen.push(store.get().count));
@@ -17,7 +17,7 @@ test('a change is visible at once, reaches every listener once, and only when so
   expect(seen).toEqual([2]);
 });
 
-test('changes that belong together are told once, even when the last of them fails', () => {
+test('several changes of the store in one batch call its listeners once, even if the batch throws an error', () => {
   const store = createStore({ count: 1, name: 'a' });
   const seen: unknown[] = [];
   store.subscribe(() => seen.push(store.get()));

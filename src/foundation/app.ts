@@ -1,7 +1,6 @@
 /**
- * The run-time state and the services of the whole app, as every screen and service sees them.
- * Both interfaces start empty: each subsystem adds its members by declaration merging, and the shell fills them,
- * so a forgotten part does not compile.
+ * The run-time state and the services of the whole app. Each subsystem adds its own to `AppState` and `Services` by declaration merging.
+ * `shell/services.ts` creates all services, and does not compile if one is missing.
  */
 import { createContext, useContext, useSyncExternalStore } from 'react';
 
@@ -10,28 +9,31 @@ export interface AppState {}
 // biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
 export interface Services {}
 
-/** What whoever works beside the screens gets. */
+/** The store and the services, as code outside of React components gets them. */
 export type App = { readonly store: Store; readonly services: Services };
 
-/** A value, or a function from the newest value to the next one. */
+/** A new value for the state, or a function that computes it from the current one. */
 export type Next<T> = T | ((old: T) => T);
 
 export type Store<S = AppState> = {
   get(): Readonly<S>;
   set<K extends keyof S>(key: K, next: Next<S[K]>): void;
-  /** Listeners hear once of everything that `change` sets, when it is done. */
+  /** Batches changes of the state: listeners are called once, after `change` has returned. */
   together(change: () => void): void;
   subscribe(listener: () => void): () => void;
 };
 
-/** Everything is synchronous: after `set` or `together` returns, `get` gives the new value and every listener has run. */
+/**
+ * Creates a store that works synchronously: after `set` or `together` has returned, `get` gives the new value and all listeners were
+ * called.
+ */
 export function createStore<S extends object = AppState>(initial: S): Store<S> {
   let state = initial;
   const listeners = new Set<() => void>();
-  /** Null while nothing is held back; else whether there is something to tell. */
-  let heldBack: boolean | null = null;
+  /** Null outside of a batch of changes. Inside one, whether anything has changed yet. */
+  let hasBatchChanged: boolean | null = null;
   function tell() {
-    if (heldBack !== null) heldBack = true;
+    if (hasBatchChanged !== null) hasBatchChanged = true;
     else for (const listener of [...listeners]) listener();
   }
   return {
@@ -44,13 +46,13 @@ export function createStore<S extends object = AppState>(initial: S): Store<S> {
       tell();
     },
     together(change) {
-      if (heldBack !== null) return change();
-      heldBack = false;
+      if (hasBatchChanged !== null) return change();
+      hasBatchChanged = false;
       try {
         change();
       } finally {
-        const isChanged = heldBack;
-        heldBack = null;
+        const isChanged = hasBatchChanged;
+        hasBatchChanged = null;
         if (isChanged) tell();
       }
     },
@@ -69,7 +71,7 @@ function useAppContext() {
   return app;
 }
 
-/** `selector` returns a primitive or something already in the state, never a fresh object. */
+/** Reads a part of the state, and redraws the component when it changes. `selector` must not return a new object each time. */
 export function useApp<T>(selector: (state: Readonly<AppState>) => T): T {
   const { store } = useAppContext();
   return useSyncExternalStore(store.subscribe, () => selector(store.get()));

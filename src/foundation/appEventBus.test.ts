@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createAppEventBus } from './appEventBus';
 
-test('every handler hears an event once, in order, even after another one failed', () => {
+test('each handler of an event is called once and in order, even if another handler throws an error', () => {
   const report = vi.spyOn(console, 'error').mockImplementation(() => {});
   const bus = createAppEventBus();
   const heard: string[] = [];

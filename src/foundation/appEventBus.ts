@@ -1,8 +1,8 @@
-/** Announcements within the page: stores and services emit, whatever screen is open listens. Nothing new goes this way. */
+/** Events between services and screens of one page. Don't use it for anything new: services offer their own subscriptions instead. */
 import type { Did, GroupId, MessageId } from './records';
 
 export type AppEvents = {
-  /** The gateway shows another log of a group than the one that was read up to `seqNum`. */
+  /** The gateway's log of a group differs from the one that this device has read up to `seqNum`. */
   'group:forked': { groupId: GroupId; term: number; seqNum: number };
   'session:reset': { did: Did; reason: string; newSafetyNumber: string };
   'crypto:session_error': { peerDid: Did; fatal: true; message: string };
@@ -36,7 +36,7 @@ export function createAppEventBus() {
       listeners.set(event, handlers.add(handler));
       return () => off(event, handler);
     },
-    /** Every handler has run when this returns; one that throws does not stop the others. */
+    /** Calls all handlers of an event before it returns. A handler that throws does not stop the others. */
     emit<E extends EventName>(event: E, payload: AppEvents[E]): void {
       for (const handler of [...(listeners.get(event) ?? [])] as Handler<E>[]) {
         try {
@@ -52,5 +52,4 @@ export function createAppEventBus() {
 
 export type AppEventBus = ReturnType<typeof createAppEventBus>;
 
-/** The page's one bus. */
 export const appEventBus: AppEventBus = createAppEventBus();

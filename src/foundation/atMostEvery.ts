@@ -1,4 +1,7 @@
-/** Answers true at most once in so many milliseconds, for each key on its own. A clock that is set back holds up nothing. */
+/**
+ * Creates a rate limiter that returns true at most once in `ms` milliseconds for each key. It does not block for longer if the clock is set
+ * back.
+ */
 export function atMostEvery(ms: number, now: () => number): (key?: string) => boolean {
   const lastAt = new Map<string, number>();
   return (key = '') => {

@@ -1,39 +1,45 @@
 /**
- * After an update a page that is still open may miss files of its own build, so a screen that it loads late is not found. One reload
- * brings the new build; a second failure is real and shows. Without a network a reload would only lose the page as well.
+ * Reloads the page once if a script cannot be loaded, because after an update the gateway may no longer have the files of an open page. If
+ * a script is still missing then, the error shows. Without a network, the page is not reloaded, because it would be lost.
  */
 import type { SessionKey } from '../device/persistedNames';
 import { readSession, removeSession, writeSession } from '../device/sessionStore';
 import { fetchWithTimeout } from './fetchWithTimeout';
 
 const BOOT_RELOAD_FLAG_KEY: SessionKey = 'halvex_boot_reload_v1';
-const FAILED_IMPORT = /Failed to fetch dynamically imported module|Importing a module script failed/i;
+const FAILED_IMPORT_MESSAGE = /Failed to fetch dynamically imported module|Importing a module script failed/i;
 
-/** What a page that is being left still fetches fails, too, and a reload of ours would break off the user's own. */
-const LEAVING_MS = 5_000;
+/**
+ * When the user leaves or reloads the page, its running requests fail. For this long, the app does not reload by itself, because that would
+ * cancel what the user has started.
+ */
+const NO_RELOAD_AFTER_UNLOAD_MS = 5_000;
 
-/** What was asked for beside a file that did not arrive fails a little later. */
-const AFTERMATH_MS = 3_000;
+/** When one file fails to load, others that were requested with it may fail up to this much later. */
+const WAIT_FOR_LATE_FAILURES_MS = 3_000;
 
-let forgiving = 0;
-let isAsking = false;
-let leftAt = Number.NEGATIVE_INFINITY;
+let runningGuardedActions = 0;
+let isCheckingServer = false;
+let unloadStartedAt = Number.NEGATIVE_INFINITY;
 
-/** For what says by itself that it failed, and can be tried again: a reload would take what the user has typed. */
+/**
+ * Runs `act` without reloading the page if a script fails to load, because a reload would lose what the user has typed. For actions that
+ * show their own errors and can be tried again.
+ */
 export async function keepPage<T>(act: () => Promise<T>): Promise<T> {
-  forgiving++;
+  runningGuardedActions++;
   try {
     return await act();
   } finally {
-    forgiving--;
+    runningGuardedActions--;
   }
 }
 
-/** Fetches what nobody waits for: a screen that cannot be fetched ahead of time is fetched when it is needed. */
+/** Loads scripts ahead of time. If that fails, the page is not reloaded, and they are loaded when they are needed. */
 export const withoutReload = (load: () => Promise<unknown>): Promise<unknown> =>
-  keepPage(() => load().catch(() => new Promise((done) => setTimeout(done, AFTERMATH_MS))));
+  keepPage(() => load().catch(() => new Promise((done) => setTimeout(done, WAIT_FOR_LATE_FAILURES_MS))));
 
-/** Browsers call themselves online on a line that is dead. */
+/** Whether the server of this page answers. `navigator.onLine` alone may be true without a working connection. */
 export const isPageThere = async (): Promise<boolean> =>
   navigator.onLine &&
   fetchWithTimeout('./').then(
@@ -42,33 +48,33 @@ export const isPageThere = async (): Promise<boolean> =>
   );
 
 export async function reloadOnce(reason: string): Promise<void> {
-  if (isAsking || performance.now() - leftAt < LEAVING_MS) return;
-  isAsking = true;
+  if (isCheckingServer || performance.now() - unloadStartedAt < NO_RELOAD_AFTER_UNLOAD_MS) return;
+  isCheckingServer = true;
   const isThere = await isPageThere();
-  isAsking = false;
+  isCheckingServer = false;
   if (!isThere) return console.warn('[Boot] no reload without a network', reason);
   if (readSession(BOOT_RELOAD_FLAG_KEY)) return console.warn('[Boot] skip reload (already tried)', reason);
-  // Without a note of it the page would reload for ever.
+  // If the reload cannot be noted, skip it: the page could reload in an endless loop.
   if (!writeSession(BOOT_RELOAD_FLAG_KEY, '1')) return;
   console.warn('[Boot] reloading after', reason);
   location.reload();
 }
 
-const noteFailure = (reason: string) => void (forgiving || reloadOnce(reason));
+const noteFailure = (reason: string) => void (runningGuardedActions || reloadOnce(reason));
 
 export function installBootReloadGuard(): void {
   addEventListener('beforeunload', () => {
-    leftAt = performance.now();
+    unloadStartedAt = performance.now();
   });
   addEventListener('vite:preloadError', () => noteFailure('vite:preloadError'));
   addEventListener('unhandledrejection', (event) => {
     const reason: unknown = event.reason;
     const text = String((reason as { message?: unknown } | null)?.message ?? reason ?? '');
-    if (!FAILED_IMPORT.test(text)) return;
+    if (!FAILED_IMPORT_MESSAGE.test(text)) return;
     event.preventDefault();
     noteFailure('dynamic-import');
   });
 }
 
-/** The app runs: a later failure may reload once more. */
+/** Allows another automatic reload, because the app has started successfully. */
 export const clearBootReloadFlag = (): void => removeSession(BOOT_RELOAD_FLAG_KEY);

@@ -1,13 +1,10 @@
-/**
- * The oldest browsers that the app is for. All of the last three years are newer, and so is what still gets repairs on old machines.
- * The build and its check ask here, and so does what people read whose browser is older.
- */
+/** The oldest browsers that the app supports. The build, its tests and the notice for users of older browsers read this list. */
 export const oldestBrowsers = { Chrome: 112, Edge: 112, Firefox: 115, Safari: 16.2 };
 
-/** As the bundler wants to hear it. */
+/** The supported browsers in the form that the bundler expects, such as "chrome112". */
 export const buildTarget = Object.entries(oldestBrowsers).map((one) => one.join('').toLowerCase());
 
-/** These came with just them. Only CSS can be asked where no script of ours runs. */
+/** CSS features that the oldest supported browsers have and older ones lack. A check in CSS also works where our scripts do not run. */
 export const NEW_ENOUGH = '(animation-composition: add) and (color: color-mix(in srgb, red, red))';
 
 export const isOldBrowser = (): boolean => !CSS.supports(NEW_ENOUGH);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { fromBase64, randomBytes, toBase64 } from './bytes';
 
-test('the browser’s own base64 is read and written by the same rules', () => {
+test('base64 with the browser’s built-in functions follows the same strict rules as our own', () => {
   expect('fromBase64' in Uint8Array).toBe(true);
   for (const length of [0, 1, 2, 3, 768_016]) {
     const bytes = randomBytes(length);

@@ -17,7 +17,7 @@ import {
 } from './bytes';
 import { hmacSha256Hex } from './hmacSha256Hex';
 
-test('bytes of every length come back from every text form', () => {
+test('bytes encoded as hex, base64 or base64url decode to the same bytes', () => {
   for (const length of [0, 1, 2, 3, 4, 31, 100_001]) {
     const bytes = randomBytes(length);
     const copies = [fromHex(toHex(bytes)), fromBase64(toBase64(bytes)), fromBase64Url(toBase64Url(bytes))];
@@ -28,22 +28,23 @@ test('bytes of every length come back from every text form', () => {
 });
 
 test.each([
-  ['half a hex digit pair', fromHex, 'abc'],
-  ['a letter beyond f', fromHex, '0g'],
-  ['missing fill', fromBase64, 'aGk'],
-  ['fill in the middle', fromBase64, 'aG==aGk='],
-  ['a blank', fromBase64, 'aG k'],
-  ['spare bits that are set', fromBase64, 'aGl='],
-  ['fill where none belongs', fromBase64Url, 'aGk='],
-  ['the standard alphabet', fromBase64Url, '+/8'],
-  ['one character too many', fromBase64Url, 'aGkxa'],
-])('refuses %s', (_what, read, text) => {
+  ['hex with an odd number of digits', fromHex, 'abc'],
+  ['hex with a letter beyond f', fromHex, '0g'],
+  ['base64 without its padding', fromBase64, 'aGk'],
+  ['base64 with padding in the middle', fromBase64, 'aG==aGk='],
+  ['base64 with a space', fromBase64, 'aG k'],
+  ['base64 whose unused last bits are not 0', fromBase64, 'aGl='],
+  ['base64url with padding', fromBase64Url, 'aGk='],
+  ['base64url with characters of standard base64', fromBase64Url, '+/8'],
+  ['base64url with one character too many', fromBase64Url, 'aGkxa'],
+])('decoding refuses %s', (_what, read, text) => {
   expect(read(text)).toBe(null);
 });
 
-test('a text cut inside a character is no text', () => expect(fromUtf8(utf8('你').subarray(0, 2))).toBe(null));
+test('decoding refuses UTF-8 that ends in the middle of a character', () =>
+  expect(fromUtf8(utf8('你').subarray(0, 2))).toBe(null));
 
-test('hashes agree with the published vectors', async () => {
+test('hashes match published test vectors', async () => {
   const abc = 'ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad';
   expect([sha256Hex('abc'), sha256Hex(utf8('abc')), await sha256HexAsync('abc')]).toEqual([abc, abc, abc]);
   // RFC 4231, case 2
@@ -53,7 +54,7 @@ test('hashes agree with the published vectors', async () => {
   expect(['', 'abc', 'bac'].map(checksum32)).toEqual([0, 4_294_967_199, 4_294_967_199]);
 });
 
-test('random values keep their bounds', () => {
+test('random values have the requested length and range', () => {
   expect([randomHex().length, randomHex(8).length, randomIntBelow(1)]).toEqual([32, 16, 0]);
   const draws = new Set(Array.from({ length: 200 }, () => randomIntBelow(3)));
   expect([...draws].sort()).toEqual([0, 1, 2]);

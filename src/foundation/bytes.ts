@@ -1,24 +1,26 @@
-/** Bytes as texts and back, secure random values, hashes. Decoders answer null for anything that is not exactly in form. */
+/**
+ * Converts bytes to hex, base64 and UTF-8 text and back. Also has secure random values and hashes. Decoders return null for invalid input.
+ */
 import { sha256 } from '@noble/hashes/sha2.js';
 
 export type Bytes = Uint8Array<ArrayBuffer>;
 
-const HEX = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, '0'));
+const HEX_BY_BYTE = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, '0'));
 
-/** Lower-case. */
+/** Bytes as lower-case hex digits. */
 export function toHex(bytes: Uint8Array): string {
   let text = '';
-  for (const byte of bytes) text += HEX[byte];
+  for (const byte of bytes) text += HEX_BY_BYTE[byte];
   return text;
 }
 
-/** The last four bits of a digit are what it stands for, and those of a letter say which one it is. */
+/** The value of a hex digit, from its character code: the low four bits of "0" to "9" are 0 to 9, those of "a" to "f" are 1 to 6. */
 const digitAt = (text: string, at: number): number => {
   const code = text.charCodeAt(at);
   return (code & 15) + (code > 57 ? 9 : 0);
 };
 
-/** Takes both letter cases. */
+/** Decodes upper-case and lower-case hex digits. */
 export function fromHex(text: string): Bytes | null {
   if (text.length % 2 || !/^[0-9a-f]*$/i.test(text)) return null;
   const bytes = new Uint8Array(text.length / 2);
@@ -28,7 +30,7 @@ export function fromHex(text: string): Bytes | null {
 
 export const utf8 = (text: string): Bytes => new TextEncoder().encode(text);
 
-/** RFC 4648 without fill. The platform's own functions are slow, and take texts of one character per byte. */
+/** Base64 without padding (RFC 4648). `btoa` and `atob` are slower, and need a string with one character per byte. */
 function base64Coder(lastTwo: string) {
   const alphabet = utf8(`ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789${lastTwo}`);
   const values = new Uint8Array(256).fill(64);
@@ -38,7 +40,7 @@ function base64Coder(lastTwo: string) {
     encode(bytes: Uint8Array): string {
       const letters = new Uint8Array(Math.ceil((bytes.length * 4) / 3));
       for (let i = 0; i < letters.length; i++) {
-        // Six bits, which may lie in two bytes.
+        // The next six bits of the data, which may span two bytes.
         const at = Math.floor((6 * i) / 8);
         const two = (bytes[at]! << 8) | (bytes[at + 1] ?? 0);
         letters[i] = alphabet[(two >> (10 - ((6 * i) & 7))) & 63]!;
@@ -56,7 +58,7 @@ function base64Coder(lastTwo: string) {
         bits = ((bits << 6) | value) & 0xffffff;
         if (i % 4) bytes[at++] = bits >> (6 - 2 * (i % 4));
       }
-      // Spare bits at the end must be 0, so that equal bytes have one text only.
+      // Unused bits at the end must be 0, so that each byte sequence has only one valid encoding.
       const spare = [0, 64, 15, 3][text.length % 4]!;
       return spare === 64 || bits & spare ? null : bytes;
     },
@@ -65,11 +67,11 @@ function base64Coder(lastTwo: string) {
 const standard = base64Coder('+/');
 const urlSafe = base64Coder('-_');
 
-/** Newer browsers have it built in: for a megabyte that saves the page a noticeable halt. */
+/** Newer browsers have base64 built in, which is faster: encoding a megabyte in JavaScript blocks the page noticeably. */
 type BuiltIn = { toBase64?(): string };
 const builtIn = Uint8Array as { fromBase64?(text: string, options: { lastChunkHandling: 'strict' }): Bytes };
 
-/** Standard base64 with fill. */
+/** Standard base64 with padding. */
 export const toBase64 = (bytes: Uint8Array): string =>
   (bytes as BuiltIn).toBase64?.() ?? standard.encode(bytes) + '='.repeat((3 - (bytes.length % 3)) % 3);
 
@@ -79,14 +81,14 @@ export function fromBase64(text: string): Bytes | null {
   if (!builtIn.fromBase64) return standard.decode(plain);
   try {
     const bytes = builtIn.fromBase64(text, { lastChunkHandling: 'strict' });
-    // It passes over blanks, which are none of ours.
+    // The browser's decoder ignores spaces, but we refuse them.
     return bytes.length === Math.floor((plain.length * 3) / 4) ? bytes : null;
   } catch {
     return null;
   }
 }
 
-/** Without fill. */
+/** URL-safe base64 without padding. */
 export const toBase64Url = urlSafe.encode;
 export const fromBase64Url = urlSafe.decode;
 
@@ -101,14 +103,14 @@ export function fromUtf8(bytes: Uint8Array): string | null {
 export function randomBytes(length: number): Bytes {
   if (!globalThis.crypto?.getRandomValues) throw new Error('CSPRNG_UNAVAILABLE: a secure random generator is required');
   const bytes = new Uint8Array(length);
-  // The generator fills at most 65,536 bytes a call.
+  // `getRandomValues` fills at most 65,536 bytes per call.
   for (let i = 0; i < length; i += 65_536) crypto.getRandomValues(bytes.subarray(i, i + 65_536));
   return bytes;
 }
 
 export const randomHex = (byteCount = 16): string => toHex(randomBytes(byteCount));
 
-/** Uniform from 0 to `maxExclusive` - 1: draws that would favour small values are drawn again. */
+/** A uniform random integer from 0 to `maxExclusive` - 1. Draws that would make small numbers more likely are repeated. */
 export function randomIntBelow(maxExclusive: number): number {
   if (!Number.isInteger(maxExclusive) || maxExclusive < 1 || maxExclusive > 0xffff_ffff)
     throw new Error(`Invalid maxExclusive: ${maxExclusive}`);
@@ -121,13 +123,13 @@ export function randomIntBelow(maxExclusive: number): number {
 
 export const bytesOf = (data: string | Uint8Array) => (typeof data === 'string' ? utf8(data) : data);
 
-/** Blocks while it works: for anything that may be large use `sha256HexAsync`. */
+/** A SHA-256 hash, computed synchronously. Use `sha256HexAsync` for data that may be large, because this blocks the page. */
 export const sha256Hex = (data: string | Uint8Array): string => toHex(sha256(bytesOf(data)));
 
 export const sha256HexAsync = async (data: string | Bytes): Promise<string> =>
   toHex(new Uint8Array(await crypto.subtle.digest('SHA-256', typeof data === 'string' ? utf8(data) : data)));
 
-/** Sent as "crc32" with every chunk of a direct transfer, though it is not that: each step keeps 24 bits and mixes in one unit. */
+/** The checksum that is sent as "crc32" with each chunk of a direct transfer. It is not a real CRC-32. */
 export function checksum32(text: string): number {
   let sum = 0xffff_ffff;
   for (let i = 0; i < text.length; i++) sum = (sum >>> 8) ^ ((sum ^ text.charCodeAt(i)) & 0xff);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { charactersOf, shorten } from './characters';
 
-test('a text is taken apart as browsers do it that can', () => {
+test('text is split into the same characters as by `Intl.Segmenter`', () => {
   const texts = [
     'Ça',
     'e\u0301a',
@@ -21,7 +21,7 @@ test('a text is taken apart as browsers do it that can', () => {
     expect(charactersOf(text)).toEqual([...segments.segment(text)].map(({ segment }) => segment));
 });
 
-test('a text is cut between two characters', () => {
+test('shortened text never ends in the middle of an emoji', () => {
   const cut = (text: string) => [1, 2, 5, 6].map((length) => shorten(text, length));
   expect(cut('a👍🏽b')).toEqual(['a…', 'a…', 'a👍🏽…', 'a👍🏽b']);
   expect(cut('a😀b')).toEqual(['a…', 'a…', 'a😀b', 'a😀b']);

@@ -1,10 +1,10 @@
 /**
- * Asks the user for files, by the system's own chooser. To be called straight from a tap. None when they think better of it. The
- * field belongs to no screen: whatever has been left meanwhile, the files are there.
+ * Lets the user choose files in the system's dialog. Resolves with an empty list if they cancel. Browsers allow this only right after a
+ * tap. The files arrive even if the screen that asked for them was closed meanwhile.
  */
 export function chooseFiles(accept: string, multiple = true): Promise<File[]> {
   const field = Object.assign(document.createElement('input'), { type: 'file', accept, multiple, hidden: true });
-  // Some browsers forget a field that is not in the page.
+  // Some browsers lose an input element that is not part of the page.
   document.body.append(field);
   return new Promise((done) => {
     const answer = () => {

@@ -2,23 +2,23 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../device/testing/stubPage';
 import { createSharedClock } from './clock';
 
-const T = 1_700_000_000_000;
+const START_TIME = 1_700_000_000_000;
 const HOUR = 3_600_000;
 beforeEach(() => {
   stubPage();
-  vi.useFakeTimers({ now: T });
+  vi.useFakeTimers({ now: START_TIME });
 });
 afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
 
-/** Time passes, and the page counts it. */
+/** Lets time pass, both for the device's clock and for the page's own timer. */
 const pass = (ms: number) => vi.advanceTimersByTime(ms);
-/** Somebody sets the clock, or the device sleeps: the page notices nothing. */
+/** Changes only the device's clock, as when the user sets it or the device sleeps. */
 const leap = (ms: number) => vi.setSystemTime(Date.now() + ms);
 
-test('a device’s clock is corrected only when it is surely wrong, and the correction outlives the page', () => {
+test('the device’s clock is corrected only if it is certainly wrong, and the correction is stored', () => {
   const clock = createSharedClock();
   const cases: [what: string, waitMs: number, ahead: number, shared: number][] = [
     ['a slow answer', 5_000, -4_000, 0],
@@ -37,34 +37,34 @@ test('a device’s clock is corrected only when it is surely wrong, and the corr
   expect(createSharedClock().now()).toBe(Date.now() - 24 * HOUR);
 });
 
-test('it goes on whatever happens to the device’s clock, and is known again when the gateway has spoken', async () => {
+test('the shared time goes on when the device’s clock is changed, and is confirmed by the gateway’s next answer', async () => {
   const clock = createSharedClock();
   const known: number[] = [];
-  clock.onKnown(() => known.push(clock.now() - T));
+  clock.onKnown(() => known.push(clock.now() - START_TIME));
   expect(clock.isKnown()).toBe(false);
-  clock.ask()({ ts: T });
+  clock.ask()({ ts: START_TIME });
 
   leap(-5 * HOUR);
   pass(1_000);
-  expect([clock.now(), clock.isKnown()]).toEqual([T + 1_000, true]);
-  clock.ask()({ ts: T + 1_000 });
+  expect([clock.now(), clock.isKnown()]).toEqual([START_TIME + 1_000, true]);
+  clock.ask()({ ts: START_TIME + 1_000 });
 
-  // Perhaps it slept, and what it had asked before is of no use.
+  // The device's clock jumps, so the device may have slept. The answer to an earlier request is ignored then.
   const hear = clock.ask();
   leap(5 * HOUR);
-  hear({ ts: T + 1_000 });
-  expect([clock.now(), clock.isKnown()]).toEqual([T + 5 * HOUR + 1_000, false]);
+  hear({ ts: START_TIME + 1_000 });
+  expect([clock.now(), clock.isKnown()]).toEqual([START_TIME + 5 * HOUR + 1_000, false]);
   let isSettled = false;
   const waiting = clock.whenKnown().then(() => {
     isSettled = true;
   });
   await vi.advanceTimersByTimeAsync(1_000);
   expect(isSettled).toBe(false);
-  clock.ask()({ ts: T + 2_000 });
+  clock.ask()({ ts: START_TIME + 2_000 });
   await waiting;
   expect(known).toEqual([0, 2_000]);
 
-  // Nobody answers.
+  // The gateway does not answer now.
   leap(5 * HOUR);
   const unanswered = clock.whenKnown();
   await vi.advanceTimersByTimeAsync(3_000);
@@ -72,26 +72,68 @@ test('it goes on whatever happens to the device’s clock, and is known again wh
   expect(clock.isKnown()).toBe(false);
 });
 
-test('a time that the gateway doubts counts only where the device agrees, and nothing is deleted by it', () => {
+test('a time that the gateway marks as doubtful counts only if the device agrees, and deletes nothing', () => {
   const DAY = 24 * HOUR;
   type Case = { device: number; sure?: number; leapMs?: number; ts: number; shows: number; isSure: boolean };
   const cases: Record<string, Case> = {
-    'a device that has heard nothing before': { device: T - DAY, ts: T, shows: T, isSure: false },
-    'the gateway was off for a night': { device: T, ts: T, shows: T, isSure: false },
-    'a page that was open meanwhile': { device: T, sure: T, ts: T, shows: T, isSure: true },
-    'the gateway is ahead': { device: T, sure: T, ts: T + 40 * DAY, shows: T, isSure: true },
-    'the gateway is behind': { device: T, sure: T, ts: T - DAY, shows: T, isSure: true },
-    'both are wrong': { device: T - 5 * DAY, sure: T, ts: T + 40 * DAY, shows: T, isSure: true },
-    'both were put forward': {
-      device: T,
-      sure: T,
-      leapMs: 40 * DAY,
-      ts: T + 40 * DAY,
-      shows: T + 40 * DAY,
+    'a device that has heard nothing before': {
+      device: START_TIME - DAY,
+      ts: START_TIME,
+      shows: START_TIME,
       isSure: false,
     },
-    'the device’s was put forward': { device: T, sure: T, leapMs: DAY, ts: T, shows: T, isSure: false },
-    'the gateway had been wrong before': { device: T, sure: T - DAY, ts: T, shows: T, isSure: false },
+    'the gateway was off for a night': { device: START_TIME, ts: START_TIME, shows: START_TIME, isSure: false },
+    'a page that was open meanwhile': {
+      device: START_TIME,
+      sure: START_TIME,
+      ts: START_TIME,
+      shows: START_TIME,
+      isSure: true,
+    },
+    'the gateway is ahead': {
+      device: START_TIME,
+      sure: START_TIME,
+      ts: START_TIME + 40 * DAY,
+      shows: START_TIME,
+      isSure: true,
+    },
+    'the gateway is behind': {
+      device: START_TIME,
+      sure: START_TIME,
+      ts: START_TIME - DAY,
+      shows: START_TIME,
+      isSure: true,
+    },
+    'both are wrong': {
+      device: START_TIME - 5 * DAY,
+      sure: START_TIME,
+      ts: START_TIME + 40 * DAY,
+      shows: START_TIME,
+      isSure: true,
+    },
+    'both were put forward': {
+      device: START_TIME,
+      sure: START_TIME,
+      leapMs: 40 * DAY,
+      ts: START_TIME + 40 * DAY,
+      shows: START_TIME + 40 * DAY,
+      isSure: false,
+    },
+    'the device’s was put forward': {
+      device: START_TIME,
+      sure: START_TIME,
+      leapMs: DAY,
+      ts: START_TIME,
+      shows: START_TIME,
+      isSure: false,
+    },
+    'the gateway had been wrong before': {
+      device: START_TIME,
+      sure: START_TIME - DAY,
+      ts: START_TIME,
+      shows: START_TIME,
+      isSure: false,
+    },
   };
   for (const [what, { device, sure, leapMs = 0, ts, shows, isSure }] of Object.entries(cases)) {
     stubPage();
@@ -100,7 +142,7 @@ test('a time that the gateway doubts counts only where the device agrees, and no
     if (sure) clock.ask()({ ts: sure });
     leap(leapMs);
     clock.ask()({ ts, isDoubted: true });
-    // One that is opened now.
+    // A second tab is opened now.
     const other = createSharedClock();
     other.ask()(clock.tell());
     for (const tab of [clock, other])
@@ -110,10 +152,14 @@ test('a time that the gateway doubts counts only where the device agrees, and no
   }
 });
 
-test('what is over by the earliest time that a gateway in doubt can name is deleted, in all tabs', () => {
+test('while the gateway doubts its time, all tabs delete only what has expired by the earliest possible time', () => {
   const [clock, other] = [createSharedClock(), createSharedClock()];
-  clock.ask()({ ts: T, isDoubted: true, earliest: T - 20 * HOUR });
+  clock.ask()({ ts: START_TIME, isDoubted: true, earliest: START_TIME - 20 * HOUR });
   other.ask()(clock.tell());
   for (const tab of [clock, other])
-    expect([tab.isSure(), tab.isOver(T - 20 * HOUR), tab.isOver(T - 19 * HOUR)]).toEqual([false, true, false]);
+    expect([tab.isSure(), tab.isOver(START_TIME - 20 * HOUR), tab.isOver(START_TIME - 19 * HOUR)]).toEqual([
+      false,
+      true,
+      false,
+    ]);
 });

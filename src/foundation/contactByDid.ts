@@ -5,8 +5,8 @@ type Entry = { readonly did: Did };
 const indexes = new WeakMap<readonly Entry[], ReadonlyMap<Did, Entry>>();
 
 /**
- * When two have the same DID, the first counts. One map for each change of a list: long threads look somebody up for
- * every row.
+ * Finds a contact by DID. Keeps an index for each list, because long conversations look up a sender for every row. If two contacts have the
+ * same DID, the first one counts.
  */
 export function contactByDid<C extends Entry>(contacts: readonly C[], did: Did): C | undefined {
   let index = indexes.get(contacts);

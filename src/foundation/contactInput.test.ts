@@ -4,14 +4,14 @@ import { buildGroupInviteUrl, buildInviteUrl, type ContactTarget, parseContactIn
 const hex = '21fe31dfa154a261626bf854046fd227';
 const did = `did:quor:${hex}`;
 
-test('an invitation is read back as it was made', () => {
+test('an invite link to a person contains their DID, name and handle', () => {
   const link = buildInviteUrl('https://halvex.example', did, 'A B&c', '@@al_1');
   expect(link).toBe(`https://halvex.example/?chatWith=did%3Aquor%3A${hex}&name=A+B%26c&quorId=al_1&code=${hex}`);
   expect(parseContactInput(` ${link} `)).toEqual({ did, name: 'A B&c', quorId: 'al_1', isGroup: false, rawUrl: link });
   expect(buildInviteUrl('https://halvex.example/?name=old', did, 'new')).not.toContain('old');
 });
 
-test('an invitation to a group keeps its token out of what servers see', () => {
+test('an invite link to a group hides its token from servers', () => {
   const invitation = { groupId: 'did:quor:group:0123456789abcdef', name: 'Lab & 组', owner: did, token: 'c0ffee+/=' };
   const others = [1, 2, 3, 4].map((n) => `did:quor:${String(n).repeat(32)}`);
   for (const asked of [{}, { others }, { expiresAt: 1_767_225_600_000 }]) {
@@ -41,7 +41,7 @@ test.each<[input: string, target: ContactTarget | null]>([
   [hex.toUpperCase(), { did }],
   ['group:0123456789abcdef', { did: 'group:0123456789abcdef', isGroup: true }],
   ['DID:QUOR:GROUP:1', { did: 'did:quor:group:1', isGroup: false }],
-])('%j', (input, target) => {
+])('the contact input %j is read correctly', (input, target) => {
   const expected = target?.rawUrl === '' ? { ...target, rawUrl: input } : target;
   expect(parseContactInput(input)).toEqual(expected);
 });

@@ -1,4 +1,4 @@
-/** The link that invites to a chat, and every form in which people type, paste, scan or open a contact. */
+/** Builds invite links, and reads contacts that people type, paste, scan or open as a link. */
 import { fromBase64Url, fromHex, toBase64Url, toHex } from './bytes';
 import { didShortCode, handleToDid, normalizeDid, PERSON_DID } from './did';
 import { readHandle } from './handle';
@@ -7,26 +7,24 @@ import { readLine, readTime } from './readers';
 import type { Did, GroupId, Time } from './records';
 
 export type ContactTarget = {
-  /** Empty when only a handle is known; the directory then tells whose it is. */
+  /** The DID of the contact. Empty if only a handle was entered, whose owner the directory knows. */
   did: Did;
   name?: string;
-  /** Lower-case, without "@". */
+  /** The contact's handle, lower-case and without "@". */
   quorId?: string;
   isGroup?: boolean;
-  /**
-   * Only groups have these: the owner and others who let people in, and what proves that a member gave the link away.
-   */
+  /** Only in links to groups: the owner, other members who can let people in, and the token that proves the invitation. */
   owner?: Did;
   others?: Did[];
   token?: string;
-  /** When the link expires. Without it, the link never does. */
+  /** When the invite link expires. Undefined means never. */
   expiresAt?: Time;
-  /** The input, when it was a link. */
+  /** The text that the user has entered, if it is a link. */
   rawUrl?: string;
 };
 
-/** Groups have the longest names. */
-const MAX_NAME_LENGTH = 32;
+/** Names in invite links are cut to this length, because those of groups may be this long. */
+const MAX_LINK_NAME_LENGTH = 32;
 
 const withoutAt = (handle: string) => handle.replace(/^@+/, '');
 
@@ -45,14 +43,17 @@ export type GroupInvitation = {
   owner?: Did;
   others?: readonly Did[];
   token: string;
-  /** 0 for never. */
+  /** When the invite link to the group expires. 0 means never. */
   expiresAt?: Time;
 };
 
-/** A link names no more members besides the owner: it has to fit into a code that a camera reads. */
+/**
+ * Besides the owner, an invite link names at most this many members who can let people in. More would not fit into a QR code that a camera
+ * can read.
+ */
 export const MOST_OTHERS = 4;
 
-/** The token stands in the fragment, which no server gets to see, and with it those whom none need know. */
+/** Builds an invite link to a group. The token and the members are in the fragment of the URL, which browsers do not send to servers. */
 export function buildGroupInviteUrl(base: string, invitation: GroupInvitation): string {
   const { groupId, name, owner, others = [], token, expiresAt } = invitation;
   const url = new URL(base.endsWith('/') ? base : `${base}/`);
@@ -68,7 +69,7 @@ export function buildGroupInviteUrl(base: string, invitation: GroupInvitation): 
 
 const inFragment = (hash: string, name: string) => new URLSearchParams(hash.replace(/^#/, '')).get(name) || undefined;
 
-/** Undefined for any other fragment. */
+/** The invite token in the fragment of a link to a group. Undefined if there is none. */
 export const readLinkToken = (hash: string): string | undefined => inFragment(hash, 'token');
 
 function readOthers(hash: string): Did[] | undefined {
@@ -79,12 +80,12 @@ function readOthers(hash: string): Did[] | undefined {
 
 function parseInviteLink(text: string): ContactTarget | null {
   if (!/^https?:\/\//i.test(text) && !/(chatWith|groupId|code|quorId)=/.test(text)) return null;
-  // Only what follows the origin counts, so any one does for a link that has none.
+  // Some invite links have no origin. Any one will do here, because only the rest of the link is read.
   const url = parseUrl(text, 'https://halvex.invalid');
   if (!url) return null;
   const { searchParams: params, hash } = url;
   const [target, code] = [params.get('chatWith') || params.get('groupId'), params.get('code')];
-  const name = readLine(params.get('name'), MAX_NAME_LENGTH);
+  const name = readLine(params.get('name'), MAX_LINK_NAME_LENGTH);
   const quorId = withoutAt(params.get('quorId') ?? '').toLowerCase() || undefined;
   if (target) {
     const isGroup = params.get('type') === 'group' || target.includes('group:');
@@ -99,7 +100,7 @@ function parseInviteLink(text: string): ContactTarget | null {
         }
       : of;
   }
-  // A voucher has a code, too.
+  // Links to other sites may also have a `code`, such as that of a voucher, so check that this one is a DID.
   const did = handleToDid(code ?? '');
   return PERSON_DID.test(did) ? { did, name, quorId, isGroup: false, rawUrl: text } : null;
 }

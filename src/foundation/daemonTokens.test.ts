@@ -4,7 +4,7 @@ import { authHeadersForDid, getDaemonToken, saveDaemonToken } from './daemonToke
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('each gateway’s token is kept under that gateway, whichever is in force', () => {
+test('each gateway has its own access token, and requests use that of the current gateway', () => {
   stubPage('https://halvex.example/');
   saveDaemonToken(' DID:quor:A ', ' home ');
   saveDaemonToken('did:quor:a', 'away', 'wss://other.example/ws');
@@ -15,10 +15,13 @@ test('each gateway’s token is kept under that gateway, whichever is in force',
   expect(authHeadersForDid('did:quor:b')).toEqual({});
 });
 
-test.each(['{broken', '[]', '"text"'])('a store that reads %s starts afresh', (text) => {
-  stubPage();
-  localStorage.setItem('halvex_daemon_tokens_v2', text);
-  expect(getDaemonToken('did:quor:a')).toBe(null);
-  saveDaemonToken('did:quor:a', 'new');
-  expect(getDaemonToken('did:quor:a')).toBe('new');
-});
+test.each(['{broken', '[]', '"text"'])(
+  'stored access tokens that are damaged (%s) are replaced by new ones',
+  (text) => {
+    stubPage();
+    localStorage.setItem('halvex_daemon_tokens_v2', text);
+    expect(getDaemonToken('did:quor:a')).toBe(null);
+    saveDaemonToken('did:quor:a', 'new');
+    expect(getDaemonToken('did:quor:a')).toBe('new');
+  },
+);

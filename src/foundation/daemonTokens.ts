@@ -1,4 +1,4 @@
-/** The bearer tokens that gateways issue for their HTTPS interface: one per gateway and account. */
+/** The bearer tokens for HTTPS requests, which each gateway issues for each account. */
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { normalizeDid } from './did';
@@ -9,20 +9,20 @@ import { dispatchWindowEvent } from './windowEvents';
 
 const TOKENS_KEY: LocalKey = 'halvex_daemon_tokens_v2';
 
-/** `gateway` is an origin or the address of its socket; without one, the gateway in force. */
+/** The name under which a token is stored. `gateway` is an origin or a WebSocket address. Without it, the current gateway is meant. */
 const tokenKey = (did: Did, gateway = '') =>
   `${normalizeGatewayOrigin(gateway.replace(/^ws/i, 'http')) ?? resolveHttpBase()}::${normalizeDid(did)}`;
 
 const readTokens = (): Fields => readFields(readLocalJson(TOKENS_KEY)) ?? {};
 
-/** Name the gateway that issued the token: it need not be the one in force. */
+/** Stores a bearer token. `gateway` is the one that issued it, which may not be the current one any more. */
 export function saveDaemonToken(did: Did, token: string, gateway?: string): void {
   if (!did.trim() || !token.trim()) return;
   writeLocalJson(TOKENS_KEY, { ...readTokens(), [tokenKey(did, gateway)]: token.trim() });
   dispatchWindowEvent('halvex:daemon-token:saved');
 }
 
-/** Everything that somebody who signs out could still take back at a gateway. */
+/** All stored tokens, so that signing out can end push notifications at each gateway. */
 export const listDaemonTokens = (): { gateway: string; did: Did; token: string }[] =>
   Object.entries(readTokens()).flatMap(([key, value]) => {
     const end = key.lastIndexOf('::');

@@ -1,28 +1,31 @@
 /**
- * Whether the account is leaving this device for another one. What arrives meanwhile would not be among what the other one gets, and
- * its writers would read that it was delivered: it stays at the gateway, for the device on which the account goes on.
+ * Whether the account is moving from this device to another one. Messages that arrive meanwhile stay at the gateway for the other device.
+ * If this device took them, they would be missing there, although their writers would see them as delivered.
  */
 import { createDeviceSetting } from '../device/deviceSetting';
 import { ErrorForUser } from './ErrorForUser';
 import type { TextKey } from './texts/catalogs';
 
-/** "left": the other device may have everything. Only the user knows better. */
-const STAGES = ['here', 'leaving', 'left'] as const;
+/** "left" means that the other device may have the whole account. Only the user can say whether it does. */
+const DEPARTURE_STAGES = ['here', 'leaving', 'left'] as const;
 
-export const departure = createDeviceSetting<(typeof STAGES)[number]>('halvex_departure_v1', {
-  read: (text) => STAGES.find((stage) => stage === text),
+export const departure = createDeviceSetting<(typeof DEPARTURE_STAGES)[number]>('halvex_departure_v1', {
+  read: (text) => DEPARTURE_STAGES.find((stage) => stage === text),
   write: (stage) => stage,
   initial: () => 'here',
 });
 
-/** Why nothing that the user says is taken here. It would reach nobody, and be missing on the other device. */
+/**
+ * Why actions of the user are refused while the account moves to another device. They would reach nobody, and be missing there. Null if
+ * nothing is refused.
+ */
 export function whyNothingLeaves(): TextKey | null {
   const stage = departure.get();
   if (stage === 'here') return null;
   return stage === 'left' ? 'sendErr.accountLeft' : 'sendErr.accountLeaving';
 }
 
-/** Fails with that reason. */
+/** Throws an error for the user while the account is moving to another device. */
 export function mustBeHere(): void {
   const why = whyNothingLeaves();
   if (why) throw new ErrorForUser(why);

@@ -17,7 +17,7 @@ import {
 const key = 'd75a980182b10ab7d54bfed3c964073a0ee172f3daa62325af021a68f707511a';
 const person = 'did:quor:21fe31dfa154a261626bf854046fd227';
 
-test('a person’s identifier follows from the key, and a foreign key never fits it', () => {
+test('a person’s DID is a hash of their key, so another key does not match it', () => {
   expect(didFromIdentityKey(fromHex(key)!)).toBe(person);
   expect(bundleMatchesDid(` ${person.toUpperCase()}`, { identity_key: ` ${key.toUpperCase()} ` })).toBe(true);
   for (const identity_key of [key.replace('d', 'e'), `${key}00`, '', 7, undefined])
@@ -32,7 +32,7 @@ test.each([
   ['did:quor:group:0123456789abcdef', 'group', 'group:0123456789abcdef'],
   ['did:quor:agent:guide', 'other', 'agent:guide'],
   ['did:web:example', 'other', 'did:web:example'],
-])('tells what %s is', (did, kind, code) => {
+])('the kind of the DID "%s" is recognised', (did, kind, code) => {
   expect([isPersonDid(did), isUserDid(did), isGroupDid(did)]).toEqual([
     kind === 'person',
     kind === 'person' || kind === 'channel',
@@ -41,7 +41,7 @@ test.each([
   expect(didShortCode(did)).toBe(code);
 });
 
-test('identifiers are compared without case and blanks, and nothing equals nothing', () => {
+test('DIDs are compared without case and spaces, and an empty DID equals no other', () => {
   expect(normalizeDid('  ')).toBe('');
   expect(sameDid(' DID:quor:A', 'did:quor:a ')).toBe(true);
   expect([sameDid('', ''), sameDid(undefined, null), includesDid([''], '')]).toEqual([false, false, false]);

@@ -1,14 +1,14 @@
-/** The rules by which identifiers are compared, shortened and told apart. */
+/** Compares and shortens DIDs, and tells their kinds apart. */
 import { sha256 } from '@noble/hashes/sha2.js';
 import { fromHex, toHex } from './bytes';
 import type { Did } from './records';
 
 export const QUOR_DID_PREFIX = 'did:quor:';
 
-/** Every identifier passes through here before it is compared or used as a key. */
+/** The form in which DIDs are compared and used as keys. */
 export const normalizeDid = (did: Did): Did => did.trim().toLowerCase();
 
-/** False for two empty ones. */
+/** Whether two DIDs are the same. False if both are empty. */
 export function sameDid(a: string | null | undefined, b: string | null | undefined): boolean {
   const did = normalizeDid(a ?? '');
   return did !== '' && did === normalizeDid(b ?? '');
@@ -22,7 +22,7 @@ export const toDidSet = (dids: readonly string[] = []): Set<Did> => new Set(dids
 export const withoutDid = (dids: readonly string[] = [], did = ''): Did[] =>
   dids.filter((entry) => normalizeDid(entry) !== normalizeDid(did));
 
-/** 32 hex digits for a person. */
+/** A DID without "did:quor:". That of a person then has 32 hex digits. */
 export function didShortCode(did: string): string {
   const normal = normalizeDid(did);
   return normal.startsWith(QUOR_DID_PREFIX) ? normal.slice(QUOR_DID_PREFIX.length) : normal;
@@ -32,34 +32,34 @@ export const isGroupDid = (did: string): boolean => normalizeDid(did).startsWith
 export const isChannelDid = (did: string): boolean => normalizeDid(did).startsWith('did:quor:channel:');
 
 /**
- * An assistant is known by this alone: nobody has its keys, and it is in no list. Asked of every message of a long
- * history.
+ * Whether a DID is that of an assistant, which has no keys and is in no list. This has to be fast, because it is asked for every message of
+ * a long history.
  */
 export const isAgentDid = (did: string): boolean => /^\s*did:quor:agent:/i.test(did);
 
-/** The id of a channel says when it was made; 0 for everybody else. */
+/** When a channel was created, as its DID says. 0 for other DIDs. */
 export const channelCreatedAt = (did: string): number =>
   Number(/^did:quor:channel:(\d{1,15})_/.exec(normalizeDid(did))?.[1] ?? 0);
 
-/** Neither a group nor an assistant; broadcast channels pass. */
+/** True for people and broadcast channels, false for groups and assistants. */
 export function isUserDid(did: string): boolean {
   const normal = normalizeDid(did);
   return normal.startsWith(QUOR_DID_PREFIX) && !normal.includes(':agent:') && !isGroupDid(normal);
 }
 
-/** A person's DID in full, already normalised: for what must not be guessed, such as who asks to be a friend. */
+/** Matches only a complete and normalised DID of a person, for strict checks such as those of friend requests. */
 export const PERSON_DID = /^did:quor:[0-9a-f]{32}$/;
 
-/** Somebody with keys, presence and a profile. */
+/** True for people, who have keys, presence and a profile. False for groups, channels and assistants. */
 export const isPersonDid = (did: string): boolean => isUserDid(did) && !isChannelDid(did);
 
-/** A DID typed without its beginning, perhaps with "@" before it. */
+/** Completes a DID that was typed without "did:quor:", perhaps with "@" before it. */
 export function handleToDid(text: string): Did {
   const rest = text.trim().replace(/^@+/, '');
   return !rest || /^did:/i.test(rest) ? normalizeDid(rest) : QUOR_DID_PREFIX + rest.toLowerCase();
 }
 
-/** A person's DID is the first half of the hash of their Ed25519 key, so a key proves itself. */
+/** A person's DID is the first half of the hash of their Ed25519 key, so everybody can check which key belongs to a DID. */
 export const didFromIdentityKey = (identityKey: Uint8Array): Did =>
   QUOR_DID_PREFIX + toHex(sha256(identityKey).subarray(0, 16));
 

@@ -1,4 +1,4 @@
-/** The names that people, groups and senders are shown by. Texts are in the interface language of the moment. */
+/** The names by which the app shows people and groups, in the current language. */
 import { contactByDid } from './contactByDid';
 import { didShortCode, isAgentDid, sameDid } from './did';
 import { normalizeGroupName } from './groupName';
@@ -7,16 +7,22 @@ import { translate } from './translate';
 
 const DEFAULT_NICK_PATTERN = /^QuorUser(?:-([0-9a-f]{1,8}))?$/i;
 const CHINESE_DEFAULT_NICK_PATTERN = /^新用户(?:-[0-9a-f]{1,8})?$/i;
-/** What somebody was called whose name was unknown, in the language of that day. */
-const FALLBACK_PATTERN = /^(?:User|用户) ([0-9a-f]{6})$/;
+/** Matches names that the app made for people without one, in English or Chinese. */
+const FALLBACK_NAME_PATTERN = /^(?:User|用户) ([0-9a-f]{6})$/;
 const ANONYMOUS_NAMES: readonly string[] = ['', '有人', 'Someone'];
 
-/** Signs that show nothing, or turn the text around them. A few of them join emoji, flags and some scripts, and stay. */
-const UNSEEN = /(?!\u200c|\u200d|\ufe0f|[\u{e0020}-\u{e007f}])[\p{DI}\p{Cc}\u2800]/gu;
+/**
+ * Matches invisible characters and those that reverse the text around them. Some are left out, because they join emoji, flags and letters
+ * of some scripts.
+ */
+const INVISIBLE_CHARACTERS = /(?!\u200c|\u200d|\ufe0f|[\u{e0020}-\u{e007f}])[\p{DI}\p{Cc}\u2800]/gu;
 
-/** What can be seen of a name: nobody may be a blank row, or write backwards over a question that names them. */
+/**
+ * A name without invisible characters, or an empty text if nothing is left. Otherwise people could have a blank name, or reverse the text
+ * of a question that contains their name.
+ */
 function readableName(name: string | null | undefined): string {
-  const trimmed = (name ?? '').replace(UNSEEN, '').trim();
+  const trimmed = (name ?? '').replace(INVISIBLE_CHARACTERS, '').trim();
   return /[^\p{DI}\s]/u.test(trimmed) ? trimmed : '';
 }
 
@@ -27,25 +33,25 @@ export function isDefaultNickname(name: string | null | undefined): boolean {
 
 export function displayNickname(name: string | null | undefined): string {
   const trimmed = readableName(name);
-  const code = FALLBACK_PATTERN.exec(trimmed)?.[1];
+  const code = FALLBACK_NAME_PATTERN.exec(trimmed)?.[1];
   if (code) return translate('groupSys.userFallback', { code });
   const standard = DEFAULT_NICK_PATTERN.exec(trimmed);
   if (standard?.[1]) return translate('identity.defaultNickSuffix', { code: standard[1] });
   return standard || !trimmed ? translate('identity.defaultNick') : trimmed;
 }
 
-/** A name that somebody gave themselves must not pass for a friend's. */
+/** Marks the name of a stranger with "~", so that nobody can pass for a friend. */
 export const strangerName = (nickname: string): string => `~${nickname}`;
-const withoutMark = (name: string): string => name.replace(/^~/, '');
+const withoutStrangerMark = (name: string): string => name.replace(/^~/, '');
 
-/** Somebody whose name is unknown is called this. */
+/** The name that is shown for a person whose name is unknown, made from their DID. */
 export function didFallbackName(did: string): string {
   if (isAgentDid(did)) return translate('ai.name');
   const code = didShortCode(did).slice(0, 6);
   return code ? translate('groupSys.userFallback', { code }) : translate('groupSys.someone');
 }
 
-/** A DID is nobody's name: it shows as the label of its owner. */
+/** The name to show for a person. If it is missing or a DID, a name is made from the DID. */
 export function formatDisplayName(name: string | null | undefined, did?: string): string {
   const trimmed = readableName(name);
   return !trimmed || /^did:/i.test(trimmed) ? didFallbackName(did || trimmed) : displayNickname(trimmed);
@@ -54,7 +60,7 @@ export function formatDisplayName(name: string | null | undefined, did?: string)
 export const groupDisplayName = (name: string | null | undefined): string =>
   normalizeGroupName(name) || translate('groupSys.defaultName');
 
-/** Names that travel with group events are shown like this. */
+/** The name to show for a member in notices about a group. */
 export function memberDisplayName(name: string | null | undefined): string {
   const trimmed = (name ?? '').trim();
   return ANONYMOUS_NAMES.includes(trimmed) ? translate('groupSys.someone') : formatDisplayName(trimmed);
@@ -62,7 +68,7 @@ export function memberDisplayName(name: string | null | undefined): string {
 
 type Named = Pick<Contact, 'did' | 'name' | 'remark' | 'isGroup'>;
 
-/** The user's own remark comes first. */
+/** The name to show for a contact: the user's own name for them, if there is one. */
 export const contactDisplayName = (contact: Named): string =>
   contact.remark?.trim() || (contact.isGroup ? groupDisplayName(contact.name) : displayNickname(contact.name));
 
@@ -79,8 +85,8 @@ export function senderDisplayName(
 }
 
 /**
- * Whatever leaves this device bears the name that its owner gave, without the mark that strangers bear here. What the
- * user calls somebody is nobody else's business.
+ * The name of a person as other people may be told it: the one that they chose, without the "~" for strangers. What the user calls them is
+ * private.
  */
 export function givenName(
   did: Did,
@@ -88,6 +94,6 @@ export function givenName(
   me?: Pick<Identity, 'did' | 'nickname'> | null,
 ): string {
   const contact = contactByDid(contacts, did);
-  const named = contact && { ...contact, name: withoutMark(contact.name), remark: undefined };
+  const named = contact && { ...contact, name: withoutStrangerMark(contact.name), remark: undefined };
   return senderDisplayName(did, named ? [named] : [], me);
 }

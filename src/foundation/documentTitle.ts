@@ -1,9 +1,9 @@
-/** The page's title: what the app is, or, once signed in, its name and the number of unread messages. */
+/** The title of the page. Before signing in it describes the app, afterwards it has the app's name and the number of unread messages. */
 import { translate } from './translate';
 
 const APP_NAME = 'Tillwick';
 
-/** `null` while nobody is signed in. */
+/** The number of unread messages in the page's title. Null while nobody is signed in. */
 let unreadCount: number | null = null;
 
 export function setTitleUnread(count: number | null): void {

@@ -6,35 +6,35 @@ import { setLocale, translate } from './translate';
 
 beforeEach(() => setLocale('en'));
 
-const FALLBACK = 'Save failed';
+const FALLBACK_TEXT = 'Save failed';
 
 test.each<[error: unknown, text: string]>([
-  [undefined, FALLBACK],
-  [42, FALLBACK],
-  [new Error('  '), FALLBACK],
+  [undefined, FALLBACK_TEXT],
+  [42, FALLBACK_TEXT],
+  [new Error('  '), FALLBACK_TEXT],
   [' NO_SESSION ', 'Encrypted session is not established'],
-  ['no_session', FALLBACK],
+  ['no_session', FALLBACK_TEXT],
   [new Error('decryption failure or authentication tag mismatch'), 'Wrong password, or the file is damaged'],
   ['the authentication tag mismatch was found late', 'Wrong password, or the file is damaged'],
   ['handshake rejected: Suite Mismatch', 'Crypto suite mismatch — downgrade is not allowed'],
-  ['handshake rejected: whatever', FALLBACK],
+  ['handshake rejected: whatever', FALLBACK_TEXT],
   ['prekey_http:503', 'Could not start encryption (error 503)'],
-  ['PREKEY_HTTP:', FALLBACK],
+  ['PREKEY_HTTP:', FALLBACK_TEXT],
   ['blob 404', 'Could not download media (404)'],
-  ['SOME_NEW_CODE', FALLBACK],
-  [new TypeError('Failed to fetch'), FALLBACK],
-  ['media_v1 has too many chunks', FALLBACK],
+  ['SOME_NEW_CODE', FALLBACK_TEXT],
+  [new TypeError('Failed to fetch'), FALLBACK_TEXT],
+  ['media_v1 has too many chunks', FALLBACK_TEXT],
   [
     new DOMException('A requested file could not be found', 'NotFoundError'),
     'This file cannot be read. Please choose it again',
   ],
   ['群人数上限为 200 人', '群人数上限为 200 人'],
-  ['TypeError: 出错了', FALLBACK],
-])('%s reads "%s"', (error, text) => {
+  ['TypeError: 出错了', FALLBACK_TEXT],
+])('the error "%s" is shown as "%s"', (error, text) => {
   expect(errorMessageFor(error, 'profile.saveFail')).toBe(text);
 });
 
-test('what was written for the user reads as it was written, in both languages', () => {
+test('an error that was written for the user is shown unchanged, in both languages', () => {
   for (const locale of ['en', 'zh'] as const) {
     setLocale(locale);
     const error = new ErrorForUser('mediaErr.tooLarge', { mb: 23 });
@@ -45,7 +45,7 @@ test('what was written for the user reads as it was written, in both languages',
 test.each<[fallbackKey: TextKey, shown: TextKey]>([
   ['account.importFail', 'cryptoErr.badJson'],
   ['reset.title', 'reset.title'],
-])('a file that is no JSON, where a failure reads %s, shows %s', (fallbackKey, shown) => {
+])('when JSON is invalid and the fallback text is %s, the user reads %s', (fallbackKey, shown) => {
   for (const broken of ['hello', '{"a":', '<html>']) {
     let error: unknown;
     try {

@@ -1,10 +1,10 @@
-/** What a user reads when something failed: never a code, and never another program's English. */
+/** Turns any error into a sentence for the user, in their language. Error codes and technical English are never shown. */
 import { ErrorForUser } from './ErrorForUser';
 import { entryOf } from './entryOf';
 import type { TextKey } from './texts/catalogs';
 import { translate } from './translate';
 
-/** Messages known word for word: codes of the crypto worker, sentences of the crypto core and the media reader. */
+/** Texts for error messages that match exactly, such as codes of the crypto worker and refusals of the gateway. */
 const ERROR_TEXT_KEYS: ReadonlyMap<string, TextKey> = new Map([
   ['QUOTA_BLOCKED', 'media.quotaBlocked'],
   ['PEER_NO_KEYS', 'cryptoErr.peerNoKeys'],
@@ -35,27 +35,27 @@ const ERROR_TEXT_KEYS: ReadonlyMap<string, TextKey> = new Map([
   ['RESET_SESSION_ENVELOPE', 'safety.resetFail'],
 ]);
 
-/** By its name. The last two are said of files; whoever asks for a camera has words of their own for them. */
-const NAMED_ERRORS: Readonly<Record<string, TextKey>> = {
+/** Texts by the name of an error. The last two are about files, because code that opens a camera has its own texts for these errors. */
+const ERROR_NAME_TEXT_KEYS: Readonly<Record<string, TextKey>> = {
   QuotaExceededError: 'common.storageFull',
   NotFoundError: 'common.unreadable',
   NotReadableError: 'common.unreadable',
 };
 
-/** Parts of a message, in lower case. The first one found decides. */
-const ERROR_TEXT_NEEDLES: readonly [needle: string, key: TextKey][] = [
+/** Texts by a part of the error message, in lower case. The first match counts. */
+const ERROR_PART_TEXT_KEYS: readonly [needle: string, key: TextKey][] = [
   ['passphrase too short', 'cryptoErr.passphraseShort'],
   ['not an account key file', 'cryptoErr.notAccountKey'],
   ['authentication tag mismatch', 'cryptoErr.decryptFail'],
   ['decryption failure', 'cryptoErr.decryptFail'],
   ['suite mismatch', 'cryptoErr.suiteMismatch'],
-  // How a failed JSON.parse reads when only its text is left.
+  // Messages of a failed `JSON.parse`, for code that passes on only the message of an error.
   ['unexpected token', 'cryptoErr.badJson'],
   ['is not valid json', 'cryptoErr.badJson'],
 ];
 
-/** Any of these marks a message that was not written for users: theirs are an `ErrorForUser`, or a Chinese sentence. */
-const TECHNICAL = [
+/** Patterns of error messages that are not written for users. Those for users are an `ErrorForUser` or a sentence in Chinese. */
+const TECHNICAL_MESSAGES = [
   /^[A-Z][A-Z0-9_]{2,}$/,
   /^(handshake rejected|prekey bundle invalid|encryption failure|decryption failure)/i,
   /session not|fetch failed|typeerror|referenceerror|networkerror|failed to fetch/i,
@@ -67,10 +67,10 @@ const messageOf = (error: unknown): string => {
   return typeof message === 'string' ? message.trim() : '';
 };
 
-/** `fallbackKey` names the text that says which operation failed. */
+/** The sentence to show for an error. If nothing more exact is known, it is the text `fallbackKey`, which says what has failed. */
 export function errorMessageFor(error: unknown, fallbackKey: TextKey): string {
   if (error instanceof ErrorForUser) return error.message;
-  const named = entryOf(NAMED_ERRORS, (error as Error | null)?.name);
+  const named = entryOf(ERROR_NAME_TEXT_KEYS, (error as Error | null)?.name);
   if (named) return translate(named);
   const message = messageOf(error);
   const known = ERROR_TEXT_KEYS.get(message);
@@ -82,10 +82,10 @@ export function errorMessageFor(error: unknown, fallbackKey: TextKey): string {
   if (blobStatus) return translate('media.blobHttp', { status: blobStatus });
 
   const lower = message.toLowerCase();
-  const needle = ERROR_TEXT_NEEDLES.find(([part]) => lower.includes(part));
+  const needle = ERROR_PART_TEXT_KEYS.find(([part]) => lower.includes(part));
   const key = error instanceof SyntaxError ? 'cryptoErr.badJson' : needle?.[1];
-  // Only the account transfer reads files that the user picked as JSON.
+  // Only the account transfer reads JSON files that the user has chosen, so only there does a JSON error concern the user.
   if (key && (key !== 'cryptoErr.badJson' || fallbackKey.startsWith('account.'))) return translate(key);
-  if (key || !message || TECHNICAL.some((pattern) => pattern.test(message))) return translate(fallbackKey);
+  if (key || !message || TECHNICAL_MESSAGES.some((pattern) => pattern.test(message))) return translate(fallbackKey);
   return message;
 }

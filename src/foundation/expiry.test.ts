@@ -10,7 +10,7 @@ import {
 import type { Conversations } from './records';
 import { setLocale } from './translate';
 
-test('a timer stays within a week, and anything odd switches it off', () => {
+test('the timer for disappearing messages is at most a week, and off for invalid values', () => {
   const given = [-5, 30.9, 604_800, 1_000_000, Number.NaN, '60', undefined];
   expect(given.map(clampExpireSeconds)).toEqual([0, 30, 604_800, 604_800, 0, 0, 0]);
   expect([expireAtFromTtl(30, 1_000), expireAtFromTtl(0, 1_000)]).toEqual([31_000, undefined]);
@@ -22,7 +22,7 @@ test('a timer stays within a week, and anything odd switches it off', () => {
   ]);
 });
 
-test('only conversations in which something disappears change', () => {
+test('removing expired messages does not change conversations that have none', () => {
   const all = { a: [{ id: 1, expireAt: 5 }, { id: 2 }], b: [{ id: 3, expireAt: 6 }] } as unknown as Conversations;
   expect(withoutExpired(all, 4)).toBe(all);
   const later = withoutExpired(all, 5);
@@ -30,7 +30,7 @@ test('only conversations in which something disappears change', () => {
   expect(later.b).toBe(all.b);
 });
 
-test('timers are told in the unit that fits', () => {
+test('the timer for disappearing messages is shown in a fitting unit, such as minutes or days', () => {
   setLocale('en');
   expect([0, 30, 300, 3_600, 604_800].map(expireDurationLabel)).toEqual(['Off', '30 sec', '5 min', '1 hr', '7 days']);
   expect(expireNoticeText(30, false)).toContain('30 sec');

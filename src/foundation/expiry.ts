@@ -1,17 +1,17 @@
-/** Disappearing messages: the timers to choose from, when a message goes, and the sentences about it. */
+/** Disappearing messages: the timers to choose from, when each message expires, and the texts about it. */
 import { readWhole } from './readers';
 import type { ChatMessage, Conversations, MessageStatus } from './records';
 import { translate } from './translate';
 
-/** 0 is off. */
+/** The timers for disappearing messages, in seconds. 0 means off. */
 export const EXPIRE_TIMER_OPTIONS = [0, 30, 300, 3_600, 86_400, 604_800] as const;
 export const MAX_EXPIRE_SECONDS = 604_800;
 
-/** 0 for anything that is no time. */
+/** Reads a timer for disappearing messages, in seconds. 0 (off) for invalid values. */
 export const clampExpireSeconds = (value: unknown): number =>
   Math.min(MAX_EXPIRE_SECONDS, Math.max(0, readWhole(value) ?? 0));
 
-/** The expiry stamped on an outgoing message. */
+/** When an outgoing message expires. Undefined if the timer is off. */
 export function expireAtFromTtl(ttlSec: unknown, now: number): number | undefined {
   const seconds = clampExpireSeconds(ttlSec);
   return seconds ? now + seconds * 1_000 : undefined;
@@ -19,35 +19,35 @@ export function expireAtFromTtl(ttlSec: unknown, now: number): number | undefine
 
 type Disappearing = { expireAt?: number; status?: MessageStatus };
 
-/** What waits or could not be sent stands on its writer's device alone. */
+/** False for messages that wait or could not be sent, and are therefore only on their writer's device. */
 export const hasLeft = ({ status }: Disappearing): boolean => status !== 'sending' && status !== 'failed';
 
-/** The time of a text begins to run when it leaves. */
-const endOf = (message: Disappearing): number =>
+/** When a message expires. Never for messages that have not been sent yet, because the timer starts when they are. */
+const expiryTimeOf = (message: Disappearing): number =>
   hasLeft(message) ? (message.expireAt ?? Number.POSITIVE_INFINITY) : Number.POSITIVE_INFINITY;
 
-export const hasExpired = (message: Disappearing, now: number): boolean => endOf(message) <= now;
+export const hasExpired = (message: Disappearing, now: number): boolean => expiryTimeOf(message) <= now;
 
 export const dropExpiredMessages = <M extends Disappearing>(messages: readonly M[], now: number): M[] =>
   messages.filter((message) => !hasExpired(message, now));
 
-/** Null where none does, per unchanged conversation. */
-const knownNext = new WeakMap<Conversations[string], ChatMessage | null>();
+/** A cache: the next message to expire in each conversation, or null if none does. */
+const nextToExpireCache = new WeakMap<Conversations[string], ChatMessage | null>();
 
-/** The message that disappears next. */
+/** The next message to expire in a conversation, or null. */
 export function nextToGo(messages: Conversations[string]): ChatMessage | null {
-  let next = knownNext.get(messages);
+  let next = nextToExpireCache.get(messages);
   if (next === undefined) {
     next = null;
-    for (const message of messages) if (endOf(message) < endOf(next ?? {})) next = message;
-    knownNext.set(messages, next);
+    for (const message of messages) if (expiryTimeOf(message) < expiryTimeOf(next ?? {})) next = message;
+    nextToExpireCache.set(messages, next);
   }
   return next;
 }
 
-/** The same for all conversations; those in which nothing is due stay the same lists, and so does the map. */
+/** Removes expired messages from all conversations. Conversations without any stay the same objects. */
 export function withoutExpired(conversations: Conversations, now: number): Conversations {
-  const due = Object.entries(conversations).filter(([, messages]) => endOf(nextToGo(messages) ?? {}) <= now);
+  const due = Object.entries(conversations).filter(([, messages]) => expiryTimeOf(nextToGo(messages) ?? {}) <= now);
   if (!due.length) return conversations;
   return {
     ...conversations,
@@ -64,7 +64,7 @@ export function expireDurationLabel(seconds: number): string {
   return days === 1 ? translate('expire.day') : translate('expire.days', { n: days });
 }
 
-/** Who changed the timer, and to what. */
+/** The notice that says who changed the timer for disappearing messages, and to what. */
 export function expireNoticeText(seconds: number, byPeer: boolean, isGroup = false): string {
   const who = `${isGroup ? 'Group' : ''}${byPeer ? 'Peer' : 'Self'}` as const;
   return seconds <= 0
@@ -74,7 +74,7 @@ export function expireNoticeText(seconds: number, byPeer: boolean, isGroup = fal
 
 export type CountdownInfo = { remainingSec: number; label: string; level: 'calm' | 'urgent' | 'imminent' };
 
-/** What is left of a message, rounded up: at 61 s "2m". */
+/** The time until a message expires, rounded up: 61 seconds show as "2m". */
 export function getCountdownInfo(expireAt: number, now: number): CountdownInfo {
   const remainingSec = Math.ceil(Math.max(0, expireAt - now) / 1_000);
   const label =

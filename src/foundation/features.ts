@@ -1,6 +1,6 @@
 /**
- * The one door for features. A feature is a folder whose `index.ts` says all that it adds to the app, as one object of this
- * type; `shell/features.ts` lists them. What the first screen does not need is a function that fetches it.
+ * The type of a feature: a folder whose `index.ts` exports one object with everything that it adds to the app. `shell/features.ts` lists
+ * all features. Parts that the first screen does not need are functions that load them.
  */
 import type { ComponentType } from 'react';
 import type { App, AppState, Services } from './app';
@@ -9,57 +9,58 @@ import type { SheetLoaders } from './sheets';
 import type { Namespaces } from './texts/catalogs';
 
 /**
- * What can be added, room by room. Each room says by declaration merging what it takes, and reads what there is in
- * `services.features`.
+ * The places where features can add something, such as menu entries. The owner of a place declares it here by declaration merging, and
+ * finds in `services.features` what was added.
  */
 // biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
 export interface Rooms {}
 
 /**
- * Where a row of the Me tab stands: below the user's name and handle; inside the notifications; with what keeps the account safe;
- * inside the advanced options; or where only developers see it.
+ * The section of the Me tab to which a row belongs: below the user's name and handle, notifications, security, advanced options, or the one
+ * that only developers see.
  */
 export type MePlace = 'account' | 'notify' | 'security' | 'advanced' | 'developer';
 export type MeRows = { readonly [P in MePlace]?: { readonly [name: string]: ComponentType } };
 
-/** Returns what ends it again. */
-type Moment = () => readonly (() => void)[] | undefined;
+/** Starts something, and returns the functions that stop it. */
+type LifeStep = () => readonly (() => void)[] | undefined;
 
 /**
- * What a feature does while an account is open, moment by moment. Each moment comes to all features in the order of their list, and
- * is undone in reverse when it is over.
+ * What a feature does while an account is open. Each step runs for all features in the order of their list, and is undone in reverse order.
  */
 export type Life = {
-  /** Reads what this device keeps for this account. Nothing may be written yet, and nothing is connected. */
+  /** Reads the stored data of the account. Nothing may be written yet, and there is no connection. */
   load?(me: Did): Promise<void>;
-  /** All of it is there, and the connection opens next. Over when the session ends. */
-  start?: Moment;
-  /** This tab has the connection for all tabs. Over when another one takes it. */
-  lead?: Moment;
-  /** The gateway has let this tab in. Over when it does so again, or this tab no longer leads. */
-  login?: Moment;
-  /** The user leaves, and others can still be told: the session ends once that is done. */
+  /** Runs when all features have loaded their data, before the connection opens. Undone when the session ends. */
+  start?: LifeStep;
+  /** Runs when this tab becomes the leading tab, which holds the connection. Undone when another tab takes the lead. */
+  lead?: LifeStep;
+  /** Runs after each login to the gateway. Undone before the next login, or when this tab no longer leads. */
+  login?: LifeStep;
+  /** Runs when the user signs out, while messages can still be sent. The session ends afterwards. */
   leave?(): Promise<void>;
 };
 
 export type Feature = {
-  /** Its part of the state, as it is before anything was loaded. */
+  /** The feature's part of the app's state, before anything was loaded. */
   state?(): Partial<AppState>;
   services?(app: App): Partial<Services>;
-  /** Those that nobody asks for before an account is open. They are fetched with the session's script, and made once. */
+  /** Services that are only needed with an open account. They are loaded with the code of the session, and created once. */
   sessionServices?(): Promise<(app: App) => Partial<Services>>;
-  /** Fetched with the session's script, and made anew for each session. */
+  /** What the feature does while an account is open. Loaded with the code of the session, and created again for each session. */
   life?(): Promise<(app: App) => Life>;
-  /** Used in its own folder only. They come with its first sheet, or with the session where the feature adds to a room. */
+  /**
+   * Texts that only this feature uses. They are loaded with its first sheet, or with the session if the feature adds something elsewhere.
+   */
   texts?(): Promise<Namespaces>;
   sheets?: Partial<SheetLoaders>;
-  /** Above the tab bar, or above an open conversation that has none. Nothing waits for them, and nothing lies under them. */
+  /** Cards above the tab bar or, in an open conversation, at the bottom. They are loaded after the screens, and cover nothing. */
   cards?(): Promise<ComponentType<{ isInThread: boolean }>>;
-  /** Rows of the Me tab. */
+  /** The rows that the feature adds to the Me tab. */
   meRows?(): Promise<MeRows>;
 } & { readonly [R in keyof Rooms]?: (app: App) => Partial<Rooms[R]> };
 
-/** What all features together add to one room. */
+/** Collects what all features add to one place of the app. */
 export const addedTo = <R extends keyof Rooms>(room: R, features: readonly Feature[], app: App): Rooms[R] =>
   Object.assign({}, ...features.map((feature) => feature[room]?.(app)));
 

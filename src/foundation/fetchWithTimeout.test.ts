@@ -18,14 +18,14 @@ afterAll(() => {
   server.close();
 });
 
-test('the limit covers the answer’s head and its body', async () => {
+test('the timeout of a request covers the headers and the body of the response', async () => {
   const read = async (path: string, limitMs: number) => (await fetchWithTimeout(base + path, {}, limitMs)).text();
   expect(await read('/quick', 60_000)).toBe('{}');
   await expect(read('/silent', 30)).rejects.toMatchObject({ name: 'AbortError' });
   await expect(read('/half', 100)).rejects.toMatchObject({ name: 'AbortError' });
 });
 
-test('the caller’s own signal still counts', async () => {
+test('a request with a timeout can still be aborted by the caller’s signal', async () => {
   const controller = new AbortController();
   const request = fetchWithTimeout(`${base}/silent`, { signal: controller.signal });
   controller.abort(new Error('left'));

@@ -1,13 +1,13 @@
 /**
- * A request that fails with an "AbortError" when the answer, its body included, takes longer than the limit.
- * A limit of 0 waits for ever.
+ * Like `fetch`, but fails with an "AbortError" if the response, including its body, takes longer than the timeout. A timeout of 0 waits for
+ * ever.
  */
-export function fetchWithTimeout(url: string, options: RequestInit = {}, limitMs = 8_000): Promise<Response> {
-  if (limitMs <= 0) return fetch(url, options);
+export function fetchWithTimeout(url: string, options: RequestInit = {}, timeoutMs = 8_000): Promise<Response> {
+  if (timeoutMs <= 0) return fetch(url, options);
   const controller = new AbortController();
-  // Runs on after the head has arrived, since the body may hang; once it is read, this does nothing.
-  AbortSignal.timeout(limitMs).addEventListener('abort', () =>
-    controller.abort(new DOMException(`The request was aborted after ${limitMs} ms`, 'AbortError')),
+  // The timeout goes on after the headers have arrived, because the body may hang. Once the body was read, it does nothing.
+  AbortSignal.timeout(timeoutMs).addEventListener('abort', () =>
+    controller.abort(new DOMException(`The request was aborted after ${timeoutMs} ms`, 'AbortError')),
   );
   const { signal } = options;
   const stop = () => controller.abort(signal?.reason);

@@ -1,6 +1,9 @@
-/** Works through a list without starting everything together. Resolves when all are done; `work` handles its own failures. */
+/**
+ * Runs `work` for each item of a list, for a limited number of items at the same time. Resolves when all are done. `work` has to handle its
+ * own errors.
+ */
 export async function fewAtOnce<T>(
-  most: number,
+  maxParallel: number,
   items: readonly T[],
   work: (item: T) => Promise<unknown>,
 ): Promise<void> {
@@ -8,5 +11,5 @@ export async function fewAtOnce<T>(
   const goOn = async () => {
     for (const item of waiting) await work(item);
   };
-  await Promise.all(Array.from({ length: most }, goOn));
+  await Promise.all(Array.from({ length: maxParallel }, goOn));
 }

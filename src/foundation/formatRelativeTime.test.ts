@@ -12,7 +12,7 @@ test.each([
   [6.5 * 24 * HOUR, '6d ago', '6天前'],
   [15 * 24 * HOUR, 'Mar 5', '3月5日'],
   [90 * 24 * HOUR, 'Dec 20, 2025', '2025年12月20日'],
-])('%i ms ago is %s', (elapsed, english, chinese) => {
+])('a time %i ms ago is shown as "%s"', (elapsed, english, chinese) => {
   expect([formatRelativeTime(now - elapsed, 'en', now), formatRelativeTime(now - elapsed, 'zh', now)]).toEqual([
     english,
     chinese,

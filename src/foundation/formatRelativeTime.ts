@@ -1,14 +1,14 @@
-/** How long ago something was posted. */
+/** Says how long ago something was posted, such as "5m ago". */
 import type { Locale } from './translate';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
-/** To ask the browser for a date takes it longer than to draw the whole post. */
+/** The names of the months are listed here, because `Intl.DateTimeFormat` takes longer than drawing a whole post. */
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
-/** A time in the future counts as now: clocks differ. */
+/** A time in the future is shown as "Just now", because clocks differ. */
 export function formatRelativeTime(timeMs: number, locale: Locale = 'zh', now = Date.now()): string {
   const english = locale === 'en';
   const elapsed = Math.max(0, now - timeMs);

@@ -1,6 +1,6 @@
 /**
- * Everything that the gateway answers over https, shared by both sides; its frames stand in `gateway/wire.ts`. `*` is a name. A
- * refusal has a status of its own, and `error` says why.
+ * All HTTPS requests that the gateway answers, for both the app and the gateway. WebSocket frames are in `gateway/wire.ts`. In a path, `*`
+ * stands for a name. A refusal has its own HTTP status, and `error` gives the reason.
  */
 import type { Did, PrekeyBundle } from './records';
 
@@ -10,7 +10,7 @@ type Lookup = { answer: { found: true; did: Did; quor_id: string; nickname: stri
 export type GatewayRequests = {
   'GET /health': {
     answer: {
-      /** With the second one comes 503: what the gateway is given it cannot keep. */
+      /** "unhealthy" comes with HTTP status 503, and means that the gateway cannot store what it receives. */
       status: 'healthy' | 'unhealthy';
       gateway_did: Did;
       node_version: string;
@@ -22,11 +22,11 @@ export type GatewayRequests = {
   'GET /ice': {
     answer: {
       iceServers: { urls: readonly string[]; username?: string; credential?: string }[];
-      /** Where this gateway tells visitors their own address. They know under which name they reach it. */
+      /** The port at which this gateway tells devices their own public address (STUN). Its host is that of the gateway. */
       stunPort?: number;
     };
   };
-  /** Others that serve the same people. */
+  /** The other gateways that serve the same people. */
   'GET /federation/nodes': { answer: { peer_gateways: readonly string[] } };
   'GET /api/features': { answer: { maintenance_mode: boolean; maintenance_notice: string } };
 
@@ -48,37 +48,37 @@ export type GatewayRequests = {
       nickname: string;
       auth_token: string;
       encrypted_blob: string;
-      /** When the password was set. 0 when the device does not know it, and another one may have set a newer one. */
+      /** When the account's password was set. 0 if the device does not know it, because another device may have set a newer one. */
       password_set_at: number;
     };
-    /** Another device has set a newer password, which opens the copy under this handle. */
+    /** Refused because another device has set a newer password. That password opens the copy under the handle `quor_id`. */
     refusal: { error: string; quor_id?: string };
   };
   'POST /quorid/vault/fetch': {
     body: { quor_id: string; auth_token: string };
     answer: { ok: true; encrypted_blob: string; nickname: string; password_set_at: number };
   };
-  /** Where the copy lies that the newest password opens: under the handle that is named, if several are as new. */
+  /** The handle whose copy of the recovery phrase opens with the newest password. If several do, the handle that the request names. */
   'GET /quorid/vault/phrase': { answer: { quor_id: string; password_set_at: number }; refusal: { error: 'none' } };
-  /** Without a text for who names the latest version. */
+  /** The encrypted list of the account's contacts. `sealed` is missing if the request names the latest version. */
   'GET /quorid/vault/people': { answer: { rev: number; sealed?: string }; refusal: { error: 'none' } };
   'POST /quorid/vault/people': { body: { base: number; sealed: string }; answer: { rev: number } };
 
-  /** Bytes. */
+  /** The bytes of an uploaded file. */
   'GET /blobs/*': { answer: never };
-  /** The file as it was uploaded. Its head says how large the next one may be, also where there is none yet. */
+  /** The last backup, as it was uploaded. A header says how large the next one may be, even if there is no backup yet. */
   'GET /backup/latest': { answer: never };
   'POST /backup/upload': { answer: { cid: string } };
 
   'GET /push/vapid-public-key': { answer: { publicKey: string } };
   'POST /push/subscribe': Done & { body: { did: Did; subscription: object } };
-  /** Without an endpoint it silences every device of the account. */
+  /** Ends push notifications for `endpoint`, or for all devices of the account if it is missing. */
   'POST /push/unsubscribe': Done & { body: { did: Did; endpoint?: string } };
-  /** Which conversation a push is about. */
+  /** The conversation or call that a push notification is about. */
   'GET /wake/*': { answer: { sender_did: Did; is_call: boolean; call_mode: string } };
 };
 
-/** Says how many bytes a backup may have. */
+/** The response header with the largest size that a backup may have, in bytes. */
 export const MOST_BACKUP_BYTES_HEADER = 'X-Quor-Most-Bytes';
 
 export type GatewayRequest = keyof GatewayRequests;
@@ -88,7 +88,7 @@ export type RefusalOf<R extends GatewayRequest> = GatewayRequests[R] extends { r
   ? F
   : { error: string };
 
-/** As it comes in: the names are known, and whoever reads a field checks what stands there. */
+/** The fields of a request or answer, with values that were not checked yet because they come from outside. */
 type Unchecked<T> = { readonly [K in keyof T]?: unknown };
 export type UncheckedBody<R extends GatewayRequest> = Unchecked<BodyOf<R>>;
 export type UncheckedAnswer<R extends GatewayRequest> = Unchecked<AnswerTo<R> & RefusalOf<R>>;

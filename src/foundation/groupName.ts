@@ -1,7 +1,7 @@
-/** Stored as the name of a group that nobody named. */
+/** Stored names that mean that nobody has named the group. */
 const DEFAULT_GROUP_NAMES: readonly string[] = ['', '群聊', 'Group'];
 
-/** As group records keep it: empty for a group without a name of its own. */
+/** The name of a group as it is stored. Empty if nobody has named the group. */
 export function normalizeGroupName(name: string | null | undefined): string {
   const trimmed = (name ?? '').trim();
   return DEFAULT_GROUP_NAMES.includes(trimmed) ? '' : trimmed;

@@ -1,13 +1,13 @@
-/** The rule for handles, the short names such as "@alice" by which people find each other. App and gateway go by the same one. */
+/** The rules for handles, the short names such as "@alice" by which people find each other. The app and the gateway use the same rules. */
 
-/** People are looked up by this rule, too, and get their accounts back by it: narrower limits would shut some of them out. */
+/** Don't narrow these limits: people whose handle is outside of them could not be found any more, nor restore their account. */
 export const MIN_HANDLE_LENGTH = 3;
 export const MAX_HANDLE_LENGTH = 20;
 
 /** The form in which a handle is registered and compared. */
 export const normalizeQuorId = (text: string): string => text.trim().replace(/^@+/, '').toLowerCase();
 
-/** What is left of a text for a handle. */
+/** Removes all characters that a handle cannot contain. */
 export const keepHandleLetters = (text: string): string => text.toLowerCase().replace(/[^a-z0-9_]/g, '');
 
 export type HandleCheck = { ok: true } | { ok: false; reason: 'too_short' | 'too_long' | 'invalid_chars' };
@@ -19,6 +19,6 @@ export function checkHandle(text: string): HandleCheck {
   return keepHandleLetters(handle) === handle ? { ok: true } : { ok: false, reason: 'invalid_chars' };
 }
 
-/** Normalised, and undefined when nobody can have it. */
+/** Reads a handle in its normalised form. Undefined if it is not valid. */
 export const readHandle = (value: unknown): string | undefined =>
   typeof value === 'string' && checkHandle(value).ok ? normalizeQuorId(value) : undefined;

@@ -1,29 +1,32 @@
-/** Cuts a text around what was searched for, and says which pieces of it are hits. */
+/** Splits a text around the words that were searched for, and marks those that match. */
 import { shorten } from './characters';
 import { searchWords } from './searchWords';
 
 export type HighlightSegment = { text: string; isMatch: boolean };
 
-/** As much of the text as still shows what comes before the first hit. */
-const LEAD = 20;
-/** A word with what follows it, or a character of two units. Chinese has no spaces, and may begin anywhere. */
-const CUT_IN_TWO = /^(?:(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+[\s\p{P}]+|[^\0-\uffff])/u;
+/** How many characters of an excerpt stand before the first match. */
+const EXCERPT_LENGTH_BEFORE_MATCH = 20;
+/**
+ * Matches the rest of a word with the space after it, or one character of two UTF-16 units, because an excerpt must not begin in the middle
+ * of these. Chinese has no spaces, so an excerpt may begin at any character.
+ */
+const PARTIAL_WORD = /^(?:(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+[\s\p{P}]+|[^\0-\uffff])/u;
 
-/** When several texts match, the longest counts. */
+/** A pattern for any of these texts. Where several match, the longest one counts. */
 function patternOf(...wanted: string[]): RegExp {
   const longestFirst = wanted.sort((a, b) => b.length - a.length);
   return new RegExp(longestFirst.map((text) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')).join('|'), 'giu');
 }
 
-/** Where the excerpt begins: with a whole word, unless that goes on until the hit. */
+/** The position at which an excerpt begins: the start of a word, unless that word reaches as far as the first match. */
 function startOf(text: string, hit: number): number {
-  if (hit <= LEAD) return 0;
-  const start = hit - LEAD;
-  const [cut = text[start - 1]!] = text.slice(start - 1, hit).match(CUT_IN_TWO) ?? [];
+  if (hit <= EXCERPT_LENGTH_BEFORE_MATCH) return 0;
+  const start = hit - EXCERPT_LENGTH_BEFORE_MATCH;
+  const [cut = text[start - 1]!] = text.slice(start - 1, hit).match(PARTIAL_WORD) ?? [];
   return start - 1 + cut.length;
 }
 
-/** Each word is a hit, and several that stand as they were typed are one. */
+/** Marks each word of a search in a text. Several words that stand together as they were typed are marked as one. */
 export function highlightSegments(text: string, query: string, maxLength = 70): HighlightSegment[] {
   const wanted = query.trim();
   const pattern = patternOf(wanted, ...searchWords(wanted));

@@ -27,9 +27,9 @@ test.each([
   ['http://gate.example', null],
   ['   ', null],
   ['https://', null],
-])('%j typed as a gateway means %j', (typed, origin) => expect(normalizeGatewayOrigin(typed)).toBe(origin));
+])('the gateway address %j is read as %j', (typed, origin) => expect(normalizeGatewayOrigin(typed)).toBe(origin));
 
-test('a gateway of the user’s own serves everything, and a mistyped one changes nothing', () => {
+test('a gateway that the user has chosen gets all requests, and an invalid address changes nothing', () => {
   stubPage('https://halvex.example/app');
   expect(resolveHttpBase()).toBe('https://halvex.example');
   expect(setCustomGatewayOrigin('http://127.0.0.1:8080/')).toBe('http://127.0.0.1:8080');
@@ -43,14 +43,14 @@ test('a gateway of the user’s own serves everything, and a mistyped one change
   expect([getCustomGatewayOrigin(), resolveHttpBase()]).toEqual([null, 'https://halvex.example']);
 });
 
-test('a page over plain http from elsewhere gets no connection', () => {
+test('a page that came over plain HTTP from another machine does not connect to the gateway', () => {
   stubPage('http://halvex.example/');
   expect(resolveWsUrl).toThrow('Insecure gateway WebSocket scheme forbidden outside localhost');
   stubPage('https://localhost:9000/');
   expect(resolveWsUrl()).toBe('wss://localhost:9000/ws');
 });
 
-test('requests go where the connection is, if the first gateway has named it', () => {
+test('HTTPS requests go to the gateway that has the connection, if the first gateway has named it', () => {
   stubPage('https://halvex.example/app');
   const [second, third] = ['https://second.example', 'https://third.example'];
   setCurrentGateway(second);
@@ -58,7 +58,7 @@ test('requests go where the connection is, if the first gateway has named it', (
   setSiblingGateways([second, third]);
   setCurrentGateway(second);
   expect([resolveHttpBase(), resolveBlobHttpBase(resolveHttpBase())]).toEqual([second, second]);
-  // What others are given, and where the next start begins.
+  // Invite links and the next start still use the first gateway.
   expect([resolvePublicOrigin(), resolveWsUrl()]).toEqual(['https://halvex.example', 'wss://halvex.example/ws']);
 
   setCustomGatewayOrigin('https://mine.example');

@@ -1,6 +1,6 @@
 /**
- * Which gateway the app talks to: the one the user entered, else the one it was built for or served from, which is the first one
- * here. That one may name others that serve the same people; while one of them has the connection, it has everything else, too.
+ * The addresses of the gateways. The first gateway is the one that the user has chosen, otherwise the one that the app was built for or
+ * loaded from. It can name sibling gateways that serve the same people. If one of them has the connection, it also gets all HTTPS requests.
  */
 import { buildSettings } from '../device/buildSettings';
 import { createDeviceSetting } from '../device/deviceSetting';
@@ -15,7 +15,10 @@ const CUSTOM_ORIGIN_KEY: LocalKey = 'halvex_custom_gateway_origin_v1';
 const isLoopback = (url: URL) => ['localhost', '127.0.0.1', '[::1]'].includes(url.hostname);
 const withoutSlash = (origin: string) => origin.replace(/\/$/, '');
 
-/** An origin from what a user types: https unless said otherwise, plain http only to this machine. Else null. */
+/**
+ * Reads the address of a gateway that a user has typed. Uses https unless the address says otherwise, and allows plain http only for this
+ * machine. Null if the address is not valid.
+ */
 export function normalizeGatewayOrigin(text: string): string | null {
   const typed = text.trim();
   if (!typed) return null;
@@ -29,7 +32,7 @@ export function normalizeGatewayOrigin(text: string): string | null {
 
 export const getCustomGatewayOrigin = (): string | null => normalizeGatewayOrigin(readLocal(CUSTOM_ORIGIN_KEY) ?? '');
 
-/** Returns what was stored. Takes effect for every later question; what is connected already stays so. */
+/** Stores the gateway that the user has chosen, and returns its origin. An open connection stays as it is. */
 export function setCustomGatewayOrigin(text: string): string {
   const origin = normalizeGatewayOrigin(text);
   if (!origin) throw new ErrorForUser('gatewayNode.invalidAddress');
@@ -39,77 +42,80 @@ export function setCustomGatewayOrigin(text: string): string {
 
 export const clearCustomGatewayOrigin = (): void => removeLocal(CUSTOM_ORIGIN_KEY);
 
-/** Tells when another tab has chosen another gateway than `getCustomGatewayOrigin` says now. Returns the undo. */
+/** Calls `tell` when the user chooses another gateway in another tab. Returns the undo. */
 export function onGatewayChosenElsewhere(tell: () => void): () => void {
   const here = getCustomGatewayOrigin();
   const look = () => void (getCustomGatewayOrigin() !== here && tell());
-  // Only other tabs cause it.
+  // Browsers send the "storage" event only for changes by other tabs.
   globalThis.addEventListener?.('storage', look);
   return () => globalThis.removeEventListener?.('storage', look);
 }
 
-/** The first gateway. The base of invite links: whoever gets one knows none of the others. */
+/** The address of the first gateway. Invite links begin with it, because the people who get them know none of its siblings. */
 export function resolvePublicOrigin(): string {
   const built = isNativeShell() ? buildSettings.prodGatewayOrigin : '';
   return getCustomGatewayOrigin() ?? (built || location.origin);
 }
 
-const MOST_SIBLINGS = 100;
+const MAX_SIBLING_GATEWAYS = 100;
 
-/** `first` named these `siblings` itself. `current` has the connection. */
+/** The sibling gateways that the gateway `first` has named, and `current`, the one that has the connection. */
 type KnownGateways = { first: string; siblings: readonly string[]; current: string };
-const nobody: KnownGateways = { first: '', siblings: [], current: '' };
+const noKnownGateways: KnownGateways = { first: '', siblings: [], current: '' };
 
 const readOrigin = (value: unknown) => normalizeGatewayOrigin(readText(value) ?? '');
-/** All tabs read it, and hear of each change. */
+/** The known gateways. All tabs share them, and are told about changes. */
 const knownGateways = createDeviceSetting<KnownGateways>('halvex_sibling_gateways_v1', {
   read(text) {
     const fields = readFields(JSON.parse(text));
-    const siblings = readList(fields?.siblings, MOST_SIBLINGS, readOrigin) ?? [];
+    const siblings = readList(fields?.siblings, MAX_SIBLING_GATEWAYS, readOrigin) ?? [];
     return { first: readOrigin(fields?.first) ?? '', siblings, current: readOrigin(fields?.current) ?? '' };
   },
   write: JSON.stringify,
-  initial: () => nobody,
+  initial: () => noKnownGateways,
 });
 
-/** A gateway of the user's choice stands alone, and what another first one said is of no use. */
+/** The sibling gateways that can be used now. None if the user has chosen a gateway, or if another first gateway has named them. */
 function currentGateways(): KnownGateways {
   const known = knownGateways.get();
-  return known.first === resolvePublicOrigin() && !getCustomGatewayOrigin() ? known : nobody;
+  return known.first === resolvePublicOrigin() && !getCustomGatewayOrigin() ? known : noKnownGateways;
 }
 
 export const getSiblingGateways = (): readonly string[] => currentGateways().siblings;
 
-/** What the first gateway says now; whom it no longer names is forgotten. The user may have left it since it was asked. */
+/**
+ * Replaces the list of sibling gateways by the one that the first gateway sends. Ignored if the user has chosen another gateway since it
+ * was asked.
+ */
 export function setSiblingGateways(siblings: readonly string[], first = resolvePublicOrigin()): void {
   const { siblings: old, current } = currentGateways();
   if (getCustomGatewayOrigin() || first !== resolvePublicOrigin() || siblings.join() === old.join()) return;
   knownGateways.set({ first, siblings, current });
 }
 
-/** The connection is there now. Takes effect for the first gateway and those it named. */
+/** Notes which gateway has the connection. Ignored if the first gateway has named no siblings. */
 export function setCurrentGateway(origin: string): void {
   const known = currentGateways();
-  if (known !== nobody && known.current !== origin) knownGateways.set({ ...known, current: origin });
+  if (known !== noKnownGateways && known.current !== origin) knownGateways.set({ ...known, current: origin });
 }
 
-/** The base of every HTTPS request to the gateway. */
+/** The address to which HTTPS requests go. It can change while the app runs. */
 export function resolveHttpBase(): string {
   const { siblings, current } = currentGateways();
   return siblings.includes(current) ? current : resolvePublicOrigin();
 }
 
-/** Tells when the connection has moved, whichever tab has it. Returns the undo. */
+/** Calls `tell` when the connection has moved to another gateway, whichever tab holds it. Returns the undo. */
 export const onHttpBaseChange = (tell: (base: string) => void): (() => void) =>
   knownGateways.subscribe(() => tell(resolveHttpBase()));
 
-/** The base of attachment downloads; `base` is where this page's gateway was found at start-up. */
+/** The address from which attachments are downloaded. `base` is the gateway that this page found when it started. */
 export function resolveBlobHttpBase(base?: string): string {
   if (getCustomGatewayOrigin() || isNativeShell()) return resolveHttpBase();
   return withoutSlash(base ?? resolveHttpBase()) || buildSettings.prodGatewayOrigin || location.origin;
 }
 
-/** Where every connection begins. */
+/** The WebSocket address of the first gateway, where every connection begins. */
 export function resolveWsUrl(): string {
   const url = new URL('/ws', resolvePublicOrigin());
   if (url.protocol !== 'https:' && !(url.protocol === 'http:' && isLoopback(url)))

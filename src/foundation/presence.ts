@@ -1,9 +1,9 @@
-/** Who is online among the contacts, and how that reads. */
+/** Says which contacts are online, and when others were last seen. */
 import { normalizeDid } from './did';
 import type { Contact, Did, PresenceState } from './records';
 import { translate } from './translate';
 
-const STATE_KEYS = {
+const PRESENCE_TEXT_KEYS = {
   online: 'presence.online',
   '1h': 'presence.withinHour',
   today: 'presence.today',
@@ -11,11 +11,11 @@ const STATE_KEYS = {
 } as const;
 
 export const presenceLabel = (state: PresenceState | undefined): string =>
-  translate(state && Object.hasOwn(STATE_KEYS, state) ? STATE_KEYS[state] : 'common.offline');
+  translate(state && Object.hasOwn(PRESENCE_TEXT_KEYS, state) ? PRESENCE_TEXT_KEYS[state] : 'common.offline');
 
 type Peer = Pick<Contact, 'did' | 'isAi' | 'isGroup'>;
 
-/** Whether somebody is online, by what the gateway says of each normalised DID. */
+/** Whether a contact is online. `presenceByDid` has what the gateway says about each person, by normalised DID. */
 export const isContactOnline = (
   { did, isAi, isGroup }: Peer,
   presenceByDid: Readonly<Record<Did, PresenceState>>,

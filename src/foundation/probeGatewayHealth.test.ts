@@ -19,7 +19,7 @@ afterAll(() => {
   server.close();
 });
 
-test('a healthy gateway says who it is', async () => {
+test('a healthy gateway answers with its DID and what it supports', async () => {
   answer = { body: '{"status":"healthy","gateway_did":"did:quor:gw","federation_peers":"3","ice_configured":1}' };
   expect(await probeGatewayHealth(`${origin}/x`)).toEqual({
     ok: true,
@@ -33,16 +33,16 @@ test('a healthy gateway says who it is', async () => {
 });
 
 test.each([
-  ['another state', { body: '{"status":"ok"}' }, 'The gateway is not working properly'],
-  ['a page', { body: '<!doctype html>' }, 'The gateway is not working properly'],
-  ['an error', { status: 503, body: '' }, 'HTTP 503'],
+  ['another status than "healthy"', { body: '{"status":"ok"}' }, 'The gateway is not working properly'],
+  ['an HTML page', { body: '<!doctype html>' }, 'The gateway is not working properly'],
+  ['an HTTP error', { status: 503, body: '' }, 'HTTP 503'],
   ['no answer', undefined, 'Timed out (6s)'],
-])('%s is told to the user', async (_what, given, error) => {
+])('the user reads what is wrong when a gateway answers with %s', async (_what, given, error) => {
   answer = given;
-  // Only where nothing comes may the time run out.
+  // The timeout is short only where no answer comes, so that a slow machine does not fail the other cases.
   const limitMs = given ? 60_000 : 100;
   expect(await probeGatewayHealth(origin, limitMs)).toMatchObject({ ok: false, origin, error });
 });
 
-test('an address that is none is not asked', async () =>
+test('an invalid gateway address is refused without sending a request', async () =>
   expect(await probeGatewayHealth(' ')).toMatchObject({ ok: false, latencyMs: 0, error: 'Not a valid address' }));

@@ -1,4 +1,4 @@
-/** Is there a working gateway at the address that the user entered? */
+/** Checks whether there is a working gateway at the address that the user has entered. */
 import { errorMessageFor } from './errorMessageFor';
 import { fetchWithTimeout } from './fetchWithTimeout';
 import type { UncheckedAnswer } from './gatewayRequests';
@@ -15,22 +15,22 @@ export type GatewayHealth = {
   federationPeers: number;
   iceConfigured: boolean;
   latencyMs: number;
-  /** Something answers, but not as a working gateway does. */
+  /** A server answers at this address, but not as a working gateway does. */
   isUnhealthy?: true;
-  /** Tells the user what is wrong; only when `ok` is false. */
+  /** What is wrong with the gateway, as a sentence for the user. Only if `ok` is false. */
   error?: string;
 };
 
-const PROBE_LIMIT_MS = 6_000;
+const HEALTH_CHECK_TIMEOUT_MS = 6_000;
 const unknown = { ok: false, federationActive: false, federationPeers: 0, iceConfigured: false };
 
-export async function probeGatewayHealth(typed: string, limitMs = PROBE_LIMIT_MS): Promise<GatewayHealth> {
+export async function probeGatewayHealth(typed: string, timeoutMs = HEALTH_CHECK_TIMEOUT_MS): Promise<GatewayHealth> {
   const origin = normalizeGatewayOrigin(typed);
   if (!origin) return { ...unknown, latencyMs: 0, error: translate('gatewayNode.badAddress') };
   const startedAt = performance.now();
   const elapsed = () => Math.round(performance.now() - startedAt);
   try {
-    const response = await fetchWithTimeout(`${origin}/health`, { cache: 'no-store' }, limitMs);
+    const response = await fetchWithTimeout(`${origin}/health`, { cache: 'no-store' }, timeoutMs);
     const latencyMs = elapsed();
     if (!response.ok) return { ...unknown, origin, latencyMs, error: `HTTP ${response.status}` };
     const answer: UncheckedAnswer<'GET /health'> | null = parseFields(await response.text());

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createQueues, createRankedQueue } from './queues';
 
-test('work under one name keeps its order, also past a failure; other names wait for nothing', async () => {
+test('jobs of one queue run in order even after one has failed, and other queues do not wait for them', async () => {
   const inTurnOf = createQueues();
   const done: string[] = [];
   let goOn = () => {};
@@ -22,7 +22,7 @@ test('work under one name keeps its order, also past a failure; other names wait
   expect(done).toEqual(['b1', 'a1', 'a2', 'a3']);
 });
 
-test('whoever has the lowest rank is next, and those of one rank keep their order', async () => {
+test('the waiting job with the lowest rank runs next, and jobs of the same rank keep their order', async () => {
   const inRank = createRankedQueue();
   const done: string[] = [];
   const jobs = ['2a', '3a', '2b', '1a', '3b', '1b'].map((name) =>

@@ -1,4 +1,4 @@
-/** Runs jobs one after the other. One that fails does so for its own caller only. */
+/** Creates a queue that runs async jobs one after the other. A job that fails does not stop the next ones. */
 export function createQueue(): <T>(job: () => Promise<T>) => Promise<T> {
   let last: Promise<unknown> = Promise.resolve();
   return (job) => {
@@ -8,7 +8,7 @@ export function createQueue(): <T>(job: () => Promise<T>) => Promise<T> {
   };
 }
 
-/** Work under one name runs one after the other, in the order in which it was asked for; what bears other names goes on beside it. */
+/** Creates named queues. Jobs with the same name run one after the other, and jobs with different names at the same time. */
 export function createQueues() {
   const last = new Map<string, Promise<unknown>>();
   return <T>(name: string, work: () => Promise<T>): Promise<T> => {
@@ -20,7 +20,7 @@ export function createQueues() {
   };
 }
 
-/** One job after the other, too, but of those that wait the one with the lowest rank is next. */
+/** Creates a queue that runs one async job at a time, and always takes the waiting job with the lowest rank next. */
 export function createRankedQueue() {
   const waiting: { rank: number; run(): Promise<unknown> }[] = [];
   let isBusy = false;

@@ -18,10 +18,10 @@ test.each([
   ['https://halvex.example/?invite=1&next=/a.js', '…'],
   ['http://[::1]:8080/i/secret', '…'],
   ['halvex://chat/ben and wss://halvex.example/ws', '… and …'],
-])('%s', (text, clean) => expect(withoutPrivate(text)).toBe(clean));
+])('private data is removed from the log text: %s', (text, clean) => expect(withoutPrivate(text)).toBe(clean));
 
-// Whatever looked at each letter once for every other one would not come to an end here.
-test('a hostile text takes no time, and no more room than others', () => {
+// A regular expression with quadratic run time would not finish here.
+test('private data is removed quickly even from a hostile text, and the result is short', () => {
   for (const part of ['a.', 'a', "' ", '/a', 'a-', '@', ':', 'did:']) {
     expect(withoutPrivate(part.repeat(200_000)).length).toBeLessThanOrEqual(200);
   }
@@ -36,7 +36,7 @@ function startTelemetry() {
   return { telemetry, fail };
 }
 
-test('what fails unseen is noted with its kind and its place, and says nothing else', () => {
+test('uncaught errors are logged with their type and position, and without private data', () => {
   const { telemetry, fail } = startTelemetry();
   const script = 'https://halvex.example/assets/index-Dx81saQ2.js';
   const broken = new SyntaxError(`Unexpected token 'c', "code 4711 blue heron" is not valid JSON`);
@@ -62,7 +62,7 @@ test('what fails unseen is noted with its kind and its place, and says nothing e
   ]);
 });
 
-test('the newest 35 events stay, and whoever looks on cannot break a caller', () => {
+test('the diagnostic log keeps its newest 35 events, and a listener that throws does not break the caller', () => {
   const { telemetry } = startTelemetry();
   const seen = vi.fn(() => {
     throw new Error('bug');
@@ -78,7 +78,7 @@ test('the newest 35 events stay, and whoever looks on cannot break a caller', ()
   expect(telemetry.getLogs()).toHaveLength(35);
 });
 
-test('a measure on the border takes the better rating, and a later one the place of the first', () => {
+test('a performance metric that equals a threshold gets the better rating, and a new value replaces the old one', () => {
   const { telemetry } = startTelemetry();
   const thresholds = { good: 0.1, poor: 0.25 };
   for (const value of [0.1, 0.101, 0.25, 0.251]) telemetry.recordMetric(`${value}`, value, 'score', thresholds);

@@ -1,6 +1,6 @@
 /**
- * What helps to find a fault, kept in memory only: a few measures of the page and its latest events. People paste it in public,
- * so nothing that is private ever gets in.
+ * Keeps some performance metrics and the latest events in memory, which help to find faults. People paste them in public, so they must
+ * never contain anything private.
  */
 
 export type MetricRating = 'good' | 'needs-improvement' | 'poor';
@@ -23,51 +23,54 @@ export type DiagnosticEvent = {
 };
 export type DiagnosticMeta = Readonly<Record<string, string | number | undefined>>;
 
-const MAX_LOGS = 35;
-const MAX_TEXT = 200;
+const MAX_DIAGNOSTIC_EVENTS = 35;
+const MAX_EVENT_TEXT_LENGTH = 200;
 
-/** The last name in an address, when it is that of a script: anything else may be an invitation. */
-const SCRIPT_NAME = /^[^?#]*\/([\w.-]+\.(?:[cm]?[jt]sx?|css|wasm))(?:[?#][^:]*)?((?::\d+)*)$/;
-const MARKS = '"\'`“”‘’„«»「」『』';
-const PRIVATE = new RegExp(
+/** Finds the file name in the URL of a script. Of other URLs nothing may stay, because they could be invitations. */
+const SCRIPT_URL = /^[^?#]*\/([\w.-]+\.(?:[cm]?[jt]sx?|css|wasm))(?:[?#][^:]*)?((?::\d+)*)$/;
+const QUOTATION_MARKS = '"\'`“”‘’„«»「」『』';
+const PRIVATE_TEXT = new RegExp(
   [
-    `[${MARKS}].*[${MARKS}]`,
-    // Addresses, DIDs, handles, and what may be a key.
-    `\\b\\w[\\w+.-]{0,20}://[^\\s${MARKS})]+`,
+    `[${QUOTATION_MARKS}].*[${QUOTATION_MARKS}]`,
+    // URLs, DIDs, handles, and long texts that may be keys, count as private.
+    `\\b\\w[\\w+.-]{0,20}://[^\\s${QUOTATION_MARKS})]+`,
     '\\bdid:[\\w:.%-]+',
     '@\\w[\\w.-]*',
     '[\\w+/=-]{16,}',
   ].join('|'),
   'gis',
 );
-/** Names in the code are made of words; keys are not. */
-const IS_NAME = /^(?![a-f]+$)(?:[A-Z]?[a-z]{2,}|[A-Z]{2,}|_)+$/;
+/** Matches names in code, which are made of words. Keys are not. */
+const NAME_IN_CODE = /^(?![a-f]+$)(?:[A-Z]?[a-z]{2,}|[A-Z]{2,}|_)+$/;
 
 /**
- * Errors quote whatever they failed on: messages, recovery words, invitations. What finds the fault stays: names in the code,
- * error codes, positions.
+ * Removes private data from an error message, which may quote messages, recovery words or invitations. Names in code, error codes and
+ * positions stay, because they help to find the fault.
  */
 export const withoutPrivate = (text: string): string =>
   text
-    .replace(PRIVATE, (found) => {
-      const [, script, position = ''] = SCRIPT_NAME.exec(found) ?? [];
-      return script ? script + position : IS_NAME.test(found) ? found : '…';
+    .replace(PRIVATE_TEXT, (found) => {
+      const [, script, position = ''] = SCRIPT_URL.exec(found) ?? [];
+      return script ? script + position : NAME_IN_CODE.test(found) ? found : '…';
     })
-    .slice(0, MAX_TEXT);
+    .slice(0, MAX_EVENT_TEXT_LENGTH);
 
-/** An error says its kind unless that says nothing. */
-function sayError(error: unknown): string {
+/** The message of an error, with its type unless that is just "Error". */
+function describeError(error: unknown): string {
   if (error instanceof Error) return error.name === 'Error' ? error.message : `${error.name}: ${error.message}`;
   try {
     return String(error);
   } catch {
-    // Not everything that can be thrown can be read.
+    // Some values that can be thrown cannot be converted to text.
     return typeof error;
   }
 }
 
-/** Where it began: the event of a rejection does not say, and that of an error names the page for whatever came without a file. */
-function placeOf(error: unknown): DiagnosticMeta | undefined {
+/**
+ * The file and line where an error was thrown, from its stack. The browser's own events lack this for rejected promises, and name the page
+ * for errors without a file.
+ */
+function errorPosition(error: unknown): DiagnosticMeta | undefined {
   const place = error instanceof Error && /(\w+:\/\/[^\s()]+):(\d+):(\d+)\)?$/m.exec(error.stack ?? '');
   return place ? { filename: place[1], lineno: Number(place[2]), colno: Number(place[3]) } : undefined;
 }
@@ -87,7 +90,7 @@ export function createQuorTelemetry({ page, now }: { page: Page; now(): number }
       try {
         listener();
       } catch {
-        // Whoever measures or logs must not fail by whoever looks on.
+        // An error in a listener must not break the code that logs.
       }
     }
   }
@@ -118,17 +121,19 @@ export function createQuorTelemetry({ page, now }: { page: Page; now(): number }
       typeof value === 'string' ? withoutPrivate(value) : value,
     ]);
     const event = { id, timestamp, level, category, message: withoutPrivate(message) };
-    logs = [meta ? { ...event, meta: Object.fromEntries(clean) } : event, ...logs].slice(0, MAX_LOGS);
+    logs = [meta ? { ...event, meta: Object.fromEntries(clean) } : event, ...logs].slice(0, MAX_DIAGNOSTIC_EVENTS);
     notify();
   }
 
-  /** Also what was there before. Browsers that do not measure it just never tell. */
+  /**
+   * Calls `tell` for all performance entries of a type, including earlier ones. Never calls it in browsers that do not measure this type.
+   */
   function observe<E extends PerformanceEntry>(type: string, tell: (entries: readonly E[]) => void): void {
     try {
       const observer = new page.PerformanceObserver!((list) => tell(list.getEntries() as E[]));
       observer.observe({ type, buffered: true });
     } catch {
-      // Nothing depends on it.
+      // The browser does not support this measurement, and nothing depends on it.
     }
   }
 
@@ -163,28 +168,28 @@ export function createQuorTelemetry({ page, now }: { page: Page; now(): number }
   }
 
   return {
-    /** Once, before any screen runs. */
+    /** Starts to record errors and metrics. Called once, before any screen runs. */
     init(): void {
       if (isInitialized) return;
       isInitialized = true;
       log('system', 'info', 'QuorTelemetry engine initialized');
       measurePage();
       page.addEventListener('error', ({ error, message, filename, lineno, colno }) => {
-        const text = error ? sayError(error) : String(message).replace(/^Uncaught:? /, '');
-        log('system', 'error', `Uncaught: ${text}`, placeOf(error) ?? { filename, lineno, colno });
+        const text = error ? describeError(error) : String(message).replace(/^Uncaught:? /, '');
+        log('system', 'error', `Uncaught: ${text}`, errorPosition(error) ?? { filename, lineno, colno });
       });
       page.addEventListener('unhandledrejection', ({ reason }) =>
-        log('system', 'warn', `Unhandled Promise Rejection: ${sayError(reason)}`, placeOf(reason)),
+        log('system', 'warn', `Unhandled Promise Rejection: ${describeError(reason)}`, errorPosition(reason)),
       );
     },
     recordMetric,
     log,
     notify,
-    /** In the order in which they were first recorded. */
+    /** All metrics, in the order in which they were first recorded. */
     getMetrics: (): MetricRecord[] => [...metrics.values()],
-    /** The newest first. */
+    /** The latest events, with the newest first. */
     getLogs: (): DiagnosticEvent[] => [...logs],
-    /** Returns the undo. */
+    /** Calls `listener` for each new event or metric. Returns the undo. */
     subscribe(listener: () => void): () => void {
       listeners.add(listener);
       return () => void listeners.delete(listener);

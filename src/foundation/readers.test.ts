@@ -5,7 +5,7 @@ import { decodeEnvelope, ENVELOPE_PREFIX } from '../protocol/messageEnvelope';
 import { parseStructuredBody } from '../protocol/structuredBody';
 import { LAST_DATE, readChainId, readDid, readFileId, readGroupId, readTime } from './readers';
 
-/** A small seeded generator (mulberry32), so that a failing run can be repeated. */
+/** A random number generator with a seed (mulberry32), so that a failed run can be repeated. */
 function seeded(seed: number) {
   let state = seed;
   return () => {
@@ -16,11 +16,11 @@ function seeded(seed: number) {
   };
 }
 
-const KEYS =
+const RANDOM_FIELD_NAMES =
   'k b i x r m f id sd sn t type cid key iv mime cids ivs size name upTo gid active mid e ttl n av at a mode sdp ice ts ' +
   'act sid gn hd td pts cand ss action post posts postId comment commentId liked since images likes comments did lat lon ' +
   'manifest txId token amount symbol packetId tokenSymbol totalAmount __proto__ constructor toString length';
-const KINDS =
+const RANDOM_VALUES =
   'receipt delivered typing react expire profile recall edit call group_meeting p2p_direct moments call_log sess dec_fail ' +
   'peer_off legacy media_v1 pending_media_v1 location_v1 card_v1 crypto_transfer_v1 red_packet_v1 red_packet_claim_v1 ' +
   'p2p_file_offer_v1 alpha_strategy_v1 invite ice join post sync_resp like comment did:quor:a __proto__ constructor';
@@ -34,7 +34,7 @@ const decoders: Record<string, (json: string) => unknown> = {
   upload: parsePendingMedia,
 };
 
-test('no decoder fails, whatever JSON it gets', () => {
+test('no decoder of messages throws an error for random JSON', () => {
   const seed = Number(process.env.SEED ?? 1);
   const random = seeded(seed);
   const pick = (words: string) => {
@@ -44,17 +44,17 @@ test('no decoder fails, whatever JSON it gets', () => {
   const value = (depth: number): string => {
     const roll = random();
     if (roll < 0.15) return pick('null true false 0 -1 1.5 1e400 1e21 "" " "');
-    if (roll < 0.5) return JSON.stringify(pick(KINDS));
+    if (roll < 0.5) return JSON.stringify(pick(RANDOM_VALUES));
     if (depth > 4) return '{}';
     const length = Math.floor(random() * 6);
     if (roll < 0.65) return `[${Array.from({ length }, () => value(depth + 1)).join()}]`;
     return object(depth + 1, length);
   };
   const object = (depth: number, length: number): string =>
-    `{${Array.from({ length }, () => `"${pick(KEYS)}":${value(depth)}`).join()}}`;
+    `{${Array.from({ length }, () => `"${pick(RANDOM_FIELD_NAMES)}":${value(depth)}`).join()}}`;
 
   for (let i = 0; i < 1_500; i++) {
-    const json = `{"k":"${pick(KINDS)}","type":"${pick(KINDS)}",${object(0, 10).slice(1)}`;
+    const json = `{"k":"${pick(RANDOM_VALUES)}","type":"${pick(RANDOM_VALUES)}",${object(0, 10).slice(1)}`;
     for (const [name, decode] of Object.entries(decoders)) {
       try {
         JSON.stringify(decode(json));
@@ -68,16 +68,19 @@ test('no decoder fails, whatever JSON it gets', () => {
 const deep = '['.repeat(50_000) + ']'.repeat(50_000);
 test.each([
   ['deep nesting', `{"k":"group_meeting","act":"join","mid":${deep},"gid":${deep},"type":"media_v1","cid":${deep}}`],
-  ['a deep value in a good message', `{"k":"call","a":"ice","cid":"c","ice":{"candidate":${deep}},"b":${deep}}`],
+  [
+    'a deeply nested value in a valid message',
+    `{"k":"call","a":"ice","cid":"c","ice":{"candidate":${deep}},"b":${deep}}`,
+  ],
   ['a huge list', `{"k":"group_meeting","act":"join","mid":"m","gid":"g","pts":[${'1,'.repeat(200_000)}1]}`],
-  ['a changed prototype', '{"__proto__":{"k":"typing","active":true,"type":"media_v1"}}'],
-])('%s does no harm', (_what, json) => {
+  ['a field that changes the prototype', '{"__proto__":{"k":"typing","active":true,"type":"media_v1"}}'],
+])('decoding JSON with %s does no harm', (_what, json) => {
   for (const decode of Object.values(decoders)) JSON.stringify(decode(json));
   expect(Object.hasOwn(Object.prototype, 'k')).toBe(false);
   expect(parseMediaDescriptor(json)).toBe(null);
 });
 
-test('names from outside are one short line that turns nothing around it', () => {
+test('names from other people are cut to one line without marks that reverse the text', () => {
   const file = { type: 'media_v1', cid: 'c', mime: 'a/b', key: 'k', iv: 'i', size: 1, name: 'invoice\u202Efdp.exe' };
   expect(parseMediaDescriptor(JSON.stringify(file))?.name).toBe('invoicefdp.exe');
   const forwarded = {
@@ -89,7 +92,7 @@ test('names from outside are one short line that turns nothing around it', () =>
   expect([forward!.senderName, reply!.senderName]).toEqual([`Ada ${'x'.repeat(60)}`, 'Bo']);
 });
 
-test('times and ids are what they say, or nothing', () => {
+test('the readers of times and ids accept valid values and refuse all others', () => {
   expect([0, 5.9, LAST_DATE].map(readTime)).toEqual([0, 5, LAST_DATE]);
   const group = 'did:quor:group:0123456789abcdef';
   expect(readGroupId(` ${group.toUpperCase()} `)).toBe(group);

@@ -1,6 +1,6 @@
 /**
- * Readers for the fields of JSON that came from elsewhere: a peer, a link, another tab, our own storage. Each answers
- * undefined for a value that is not what it should be; none throws.
+ * Readers for JSON from outside: from other people, links, other tabs, or our own storage. They return undefined for an invalid value, and
+ * never throw.
  */
 
 import type { ChainId, Did, FileId, GroupId, Marked, Time } from './records';
@@ -8,7 +8,7 @@ import type { ChainId, Did, FileId, GroupId, Marked, Time } from './records';
 /** A JSON object whose fields are not checked yet. */
 export type Fields = Readonly<Record<string, unknown>>;
 
-/** Null for anything but a JSON object; a list is none. */
+/** Reads a JSON object. Null for anything else, including arrays. */
 export const readFields = (value: unknown): Fields | null =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : null;
 
@@ -20,23 +20,23 @@ export function parseFields(json: string): Fields | null {
   }
 }
 
-/** For whoever reads it, and for no other use: an id that something is looked up by has a reader of its own. */
-type Words = Marked<string, 'text'>;
+/** A text that is only shown to people. Ids have readers of their own, because they are used to look something up. */
+type DisplayText = Marked<string, 'text'>;
 
-/** Cut to `limit` UTF-16 units. */
-export const readText = (value: unknown, limit = Number.POSITIVE_INFINITY): Words | undefined =>
+/** Reads a text, and cuts it to `limit` UTF-16 units. */
+export const readText = (value: unknown, limit = Number.POSITIVE_INFINITY): DisplayText | undefined =>
   typeof value === 'string' ? value.slice(0, limit) : undefined;
 
-/** A text that says something, as it stands. */
-export const readFilledText = (value: unknown, limit?: number): Words | undefined =>
+/** Reads a text that is not blank, and does not trim it. */
+export const readFilledText = (value: unknown, limit?: number): DisplayText | undefined =>
   typeof value === 'string' && value.trim() ? readText(value, limit) : undefined;
 
-/** Trimmed, then cut; undefined when nothing is left. */
-export const readTrimmed = (value: unknown, limit?: number): Words | undefined =>
+/** Reads a text, trims it, and cuts it to `limit` UTF-16 units. Undefined if nothing is left. */
+export const readTrimmed = (value: unknown, limit?: number): DisplayText | undefined =>
   typeof value === 'string' ? readText(value.trim(), limit) || undefined : undefined;
 
-/** A name that somebody else gave: one line, without the marks that would turn the letters around it. */
-export const readLine = (value: unknown, limit: number): Words | undefined =>
+/** Reads a name that comes from another person: one line, without the marks that would reverse the text around it. */
+export const readLine = (value: unknown, limit: number): DisplayText | undefined =>
   typeof value === 'string'
     ? readTrimmed(
         value
@@ -47,39 +47,45 @@ export const readLine = (value: unknown, limit: number): Words | undefined =>
       )
     : undefined;
 
-/** A measure, as JSON has them: "1e400" reads as infinity and is refused. Times and counts have readers of their own. */
+/** Reads a finite number, such as a size. JSON's "1e400" becomes infinity and is refused. Times and counts have readers of their own. */
 export const readNumber = (value: unknown): Marked<number, 'measure'> | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined;
 
-/** Rounded down. From where on numbers have gaps nobody counts: whoever adds one would stay there for ever. */
+/** Reads an integer, rounding it down. Refuses numbers beyond 2^53, because adding 1 to one of them may not change it. */
 export function readWhole(value: unknown): Marked<number, 'count'> | undefined {
   const whole = Math.floor(readNumber(value) ?? Number.NaN);
   return Number.isSafeInteger(whole) ? whole : undefined;
 }
 
-/** In milliseconds. There are dates for 1,200 years more, so that whatever is reckoned from a time is one, too. */
+/**
+ * The latest time that is accepted, in milliseconds since 1970. JavaScript's dates go on for 1,200 more years, so a time that is calculated
+ * from it is still a valid date.
+ */
 export const LAST_DATE = 8.6e15;
 
-/** Any time from outside, and so the id of any message: whole milliseconds since the epoch. */
+/** Reads a time from outside, in milliseconds since 1970. Ids of messages are such times, too. */
 export function readTime(value: unknown): Time | undefined {
   const time: number = readWhole(value) ?? -1;
   return time >= 0 && time <= LAST_DATE ? time : undefined;
 }
 
-/** Every object has something under these names, so whoever looked them up in a record would find it. */
-const isEverywhere = (name: string) => name.trim() in {} || name.trim().toLowerCase() in {};
+/**
+ * Whether all objects have a property of this name, such as "constructor". It cannot be an id, because looking it up in a record would find
+ * something.
+ */
+const isInheritedName = (name: string) => name.trim() in {} || name.trim().toLowerCase() in {};
 
-/** As it stands: who it is, others find out. */
+/** Reads a DID as it is, without checking its form. */
 export function readDid(value: unknown, limit = 200): Did | undefined {
   const did: string | undefined = readFilledText(value, limit);
-  return did === undefined || isEverywhere(did) ? undefined : did;
+  return did === undefined || isInheritedName(did) ? undefined : did;
 }
 
-/** Ids of forms that our apps never made are nobody's. */
+/** Reads an id. Refuses forms that our apps never make. */
 const readId = (value: unknown, form: RegExp): string | undefined =>
   typeof value === 'string' && form.test(value) ? value : undefined;
 
-/** As identifiers are compared. */
+/** Reads the DID of a group, in the form in which DIDs are compared. */
 export const readGroupId = (value: unknown): GroupId | undefined =>
   readId(value, /^\s*(did:quor:|did:)?group:[\w.-]{1,128}\s*$/i)
     ?.trim()
@@ -93,8 +99,8 @@ export const numberInRange = (value: unknown, min: number, max: number): number 
 };
 
 /**
- * The fields that a newer build has added to one of the user's records. Code that writes such a record again has to keep them, or an older
- * tab would erase them. `known` has a property for each field of this build, also for those without a value.
+ * The fields that a newer build of the app has added to one of the user's records. Code that writes the record again has to keep them, or
+ * an older tab would erase them. `known` has a property for each field of this build, also for those without a value.
  */
 export const newerFields = <T extends object>(record: T, known: object): Partial<T> =>
   Object.fromEntries(Object.entries(record).filter(([name]) => !Object.hasOwn(known, name))) as Partial<T>;
@@ -104,7 +110,7 @@ export const readBoolean = (value: unknown): boolean | undefined => (typeof valu
 export const readOneOf = <T extends string>(value: unknown, options: readonly T[]): T | undefined =>
   options.find((option) => option === value);
 
-/** What `readItem` accepts of the first `limit` entries, in order; undefined when it is no list. */
+/** Reads the first `limit` entries of an array, and leaves out those that `readItem` refuses. Undefined if the value is no array. */
 export function readList<T>(
   value: unknown,
   limit: number,
@@ -117,11 +123,11 @@ export function readList<T>(
     .filter((item) => item !== null && item !== undefined) as T[];
 }
 
-/** A text, number or boolean as text. Lists and objects are refused: their own conversion may throw or never end. */
-export const readAsText = (value: unknown): Words | undefined =>
+/** Reads a text, number or boolean as text. Refuses arrays and objects, because converting them may throw or never end. */
+export const readAsText = (value: unknown): DisplayText | undefined =>
   typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean' ? String(value) : undefined;
 
-/** The type of a record whose unknown fields a reader leaves undefined: such fields may also be absent. */
+/** Changes the type of a record: fields that can be undefined may also be missing. */
 export type Sparse<T> = T extends unknown
   ? { [K in keyof T as undefined extends T[K] ? never : K]: T[K] } & {
       [K in keyof T as undefined extends T[K] ? K : never]?: T[K];

@@ -1,45 +1,42 @@
-/**
- * The records that several subsystems share, with the field names under which they are stored and sent.
- * Types only; what reads and checks them lies beside their codecs.
- */
+/** The types of records that several subsystems share. Their fields are stored and sent under these names. */
 
 import type { TextKey } from './texts/catalogs';
 
-/** "did:quor:" and 32 hex digits for a person; groups, channels and agents have their own middle part. Compare with `sameDid`. */
+/** The permanent id of a person, group, channel or assistant. That of a person is "did:quor:" and 32 hex digits. Compare with `sameDid`. */
 export type Did = Marked<string, 'did'>;
 /**
- * A value that says what it is. What this app makes itself passes for it; what came from elsewhere does only by the reader for it. So a
- * field that means a time does not compile with just any number.
+ * A text or number whose type says what it means, such as a time. Values that this app makes are accepted as they are. Values from outside
+ * have to pass the right reader, so a field for a time does not compile with any other number from outside.
  */
 export type Marked<T, Mark extends string> = T & { readonly isA?: Mark };
-/** "did:quor:group:" and 16 hex digits. */
+/** The DID of a group: "did:quor:group:" and 16 hex digits. */
 export type GroupId = Did;
-/** "hv_p2p_", the size and 16 hex digits of its checksum. */
+/** The id of a file that is sent directly between devices: "hv_p2p_", its size, and 16 hex digits of its checksum. */
 export type FileId = Marked<string, 'file id'>;
-/** Names a key for a group: 16 bytes, base64url. */
+/** The id of an encryption key for a group: 16 bytes, base64url. */
 export type ChainId = Marked<string, 'chain id'>;
-/** Milliseconds since the epoch. */
+/** A time in milliseconds since 1970. */
 export type Time = Marked<number, 'time'>;
-/** When it was written, unique within a conversation; orders its messages. */
+/** The id of a message, which is the time when it was written. It is unique within a conversation, and orders its messages. */
 export type MessageId = Time;
 
 export type Identity = { did: Did; nickname: string; createdAt: Time };
 
-/** An encrypted attachment whose bytes lie at the gateway. */
+/** An encrypted attachment, whose bytes are stored at the gateway. */
 export type MediaDescriptor = {
   type: 'media_v1';
   cid: string;
   mime: string;
   size: number;
   name: string;
-  /** 64 hex digits. */
+  /** The encryption key of the attachment: 64 hex digits. */
   key: string;
-  /** 24 hex digits. */
+  /** The initialisation vector of the encryption: 24 hex digits. */
   iv: string;
-  /** One entry per chunk of a large file. */
+  /** The ids of the chunks of a large file. `ivs` has an initialisation vector for each. */
   cids?: string[];
   ivs?: string[];
-  /** The size of a picture, so that its place is kept until it is there. */
+  /** The size of a picture in pixels. Its place on the screen is kept until it has loaded. */
   w?: number;
   h?: number;
 };
@@ -51,16 +48,16 @@ export type Contact = {
   avatarRef?: MediaDescriptor;
   isGroup?: boolean;
   memberDids?: Did[];
-  /** The user's own label, shown instead of the name. */
+  /** The user's own name for the contact, shown instead of `name`. */
   remark?: string;
   pinned?: boolean;
   pinnedAt?: Time;
   muted?: boolean;
   archived?: boolean;
-  /** Marked as unread while there was no message that could carry the mark. */
+  /** The user has marked the chat as unread, and it has no message that could carry the mark. */
   isUnread?: boolean;
   expireAfterSec?: number;
-  /** When that was chosen, on either side. */
+  /** When the timer for disappearing messages was chosen, by either side. */
   expireSetAt?: Time;
   groupClosed?: boolean;
   removedFromGroup?: boolean;
@@ -70,21 +67,21 @@ export type Contact = {
   blocked?: boolean;
   updatedAt?: Time;
   isDeleted?: boolean;
-  /** Of a deleted one: the user had asked to be let into this group, and does not want that any more. */
+  /** Only for a deleted group: the user had asked to join it, and has taken that back. */
   isWithdrawn?: boolean;
-  /** Since when they are in the list, or gone from it, where the user has decided something about them after that. */
+  /** When the contact was added to the list, or deleted from it. Missing if that is the same as `updatedAt`. */
   since?: Time;
-  /** When the user decided on a field of theirs, where that was later. */
+  /** When the user chose the values of certain fields, by field name. Only for choices after `since`. */
   decidedAt?: Readonly<Partial<Record<string, Time>>>;
-  /** The safety number that was compared before is no longer theirs. */
+  /** When the contact's safety number changed after the user had verified it. */
   unverifiedAt?: Time;
-  /** What they wrote could not be read here, and comes once more as soon as their app is open. */
+  /** This device could not decrypt messages of the contact, whose app sends them again as soon as it is open. */
   owesTexts?: boolean;
-  /** Somebody who wrote without being a friend yet; absent means confirmed. */
+  /** The person has written to the user, but is not a friend yet. Missing means that they are. */
   unconfirmed?: boolean;
-  /** The user wrote to them first, and they have yet to write back: until then their device does not know the user. */
+  /** The user has written to this person first and got no answer yet. Until then, the person's device does not know the user. */
   unanswered?: boolean;
-  /** Known only while the app runs. */
+  /** Whether the contact is an assistant. This field and the following ones are not stored. */
   isAi?: boolean;
   isChannel?: boolean;
   channelCreatorDid?: Did;
@@ -94,49 +91,52 @@ export type Contact = {
 
 export type MessageStatus = 'sending' | 'sent' | 'delivered' | 'read' | 'failed';
 export type MessageReaction = { emoji: string; dids: Did[] };
-/** A former text: since when, and until others could read the next one. */
+/** An earlier text of an edited message. Other people could read it from `editedAt` until `until`. */
 export type EditRecord = { text: string; editedAt: Time; until: Time };
 export type CausalEntry = { senderDid: Did; logicalCounter: number; wallTime: Time };
 
 export type ChatMessage = {
   id: MessageId;
   /**
-   * The id by which others know it, where that is not the row's: receipts, reactions, replies, recalls and edits name this one. In one
-   * conversation a person's texts have higher and higher ones, whatever their clock does, because a receipt covers all lower ids.
+   * The id by which other people know the message, if it is not `id`. Receipts, reactions, replies, unsendings and edits refer to this one.
+   * Within a conversation, each new message of a person has a higher one, whatever their clock does, because a receipt covers all lower
+   * ids.
    */
   claimedId?: MessageId;
-  /** When the gateway first took it. */
+  /** When the gateway first accepted the message. */
   takenAt?: Time;
   /**
-   * When an own message first left, if that was minutes before `takenAt`. The gateway may have forgotten that it took it before, so its
-   * readers may have the earlier time.
+   * When an own message was first sent, if that was minutes before `takenAt`. The gateway may have forgotten that it had accepted the
+   * message before, so readers may have this earlier time.
    */
   leftAt?: Time;
   sender: string;
   senderDid: Did;
-  /** As sent or received: plain, or one of the in-message forms. */
+  /** The text as it was sent: plain text, or JSON for special messages such as photos. */
   text: string;
   time: string;
   isSelf: boolean;
   isSystem?: boolean;
   status?: MessageStatus;
-  /** What its reader said of an own message that the gateway has yet to confirm. */
+  /** The receipt of the reader for an own message that the gateway has not confirmed yet. */
   reported?: 'delivered' | 'read';
   expireAt?: Time;
   recalled?: boolean;
   reactions?: MessageReaction[];
-  /** When the gateway took each friend's last reaction. An older one may come later, when it could not be opened at first. */
+  /**
+   * When the gateway accepted the last reaction of each friend. An older reaction may arrive later, if it could not be decrypted at first.
+   */
   reactedAt?: Readonly<Record<Did, Time>>;
-  /** The user has taken their reaction back, which others may still show. */
+  /** The user has removed their reaction to this message, but other people may still see it. */
   isUnreacted?: boolean;
   pinned?: boolean;
-  /** It stands above something that the user had written before it came. */
+  /** The message arrived late, and stands above a message that the user had written before. */
   cameLater?: boolean;
-  /** Nobody has seen it on this device. */
+  /** The message has not been seen on this device. */
   isUnread?: boolean;
   readByDids?: Did[];
   isEdited?: boolean;
-  /** Others have yet to hear that it is unsent, or edited. */
+  /** The message was edited or unsent, and other people have not been told yet. */
   isChangeWaiting?: boolean;
   editedAt?: Time;
   editHistory?: EditRecord[];
@@ -145,52 +145,52 @@ export type ChatMessage = {
   canSyncGroup?: boolean;
   groupId?: GroupId;
   causalEntry?: CausalEntry;
-  /** Known only while the app runs. */
+  /** The former text of an unsent message. It is not stored. */
   recalledText?: string;
-  /** How the assistant came to this answer. */
+  /** The steps by which the assistant found this answer. */
   thinkingTrace?: readonly string[];
 };
 
-/** Thread key (normalised DID of the peer or group) to messages in order. */
+/** All conversations: the messages of each one in their order, by the normalised DID of the person or group. */
 export type Conversations = Readonly<Record<Did, readonly ChatMessage[]>>;
 
-/** A text that is sent at a chosen time. */
+/** A message that will be sent at a chosen time. */
 export type ScheduledMessageRecord = {
   id: MessageId;
   conversationId: Did;
-  /** As it was typed. */
+  /** The text of the scheduled message, as the user typed it. */
   text: string;
-  /** The time by the device's own clock, on which its user read it. */
+  /** When the message will be sent, by the device's own clock, because the user chose the time by that clock. */
   scheduledForMs: Time;
-  /** What it answers. The words of that are looked up when it leaves. */
+  /** The message that this one replies to. Its text is looked up when this one is sent. */
   reply?: { msgId: MessageId; author: Did };
-  /** Why it could not be sent. It then waits for the user's word. */
+  /** Why the message could not be sent. It waits then until the user decides what to do. */
   refusedFor?: Refusal;
 };
 
-/** Why something may not be sent, to be said in the language and zone of whoever reads it. */
+/** Why something may not be sent. It is turned into text only when it is shown, in the reader's language and time zone. */
 export type Refusal = { why: TextKey; until?: Time };
 
-/** A safety number that the user compared and confirmed. */
+/** A contact's safety number that the user has compared and confirmed. */
 export type VerifiedPeer = { digits: string; verifiedAt: Time };
 
 export type GroupNotice = { text: string; updatedAt: Time; updatedBy: Did; updatedByName?: string };
 export type InviteLink = { token: string; createdAt: Time; expiresAt: Time; createdBy: Did; revoked?: boolean };
 
 /**
- * The gateway has shown another history than the one that was read up to `seq`: how many changes it lacked, and how many others stood
- * in it. Of what it lacked `held` still counts on this device alone, and `lost` could not be given back.
+ * The gateway's log of a group was not the one that this device had read up to `seq`: it lacked `missing` changes, and had `strange` other
+ * ones. Of those that it lacked, `held` still count on this device only, and `lost` could not be restored.
  */
 export type GroupSplit = { at: Time; seq: number; missing: number; strange: number; lost: number; held?: number };
 export type GroupTimer = { seconds: number; setAt: Time };
 
 export type GroupRecord = {
   id: GroupId;
-  /** Empty for a group without a name of its own. */
+  /** The name of the group. Empty if nobody has named it. */
   name: string;
-  /** Everybody, the user and the owner included; empty for somebody who was removed. */
+  /** All members, including the user and the owner. Empty if the user was removed. */
   members: Did[];
-  /** The owner. */
+  /** The DID of the group's owner. */
   createdBy: Did;
   createdAt: Time;
   bannedDids: Did[];
@@ -202,32 +202,35 @@ export type GroupRecord = {
   lastCommitTerm?: number;
   avatarRef?: MediaDescriptor;
   admins?: Did[];
-  /** 0 = muted for good, else the end in milliseconds. */
+  /** Until when members are muted, by DID. 0 means for good. */
   mutedMembers?: Record<Did, Time>;
-  /** With its token, as this device made it or heard of it; the log knows its hash alone. */
+  /** The invite link with its token, if this device has made it or was told about it. The group's log has only the hash of the token. */
   inviteLink?: InviteLink;
-  /** The invite link that counts; none when it was revoked. Of a group that the user has asked to be let into, the one they showed. */
+  /**
+   * The hash of the invite link that is valid now. Missing if the link was revoked. While the user is asking to join, it is that of the
+   * link that they used.
+   */
   link?: { hash: string; expiresAt: Time };
   isClosed?: true;
-  /** A stranger has brought the user in, and the log is so long that they are asked before it is read. */
+  /** A stranger has added the user to the group, and its log is so long that the user is asked before it is read. */
   isLong?: true;
-  /** The user has asked to be let in, and there was no room for them. */
+  /** The user has asked to join, but the group is full. */
   isFull?: true;
-  /** Its log has not been read yet: what stands here was only told, or is missing. */
+  /** The group's log has not been read yet, so this record has only what other people have said about the group. */
   isProvisional?: true;
-  /** It has been changed in a way for which this app is too old. */
+  /** The group has a change that needs a newer version of the app. */
   needsUpdate?: true;
-  /** After how many seconds messages disappear, 0 for never, and when that was chosen. */
+  /** After how many seconds messages of the group disappear, and when that was chosen. 0 means never. */
   timer?: GroupTimer;
-  /** The user has asked to be let in, or was invited by somebody unknown and has not written there yet. */
+  /** "asked": the user has asked to join the group. "unconfirmed": a stranger has added the user, who has not written there yet. */
   standing?: 'asked' | 'unconfirmed';
-  /** Until the user has closed the notice about it. */
+  /** What the gateway had lost of the group's log. Kept until the user closes the notice about it. */
   split?: GroupSplit;
-  /** Rows of the user's own changes that nobody else has seen yet. */
+  /** The ids of the notices about changes that the user has made to the group, and that the gateway does not have yet. */
   waiting?: readonly MessageId[];
 };
 
-/** One open request, as stored and shown. */
+/** An open friend request, as it is stored and shown. */
 export type FriendRequest = {
   did: Did;
   name: string;
@@ -236,7 +239,7 @@ export type FriendRequest = {
   direction: 'in' | 'out';
   status: 'pending';
   ts: Time;
-  /** What the user asked or answered, while the gateway does not have it yet. */
+  /** The gateway does not have the user's request or answer yet. */
   unsent?: true;
   updatedAt?: Time;
   isDeleted?: boolean;
@@ -245,22 +248,23 @@ export type FriendRequest = {
 export type BlockedPeer = { did: Did; name: string; updatedAt?: Time; isDeleted?: boolean };
 
 /**
- * Everybody whom the user knows, as it goes wherever the account goes: through signing out, into the gateway's copy, into files
- * and backups. `isDeleted` marks who was deleted, unblocked or answered, and `updatedAt` when: of two records the later holds.
+ * Everybody whom the user knows. This list stays with the account: when the user signs out, in the gateway's copy, in files and in backups.
+ * `isDeleted` marks people who were deleted, unblocked or answered, and `updatedAt` says when. Of two records about one person, the later
+ * one counts.
  */
 export type People = {
-  /** Friends and groups; nobody who has only written. */
+  /** Friends and groups, but not people who have only written to the user. */
   contacts: readonly Contact[];
   blocked: readonly BlockedPeer[];
   requests: readonly FriendRequest[];
   verified: Readonly<Record<Did, VerifiedPeer>>;
-  /** One record at most: as these people know the user. */
+  /** The user's own profile, as these people know it. At most one record. */
   self: readonly OwnProfile[];
-  /** What the user has deleted of their Moments, by name. */
+  /** The ids of everything that the user has deleted from their Moments. */
   deletedMoments: readonly string[];
 };
 
-/** Name, picture and who may see the user, each with the time when the user chose it. */
+/** The user's own name, picture and presence setting, each with the time when the user chose it. */
 export type OwnProfile = {
   nickname?: string;
   namedAt?: Time;
@@ -271,24 +275,24 @@ export type OwnProfile = {
   presenceAt?: Time;
 };
 
-/** What hangs on an account beside its history, for when it moves to another device. Every part may be missing. */
+/** The data of an account, apart from its chats, that moves with it to another device. Every part may be missing. */
 export type MovingAccount = {
-  /** The twelve words; none for an account that came in by a bare key. */
+  /** The twelve recovery words. Missing for an account that was restored from its private key. */
   mnemonic?: string;
   quorId?: string;
   avatarEmoji?: string;
   avatarRef?: MediaDescriptor;
-  /** Read by whoever takes them in. */
+  /** These fields are not checked yet. The code that takes them over does that. */
   blocked?: unknown;
   requests?: unknown;
   self?: unknown;
-  /** Texts for later, where the former device sends none any more. */
+  /** Scheduled messages, if the former device will not send them any more. */
   scheduled?: unknown;
 };
 
-/** A history as it was read, from a backup or from another device. */
+/** Chats, contacts and groups that were read from a backup or another device. */
 export type RestoredHistory = {
-  /** Whose it is; empty where it does not say. */
+  /** The DID of the person whose history this is. Empty if the backup does not say. */
   did: Did;
   nickname?: string;
   contacts: readonly Contact[];
@@ -296,37 +300,43 @@ export type RestoredHistory = {
   groups: readonly Partial<GroupRecord>[];
   verified: Readonly<Record<Did, VerifiedPeer>>;
   drafts: Readonly<Record<Did, string>>;
-  /** What each feature has packed, by its name. */
+  /** The data that each feature has added to the backup, by the name of the feature. */
   features: Readonly<Record<string, unknown>>;
   account: MovingAccount;
 };
 
-/** Whatever the crypto core publishes; outside the core only `identity_key` (64 hex digits) is read. */
+/**
+ * The public keys of a person, as the crypto core publishes them. Outside of the core, only `identity_key` is read, which has 64 hex
+ * digits.
+ */
 export type PrekeyBundle = { identity_key: string; [field: string]: unknown };
 
-/** What the crypto core made for a group. Whose it is stands in the clear; all else the core alone reads. */
+/** Something that the crypto core has made for a group. Only these three ids are readable for other code. */
 export type OfChain = { group_id: GroupId; sender_did: Did; chain_id: ChainId; [field: string]: unknown };
-/** A text to a group. Its id is the same on every repeat. */
+/** An encrypted message to a group. It has the same id when it is sent again. */
 export type GroupCiphertext = OfChain & { id: string };
 
-/** One encrypted message for one person. The gateway routes by `recipient_did`. */
+/** An envelope: an encrypted message or signal for one person. The gateway delivers it to `recipient_did`. */
 export type CipherEnvelope = {
   type: 'MESSAGE' | 'PREKEY_MESSAGE' | 'SESSION_RESET';
   sender_did: Did;
   recipient_did: Did;
-  /** 16 random bytes, base64url; the same on every repeat. */
+  /** The id of the envelope: 16 random bytes, base64url. It stays the same when the envelope is sent again. */
   id: string;
   notify?: boolean;
-  /** No message of its own, but others cannot be read without it: it outlasts other quiet mail, and waits without a word. */
+  /**
+   * The envelope contains no message, but other messages cannot be read without it. The gateway keeps it longer than other signals, and
+   * does not tell its sender that it waits.
+   */
   service?: true;
-  /** Worth nothing in ten seconds: gateways keep it for nobody who is away. */
+  /** The envelope is useless after ten seconds, so gateways do not keep it for people who are offline. */
   fleeting?: true;
-  /** When an invitation wakes its reader, this is the group that they are woken for. */
+  /** The group to which the envelope invites its reader, who gets a notification about it. */
   group_id?: GroupId;
   [field: string]: unknown;
 };
 
-/** What proves a login to the gateway. */
+/** The signed proof by which a device logs in to the gateway. */
 export type AuthProof = { did: Did; identity_key: string; signature: string; ts: Time };
 
 export type PresenceMode = 'mutual' | 'fuzzy' | 'hidden';

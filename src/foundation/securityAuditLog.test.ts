@@ -9,7 +9,7 @@ const openTab = () => createSecurityAuditLog({ now: () => time });
 beforeEach(() => stubPage());
 afterEach(() => vi.unstubAllGlobals());
 
-test('two tabs write into one log, which keeps the newest 150 events and shows 100', () => {
+test('two tabs share one security log, which keeps the newest 150 events and shows 100', () => {
   const tabs = [openTab(), openTab()];
   for (let i = 1; i <= 160; i++) tabs[i % 2]!.record('backup_created', `${i}`, '', i === 160 ? { ip: '::1' } : {});
   const [one, other] = tabs;
@@ -26,7 +26,7 @@ test('two tabs write into one log, which keeps the newest 150 events and shows 1
   expect([one!.count(), localStorage.getItem(AUDIT_EVENTS_KEY)]).toEqual([0, '[]']);
 });
 
-test('events are found by age and kind, whatever else lies in storage', () => {
+test('security events can be filtered by age and type, and damaged ones are skipped', () => {
   const log = openTab();
   const event = { id: 'evt_1', type: 'device_paired', summary: 'a', detail: 'b' };
   const ages = [-DAY, 90 * DAY, 90 * DAY + 1];

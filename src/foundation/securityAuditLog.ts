@@ -1,6 +1,6 @@
 /**
- * What happened to the account's security, for this device's user alone. Other tabs write as well, so each change begins with what
- * is stored, and nothing stays in memory.
+ * The log of events that concern the account's security. It stays on this device. It is read from storage before each change, because other
+ * tabs write to it as well.
  */
 import { editLocalJson } from '../device/editLocalJson';
 import { readLocalJson, writeLocalJson } from '../device/localStore';
@@ -9,13 +9,13 @@ import { randomHex } from './bytes';
 import { LAST_DATE, numberInRange, readFields, readList, readText } from './readers';
 
 export const AUDIT_EVENTS_KEY: LocalKey = 'halvex_audit_events_v1';
-const AUDIT_EVENTS_CAP = 150;
-const DEFAULT_LIMIT = 100;
+const MAX_AUDIT_EVENTS = 150;
+const DEFAULT_AUDIT_QUERY_LIMIT = 100;
 const DAY_MS = 86_400_000;
 
 export type AuditEvent = {
   id: string;
-  /** Such as "backup_created". */
+  /** The type of the event, such as "backup_created". */
   type: string;
   timestamp: number;
   summary: string;
@@ -38,7 +38,7 @@ function readEvent(value: unknown): AuditEvent | null {
   };
 }
 
-const readEvents = (stored: unknown) => readList(stored, AUDIT_EVENTS_CAP, readEvent) ?? [];
+const readEvents = (stored: unknown) => readList(stored, MAX_AUDIT_EVENTS, readEvent) ?? [];
 
 export function createSecurityAuditLog({ now }: { now(): number }) {
   const load = () => readEvents(readLocalJson(AUDIT_EVENTS_KEY));
@@ -49,17 +49,17 @@ export function createSecurityAuditLog({ now }: { now(): number }) {
       const event = { id: `evt_${timestamp}_${randomHex(4)}`, type, timestamp, summary, detail, ...extra };
       editLocalJson(AUDIT_EVENTS_KEY, (stored) => {
         const events = readEvents(stored);
-        return events.some(({ id }) => id === event.id) ? stored : [event, ...events].slice(0, AUDIT_EVENTS_CAP);
+        return events.some(({ id }) => id === event.id) ? stored : [event, ...events].slice(0, MAX_AUDIT_EVENTS);
       });
       return event;
     },
 
-    /** The newest first. */
+    /** The security events that match the query, with the newest first. */
     getRecent({ days = 0, types = [], limit = 0 }: AuditQuery = {}): AuditEvent[] {
       const oldest = days ? now() - days * DAY_MS : Number.NEGATIVE_INFINITY;
       return load()
         .filter(({ timestamp, type }) => timestamp >= oldest && (!types.length || types.includes(type)))
-        .slice(0, limit || DEFAULT_LIMIT);
+        .slice(0, limit || DEFAULT_AUDIT_QUERY_LIMIT);
     },
 
     clear: () => void writeLocalJson(AUDIT_EVENTS_KEY, []),

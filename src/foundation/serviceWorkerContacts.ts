@@ -1,6 +1,6 @@
 /**
- * What the service worker must know when no page is open: the language of its notifications and how much they tell, the names of
- * people, who is muted, and which gateways there are. It reads this database itself for every push.
+ * Stores what the service worker needs to know while no page is open: the language of notifications and how much they tell, the names of
+ * people, who is muted, and which gateways there are. The worker reads this database for every push.
  */
 import { deviceSettings } from '../device/deviceSettings';
 import { openSwContactsDb } from '../device/idb';
@@ -28,13 +28,13 @@ export async function writeLocalePref(db: IDBDatabase, locale: string): Promise<
 async function writeOtherPrefs(db: IDBDatabase): Promise<void> {
   const transaction = db.transaction('prefs', 'readwrite');
   const prefs = transaction.objectStore('prefs');
-  // Who could say what a push is about while the first one is away.
+  // The service worker asks these gateways about a push if the first one is unreachable.
   prefs.put(getSiblingGateways(), 'gateways');
   prefs.put(deviceSettings.notificationPrivacy.get(), 'privacy');
   await finished(transaction);
 }
 
-/** Without it notifications keep the language they had. */
+/** Stores the language for notifications. If that fails, they keep the former language. */
 export async function syncLocaleToServiceWorker(locale: Locale = getLocale()): Promise<void> {
   try {
     await writeLocalePref(await openSwContactsDb(), locale);
@@ -43,7 +43,7 @@ export async function syncLocaleToServiceWorker(locale: Locale = getLocale()): P
   }
 }
 
-/** Makes a store hold exactly these records. Most calls find that it does already. */
+/** Replaces all records of a store, unless they are already the same, as they mostly are. */
 function replaceRecords(store: IDBObjectStore, wanted: ReadonlyMap<Did, unknown>, onChange: () => void): void {
   const [keys, values] = [store.getAllKeys(), store.getAll()];
   values.onsuccess = () => {
@@ -55,7 +55,7 @@ function replaceRecords(store: IDBObjectStore, wanted: ReadonlyMap<Did, unknown>
   };
 }
 
-/** `contacts` is everybody who counts; whoever is missing is forgotten. */
+/** Stores all contacts for the service worker. People who are not among them are removed. */
 export async function syncContactsToServiceWorker(contacts: readonly ServiceWorkerContact[]): Promise<void> {
   const known = contacts.map((contact) => ({ ...contact, did: normalizeDid(contact.did) })).filter(({ did }) => did);
   const names = known.filter(({ name }) => name).map(({ did, name }) => [did, formatDisplayName(name, did)] as const);

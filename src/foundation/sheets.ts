@@ -1,24 +1,24 @@
-/** Which sheets are open, and what each is about. Whoever brings a sheet declares its name here by declaration merging. */
+/** Which sheets are open, and what each one is about. Features declare their sheets here by declaration merging. */
 import type { ComponentType } from 'react';
 import type { AppState, Store } from './app';
 import { normalizeDid } from './did';
 import type { Did } from './records';
 
-/** Name to what the sheet is about, which it gets as its properties. */
+/** The name of each sheet, and the properties with which it opens. */
 // biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
 export interface Sheets {}
 export type SheetName = keyof Sheets;
 
-/** Fetches a sheet when it is first opened. */
+/** Functions that load the component of each sheet when it is first opened. */
 export type SheetLoaders = {
   readonly [N in SheetName]: () => Promise<ComponentType<Sheets[N] & { onClose(): void }>>;
 };
 
 /**
- * Whose a sheet is. One of a conversation is about that one, and goes with it. One of a tab is a task of its own. Both stay where they
- * were opened when the user is led elsewhere. What is the app's is there wherever the user goes.
+ * What each sheet belongs to. Sheets of a conversation close when the conversation is deleted. Sheets of a conversation or tab stay there
+ * when the user goes elsewhere. Sheets of the app are visible everywhere.
  */
-const OWNERS: { readonly [N in SheetName]: 'conversation' | 'tab' | 'app' } = {
+const SHEET_OWNERS: { readonly [N in SheetName]: 'conversation' | 'tab' | 'app' } = {
   addMembers: 'conversation',
   attach: 'conversation',
   chatMenu: 'conversation',
@@ -76,15 +76,15 @@ export type OpenSheet = {
   readonly id: number;
   readonly name: SheetName;
   readonly about: object;
-  /** Where it was opened: a conversation, or a tab. Without one it is the app's. */
+  /** The conversation or tab in which the sheet was opened. Missing for sheets of the app. */
   readonly place?: string;
-  /** Somebody has begun something in it, which waits there until they come back. */
+  /** The user has begun to fill in the sheet, so it stays open while they are elsewhere. */
   readonly isBegun?: boolean;
 };
 
 declare module './app' {
   interface AppState {
-    /** In the order in which they lie above one another. */
+    /** All open sheets, with the topmost one last. */
     openSheets: readonly OpenSheet[];
   }
 }
@@ -92,20 +92,20 @@ declare module './app' {
 const placeOf = ({ inThread, activeContactDid, activeTab }: Readonly<AppState>): string =>
   inThread ? normalizeDid(activeContactDid) : activeTab;
 
-/** Whether it lies before the user, and not where they have left it. */
+/** Whether a sheet is visible. It is hidden while the user is in another conversation or tab than that of the sheet. */
 export const isHere = (state: Readonly<AppState>, { place }: OpenSheet): boolean =>
   place === undefined || place === placeOf(state);
 
-/** One of each kind: while a menu still moves out, the next one may be open already. */
+/** Opens a sheet, in place of an open one of the same name. Sheets of other names stay, because they may still be closing. */
 export function openSheet<N extends SheetName>(store: Store, name: N, about: Sheets[N]): void {
-  const place = OWNERS[name] === 'app' ? undefined : placeOf(store.get());
+  const place = SHEET_OWNERS[name] === 'app' ? undefined : placeOf(store.get());
   store.set('openSheets', (open) => {
     const id = 1 + Math.max(0, ...open.map((sheet) => sheet.id));
     return [...open.filter((sheet) => sheet.name !== name), { id, name, about, place }];
   });
 }
 
-/** Brings one back that the app needs, unless it is there. */
+/** Opens a sheet, unless it is open already. */
 export function keepOpen<N extends SheetName>(store: Store, name: N, about: Sheets[N]): void {
   if (!store.get().openSheets.some((sheet) => sheet.name === name)) openSheet(store, name, about);
 }
@@ -113,20 +113,25 @@ export function keepOpen<N extends SheetName>(store: Store, name: N, about: Shee
 export const closeSheet = (store: Store, { id }: OpenSheet): void =>
   store.set('openSheets', (open) => open.filter((other) => other.id !== id));
 
-/** What was chosen before it opened would have to be chosen again. */
-const BEGUN_AT_ONCE: readonly SheetName[] = ['offerFiles'];
+/**
+ * Sheets that stay open when the user goes elsewhere, even if nothing was typed. They show what the user had chosen before, which would be
+ * lost.
+ */
+const SHEETS_KEPT_WHEN_LEAVING: readonly SheetName[] = ['offerFiles'];
 
-/** The user is led elsewhere. Nothing of the former place lies above the next one, and what was begun there waits for them. */
+/** Closes the sheets of the place that the user leaves, except for those that they have begun to fill in. */
 export const leaveSheets = (store: Store): void =>
   store.set('openSheets', (open) =>
-    open.filter(({ place, isBegun, name }) => place === undefined || isBegun || BEGUN_AT_ONCE.includes(name)),
+    open.filter(
+      ({ place, isBegun, name }) => place === undefined || isBegun || SHEETS_KEPT_WHEN_LEAVING.includes(name),
+    ),
   );
 
-/** What somebody had begun is nobody else's. */
+/** Closes all sheets except those of the app, because the next user must not see what was begun in them. */
 export const forgetSheets = (store: Store): void =>
   store.set('openSheets', (open) => open.filter(({ place }) => place === undefined));
 
-/** From now on it outlasts a visit to another place. */
+/** Notes that the user has begun to fill in a sheet, so that it stays open while they are elsewhere. */
 export const markBegun = (store: Store, { id }: OpenSheet): void =>
   store.set('openSheets', (open) =>
     open.some((sheet) => sheet.id === id && !sheet.isBegun)
@@ -134,10 +139,10 @@ export const markBegun = (store: Store, { id }: OpenSheet): void =>
       : open,
   );
 
-/** All that was open about a conversation goes with it. */
+/** Closes the sheets of conversations that were deleted. */
 export const closeSheetsAbout = (store: Store, isGone: (did: Did) => boolean): void =>
   store.set('openSheets', (open) => {
-    const left = open.filter((sheet) => OWNERS[sheet.name] !== 'conversation' || !isGone(subjectOf(sheet)));
+    const left = open.filter((sheet) => SHEET_OWNERS[sheet.name] !== 'conversation' || !isGone(subjectOf(sheet)));
     return left.length < open.length ? left : open;
   });
 

@@ -1,4 +1,4 @@
-/** The interface language, and every text in it. The language changes at run time, without a reload. */
+/** Translates the texts of the app. The language can change without a reload. */
 import { type DeviceSettings, deviceSettings } from '../device/deviceSettings';
 import { type Catalog, catalogs, type TextKey } from './texts/catalogs';
 
@@ -12,12 +12,12 @@ export function setLocale(locale: Locale): void {
   if (Object.hasOwn(catalogs, locale)) deviceSettings.locale.set(locale);
 }
 
-/** Screen readers, hyphenation and fonts go by the language of the page. */
+/** Sets the language of the page, which screen readers, hyphenation and fonts depend on. */
 export function applyDocumentLanguage(locale = getLocale()): void {
   document.documentElement.lang = locale === 'zh' ? 'zh-CN' : 'en';
 }
 
-/** Nothing when the key leads nowhere or to a namespace. An empty text is a text. */
+/** Looks up the text for a key. Undefined if there is none. A text may be empty. */
 export function lookupCatalogText(catalog: Catalog, key: string): string | undefined {
   let value: string | Catalog | undefined = catalog;
   for (const part of key.split('.')) {
@@ -27,11 +27,14 @@ export function lookupCatalogText(catalog: Catalog, key: string): string | undef
   return typeof value === 'string' ? value : undefined;
 }
 
-/** Fills every word in braces with the parameter of that name, a missing one with nothing. "{n|day|days}" says "day" where n is 1. */
+/**
+ * The text for a key. Words in braces are replaced by the parameters of the same name, or by nothing if these are missing. "{n|day|days}"
+ * becomes "day" if n is 1, and otherwise "days".
+ */
 export function translate(key: TextKey, params?: TextParams, locale = getLocale()): string {
   const text = lookupCatalogText(catalogs[locale], key) ?? key;
   if (!params) return text;
-  // A function, because a plain replacement would read "$&" in someone's name as an instruction.
+  // Replaces by a function, because "$&" in somebody's name would have a meaning in a replacement text.
   return text.replace(/\{(\w+)(?:\|([^|}]*)\|([^}]*))?\}/g, (_, name: string, one?: string, more?: string) => {
     const value = Object.hasOwn(params, name) ? String(params[name] ?? '') : '';
     return one === undefined ? value : value === '1' ? one : more!;

@@ -1,10 +1,12 @@
-const [FIRST_PAUSE_MS, LAST_PAUSE_MS] = [300, 60_000];
+const [FIRST_RETRY_DELAY_MS, MAX_RETRY_DELAY_MS] = [300, 60_000];
 
-/** The wait after so many failures: short at first, since most pass within a moment. */
+/**
+ * How long to wait before the next retry, in milliseconds. It is short at first, because most failures pass quickly, and doubles each time.
+ */
 export const pauseAfter = (failures: number): number =>
-  Math.min(LAST_PAUSE_MS, FIRST_PAUSE_MS * 2 ** Math.max(0, failures - 1));
+  Math.min(MAX_RETRY_DELAY_MS, FIRST_RETRY_DELAY_MS * 2 ** Math.max(0, failures - 1));
 
-/** Resolves once `work` has succeeded, however often it has to be tried, or is no longer wanted. */
+/** Retries `work` until it succeeds, or until `isWanted` returns false. */
 export async function untilItWorks(work: () => Promise<unknown>, isWanted: () => boolean): Promise<void> {
   for (let failures = 1; ; failures++) {
     try {

@@ -1,34 +1,34 @@
 import type { Did } from './records';
 
-/** Events on the window, with their details. An owner of further ones adds them by declaration merging. */
+/** The names of events on the window, and their details. Other files add theirs by declaration merging. */
 export interface WindowEvents {
-  /** The contact list was written. */
+  /** The list of contacts was stored. */
   'halvex:contacts:saved': undefined;
-  /** The safety numbers that the user compared were written. */
+  /** The list of verified safety numbers was stored. */
   'halvex:verified:saved': undefined;
-  /** A gateway issued a token for its HTTPS interface. */
+  /** A gateway has issued a token for HTTPS requests. */
   'halvex:daemon-token:saved': undefined;
   'halvex:scheduled_changed': { count: number };
-  /** Disappearing messages are gone for good, with their files. */
+  /** Expired messages were deleted, with their files. */
   'quorburn:erased': { cleanedCount: number; erasedMediaCount: number; affectedDids: readonly Did[] };
-  /** A push woke the phone's shell. */
+  /** A push notification has woken the app on a phone. */
   'halvex:native-wake': { w?: string };
   'halvex:vault:zeroized': { isAutoLock: boolean; timestamp: number };
-  /** There is something new of the vault that the gateway is to have. */
+  /** The account has a new copy of its recovery phrase or contacts, which should be uploaded to the gateway. */
   'halvex:vault:copy-made': undefined;
-  /** The gateway has no copy of the phrase, and a new one takes the user's password. */
+  /** The gateway has no copy of the recovery phrase, and the app needs the user's password to make one. */
   'halvex:vault:copy-missing': undefined;
-  /** Chosen on another device. */
+  /** The user has chosen another handle on another device. */
   'halvex:handle:arrived': { quorId: string };
-  /** Another device has set a newer password for this account. */
+  /** The account's password was changed on another device. */
   'halvex:vault:password-changed': { quorId?: string };
-  /** Whom the gateway knew of the account's people is on this device now. */
+  /** The account's list of friends was loaded from the gateway. */
   'halvex:people:arrived': undefined;
-  /** Another device has given the user a newer name or picture. */
+  /** The user has changed their name or picture on another device. */
   'halvex:profile:arrived': undefined;
-  /** The account that ran is no longer here, or another one is: the app begins anew. */
+  /** The account was removed from this device or replaced by another one, so the app has to restart. */
   'halvex:account:ended': undefined;
-  /** The gateway refused a handle that somebody else has. */
+  /** The gateway has refused the user's handle, because it belongs to somebody else. */
   'quorid:conflict': { quorId: string };
 }
 
@@ -41,7 +41,7 @@ export function dispatchWindowEvent<N extends Name>(
   globalThis.dispatchEvent?.(new CustomEvent(name, { detail }));
 }
 
-/** Returns the undo. */
+/** Listens to an event on the window. Returns the undo. */
 export function onWindowEvent<N extends Name>(name: N, handler: (detail: WindowEvents[N]) => void): () => void {
   const listener = (event: Event) => handler((event as CustomEvent<WindowEvents[N]>).detail);
   globalThis.addEventListener?.(name, listener);

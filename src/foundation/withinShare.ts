@@ -1,8 +1,8 @@
 type Sizes<T> = { ownerOf(item: T): string; sizeOf(item: T): number };
 
 /**
- * Keeps at most this much of what several people have sent. The oldest items of the person with the largest share go first, so that nobody's
- * flood pushes out the items of others. Returns the same list if nothing has to go.
+ * Limits the total size of what several people have sent. Drops the oldest items of the person with the largest share first, so that nobody
+ * can push out the items of others. Returns the same list if nothing has to go.
  */
 export function withinShare<T>(items: readonly T[], most: number, { ownerOf, sizeOf }: Sizes<T>): readonly T[] {
   const sizes = new Map<string, number>();

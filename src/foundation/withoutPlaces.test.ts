@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { withoutPlaces } from './withoutPlaces';
 
-const PLACE = '+27.5916+086.5640+8850/';
+const LOCATION = '+27.5916+086.5640+8850/';
 const encode = (text: string) => Buffer.from(text, 'latin1');
 const number = (value: number) => {
   const bytes = Buffer.alloc(4);
@@ -13,7 +13,7 @@ const box = (type: string | number, ...content: (string | Buffer)[]) => {
   return Buffer.concat([number(8 + body.length), typeof type === 'string' ? encode(type) : number(type), body]);
 };
 const zero = number(0);
-const xyz = box('\u00a9xyz', '\0\x17\x15\xc7', PLACE);
+const xyz = box('\u00a9xyz', '\0\x17\x15\xc7', LOCATION);
 const keys = box(
   'keys',
   zero,
@@ -21,28 +21,28 @@ const keys = box(
   box('mdta', 'com.apple.quicktime.make'),
   box('mdta', 'com.apple.quicktime.location.ISO6709'),
 );
-const values = box('ilst', box(1, box('data', number(1), zero, 'Camera')), box(2, box('data', number(1), zero, PLACE)));
+const values = box(
+  'ilst',
+  box(1, box('data', number(1), zero, 'Camera')),
+  box(2, box('data', number(1), zero, LOCATION)),
+);
 const track = box('trak', box('mdia', 'pictures'));
-const pictures = box('mdat', `pictures ${PLACE.slice(0, 4)}`);
+const pictures = box('mdat', `pictures ${LOCATION.slice(0, 4)}`);
 
 test.each<[what: string, film: Buffer<ArrayBuffer>, stays: string]>([
+  ['an MP4 video', Buffer.concat([box('ftyp', 'isom'), pictures, box('moov', track, box('udta', xyz))]), 'pictures'],
   [
-    'an MP4 of a phone',
-    Buffer.concat([box('ftyp', 'isom'), pictures, box('moov', track, box('udta', xyz))]),
+    'an MP4 video that begins with its description',
+    Buffer.concat([box('ftyp', 'isom'), box('moov', box('udta', box('loci', LOCATION)), track), pictures]),
     'pictures',
   ],
   [
-    'with its description first',
-    Buffer.concat([box('ftyp', 'isom'), box('moov', box('udta', box('loci', PLACE)), track), pictures]),
-    'pictures',
-  ],
-  [
-    'a MOV, whose names stand apart',
+    'a MOV video, which stores names and values apart',
     Buffer.concat([box('ftyp', 'qt  '), box('moov', track, box('meta', box('hdlr', 'mdta'), keys, values)), pictures]),
     'Camera',
   ],
   [
-    'a song, in a list of its own',
+    'an audio file',
     Buffer.concat([
       box('ftyp', 'M4A '),
       box('moov', box('udta', box('meta', zero, box('hdlr', ''), box('ilst', xyz)))),
@@ -50,22 +50,22 @@ test.each<[what: string, film: Buffer<ArrayBuffer>, stays: string]>([
     ]),
     'pictures',
   ],
-])('%s no longer says where it was made, and nothing in it has moved', async (_what, film, stays) => {
+])('the location is removed from %s without moving other data', async (_what, film, stays) => {
   const sent = Buffer.from(
     await (await withoutPlaces(new File([film], 'film.mp4', { type: 'video/mp4' }))).arrayBuffer(),
   );
-  expect(sent.includes(PLACE)).toBe(false);
+  expect(sent.includes(LOCATION)).toBe(false);
   expect([sent.length, sent.indexOf('mdat'), sent.includes(stays)]).toEqual([film.length, film.indexOf('mdat'), true]);
   const changed = [...film].filter((byte, i) => byte !== sent[i]).length;
   expect(changed).toBeLessThanOrEqual(xyz.length);
 });
 
 test.each<[what: string, content: Buffer<ArrayBuffer>]>([
-  ['a film without a place', Buffer.concat([box('ftyp', 'isom'), box('moov', track), pictures])],
-  ['a film that was cut off', Buffer.concat([box('ftyp', 'isom'), box('moov', box('udta', xyz)).subarray(0, 30)])],
-  ['another file', encode(`a letter about ${PLACE}`)],
-  ['an empty one', Buffer.alloc(0)],
-])('%s stays the same file', async (_what, content) => {
+  ['a video without a location', Buffer.concat([box('ftyp', 'isom'), box('moov', track), pictures])],
+  ['a truncated video', Buffer.concat([box('ftyp', 'isom'), box('moov', box('udta', xyz)).subarray(0, 30)])],
+  ['a file that is no video', encode(`a letter about ${LOCATION}`)],
+  ['an empty file', Buffer.alloc(0)],
+])('removing the location does not change %s', async (_what, content) => {
   const file = new File([content], 'a.mp4');
   expect(await withoutPlaces(file)).toBe(file);
 });

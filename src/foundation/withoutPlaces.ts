@@ -1,27 +1,30 @@
 /**
- * Cameras write into a film where it was made. What tells it is blanked where it stands: a film finds its pictures by their distance from
- * its beginning, so nothing may move. Only the part that describes the film is read, however long that is.
+ * Removes the location that cameras write into videos. It is overwritten in place, because a video finds its pictures by their distance
+ * from the beginning of the file. Only the part that describes the video is read into memory.
  */
 import { utf8 } from './bytes';
 
-/** A piece of a film, or of a piece of it: its length, four letters, and what is in it. */
+/**
+ * A box, the building block of a video file: a length, a type of four letters, and its content, which can be further boxes. `body` is where
+ * the content begins.
+ */
 type Box = { type: string; start: number; body: number; end: number };
 
-/** With one of these an MP4, MOV or M4A begins. */
-const FIRST = ['ftyp', 'moov', 'mdat', 'wide', 'free', 'skip', 'pnot'];
-const HOLDS_BOXES = ['moov', 'trak', 'udta', 'ilst'];
-const PLACES = ['\u00a9xyz', 'loci'];
-const SPACE = 0x20;
-const HEADER_BYTES = 16;
+/** The types of box with which an MP4, MOV or M4A file can begin. */
+const FIRST_BOX_TYPES = ['ftyp', 'moov', 'mdat', 'wide', 'free', 'skip', 'pnot'];
+const CONTAINER_BOX_TYPES = ['moov', 'trak', 'udta', 'ilst'];
+const LOCATION_BOX_TYPES = ['\u00a9xyz', 'loci'];
+const SPACE_CHARACTER = 0x20;
+const BOX_HEADER_BYTES = 16;
 
 function boxAt(bytes: Uint8Array, at: number, start: number, end: number): Box | undefined {
   if (at + 8 > bytes.length) return undefined;
   const view = new DataView(bytes.buffer, bytes.byteOffset);
   const type = String.fromCharCode(...bytes.subarray(at + 4, at + 8));
   const short = view.getUint32(at);
-  const isLong = short === 1 && at + HEADER_BYTES <= bytes.length;
+  const isLong = short === 1 && at + BOX_HEADER_BYTES <= bytes.length;
   const size = isLong ? Number(view.getBigUint64(at + 8)) : short || end - start;
-  const body = start + (isLong ? HEADER_BYTES : 8);
+  const body = start + (isLong ? BOX_HEADER_BYTES : 8);
   return start + size < body || start + size > end ? undefined : { type, start, body, end: start + size };
 }
 
@@ -31,11 +34,11 @@ function* boxesIn(bytes: Uint8Array, from: number, end: number): Generator<Box> 
 
 const textAt = (bytes: Uint8Array, from: number, end: number) => String.fromCharCode(...bytes.subarray(from, end));
 
-/** The numbers of those names that speak of a place: what they stand for is found by the number. */
-function placesIn(bytes: Uint8Array, { body, end }: Box): ReadonlySet<number> {
+/** The numbers of the names that speak of a location. Values refer to their names by these numbers. */
+function locationNumbersIn(bytes: Uint8Array, { body, end }: Box): ReadonlySet<number> {
   const found = new Set<number>();
   let number = 0;
-  // Behind a version and how many there are.
+  // In the description of a video, the list of names begins after 8 bytes for its version and length.
   for (const name of boxesIn(bytes, body + 8, end)) {
     number++;
     if (/location/i.test(textAt(bytes, name.body, Math.min(name.end, name.body + 200)))) found.add(number);
@@ -43,43 +46,43 @@ function placesIn(bytes: Uint8Array, { body, end }: Box): ReadonlySet<number> {
   return found;
 }
 
-/** Whether there was anything. */
-function blank(bytes: Uint8Array, from: number, end: number, named: ReadonlySet<number> = new Set()): boolean {
+/** Overwrites all locations between two positions. Returns whether there were any. */
+function blankLocations(bytes: Uint8Array, from: number, end: number, named: ReadonlySet<number> = new Set()): boolean {
   let hadAny = false;
   let names = named;
   for (const box of boxesIn(bytes, from, end)) {
     const { type, start, body } = box;
-    if (PLACES.includes(type)) {
+    if (LOCATION_BOX_TYPES.includes(type)) {
       bytes.set(utf8('free'), start + 4);
       bytes.fill(0, body, box.end);
       hadAny = true;
-    } else if (type === 'keys') names = placesIn(bytes, box);
+    } else if (type === 'keys') names = locationNumbersIn(bytes, box);
     else if (named.has(new DataView(bytes.buffer, bytes.byteOffset).getUint32(start + 4))) {
-      // Each value stands behind its kind and its language.
+      // In the description of a video, each value begins after 8 bytes for its type and language.
       for (const value of boxesIn(bytes, body, box.end))
-        bytes.fill(SPACE, Math.min(value.body + 8, value.end), value.end);
+        bytes.fill(SPACE_CHARACTER, Math.min(value.body + 8, value.end), value.end);
       hadAny = true;
     } else if (type === 'meta') {
-      // In MP4 it has a version, in MOV it has none.
+      // A "meta" box begins with a version in MP4 files, but not in MOV files.
       const boxes = textAt(bytes, body + 4, body + 8) === 'hdlr' ? body : body + 4;
-      if (blank(bytes, boxes, box.end)) hadAny = true;
-    } else if (HOLDS_BOXES.includes(type) && blank(bytes, body, box.end, names)) hadAny = true;
+      if (blankLocations(bytes, boxes, box.end)) hadAny = true;
+    } else if (CONTAINER_BOX_TYPES.includes(type) && blankLocations(bytes, body, box.end, names)) hadAny = true;
   }
   return hadAny;
 }
 
-/** The same file where it is no film, or says nothing of a place. */
+/** Removes the location from a video. Returns the same file if it is no video or has no location. */
 export async function withoutPlaces(file: File): Promise<File> {
   const parts: BlobPart[] = [];
   let kept = 0;
   for (let at = 0; at < file.size; ) {
-    const header = new Uint8Array(await file.slice(at, at + HEADER_BYTES).arrayBuffer());
+    const header = new Uint8Array(await file.slice(at, at + BOX_HEADER_BYTES).arrayBuffer());
     const box = boxAt(header, 0, at, file.size);
-    if (!box || (!at && !FIRST.includes(box.type))) break;
+    if (!box || (!at && !FIRST_BOX_TYPES.includes(box.type))) break;
     at = box.end;
-    if (!HOLDS_BOXES.includes(box.type) && box.type !== 'meta') continue;
+    if (!CONTAINER_BOX_TYPES.includes(box.type) && box.type !== 'meta') continue;
     const bytes = new Uint8Array(await file.slice(box.start, box.end).arrayBuffer());
-    if (!blank(bytes, 0, bytes.length)) continue;
+    if (!blankLocations(bytes, 0, bytes.length)) continue;
     parts.push(file.slice(kept, box.start), bytes);
     kept = box.end;
   }

@@ -1,20 +1,23 @@
-/** Uploads blobs one at a time, in order, and tries again on time-outs and rate limits. */
+/** Uploads encrypted pieces of files one after another, and retries after timeouts and rate limits. */
 import { fromBase64, sha256HexAsync } from '../foundation/bytes';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import type { GatewayPorts, Undo } from './gatewayPorts';
 
-const ANSWER_LIMIT_MS = 25_000;
-const MOST_TIMEOUT_RETRIES = 2;
-const MOST_RATE_RETRIES = 3;
-const RATE_WAIT_MS = 1_200;
+const UPLOAD_ANSWER_TIMEOUT_MS = 25_000;
+const MAX_RETRIES_AFTER_TIMEOUT = 2;
+const MAX_RETRIES_AFTER_RATE_LIMIT = 3;
+const RATE_LIMIT_PAUSE_MS = 1_200;
 
 type BlobJob = {
   dataB64: string;
   resolve(cid: string): void;
   reject(error: Error): void;
-  /** One count for time-outs and rate limits. */
+  /** How often this upload was retried, for any reason. */
   retries: number;
-  /** Hex, of the decoded bytes; set before the first copy goes out, and empty where it cannot be known. */
+  /**
+   * Hash of the decoded content in hex, by which the gateway's answer names this upload. Undefined before the first attempt, empty if it
+   * cannot be computed.
+   */
   sha256?: string;
 };
 
@@ -28,7 +31,7 @@ export type GatewayBlobPipeline = ReturnType<typeof createGatewayBlobPipeline>;
 type Deps = Pick<GatewayPorts, 'setTimer'> & {
   send(dataB64: string): void;
   isReady(): boolean;
-  /** Whether written frames are still leaving the device. */
+  /** Whether the socket still has unsent data. */
   isSending(): boolean;
 };
 
@@ -36,7 +39,7 @@ export function createGatewayBlobPipeline({ send, isReady, isSending, setTimer }
   let blobQueue: BlobJob[] = [];
   let inFlight: BlobJob | null = null;
   let stopTimer: Undo | undefined;
-  /** The gateway asked for a pause. */
+  /** True during the pause after a rate limit. */
   let isResting = false;
 
   const timedOut = () => new ErrorForUser('gatewayErr.uploadTimeout');
@@ -58,19 +61,22 @@ export function createGatewayBlobPipeline({ send, isReady, isSending, setTimer }
 
   function waitForAnswer(job: BlobJob) {
     stopTimer = setTimer(() => {
-      // On a slow line a second copy behind the first would only make it slower.
+      // The upload is still being sent over a slow connection. A retry would only make it slower.
       if (isSending()) return waitForAnswer(job);
       inFlight = null;
-      if (job.retries < MOST_TIMEOUT_RETRIES) {
+      if (job.retries < MAX_RETRIES_AFTER_TIMEOUT) {
         job.retries++;
         console.warn(`[GatewayBlobPipeline] blob upload timed out, retrying attempt ${job.retries + 1}...`);
         blobQueue.unshift(job);
       } else job.reject(timedOut());
       pump();
-    }, ANSWER_LIMIT_MS);
+    }, UPLOAD_ANSWER_TIMEOUT_MS);
   }
 
-  /** An answer that names other bytes belongs to an upload that was given up, and settles nothing. */
+  /**
+   * Returns the running upload if the answer belongs to it. An answer with another hash belongs to an earlier upload that timed out, and is
+   * ignored.
+   */
   function takeAnswered(sha256: string | undefined): BlobJob | null {
     const job = inFlight;
     if (job?.sha256 === undefined) return null;
@@ -102,7 +108,7 @@ export function createGatewayBlobPipeline({ send, isReady, isSending, setTimer }
     onRateLimited(sha256?: string) {
       const job = takeAnswered(sha256);
       if (!job) return;
-      if (job.retries >= MOST_RATE_RETRIES) {
+      if (job.retries >= MAX_RETRIES_AFTER_RATE_LIMIT) {
         job.reject(timedOut());
         return pump();
       }
@@ -113,17 +119,17 @@ export function createGatewayBlobPipeline({ send, isReady, isSending, setTimer }
       setTimer(() => {
         isResting = false;
         pump();
-      }, RATE_WAIT_MS);
+      }, RATE_LIMIT_PAUSE_MS);
     },
 
-    /** The answer is awaited from here on anew. */
+    /** The gateway is still receiving the upload, so the timeout starts again. */
     onReceiving() {
       if (!inFlight) return;
       stopTimer?.();
       waitForAnswer(inFlight);
     },
 
-    /** Fails every upload, the one in flight first. */
+    /** Fails all uploads, the running one first. */
     onConnectionClosed() {
       stopTimer?.();
       const jobs = [...(inFlight ? [inFlight] : []), ...blobQueue];

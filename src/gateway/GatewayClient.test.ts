@@ -32,11 +32,11 @@ afterEach(() => {
 const strangers = (count: number): Did[] =>
   Array.from({ length: count }, (_, i) => `did:quor:${i.toString(16).padStart(32, '0')}`);
 
-/** What the gateway got from somebody, but for logins and heartbeats. */
+/** The frames that the gateway received from this person, without logins and heartbeats. */
 const framesOf = ({ did }: Person) =>
   gateway.frames.filter((frame) => frame.did === did && frame.action !== 'Auth' && frame.action !== 'Heartbeat');
 
-/** The texts that somebody receives, in order, each reported as saved. */
+/** Collects the texts that a person receives, and confirms each delivery. */
 function reader(client: GatewayClient) {
   const texts: unknown[] = [];
   client.onIncomingMessage(({ envelope, delivery_id }: InboundDelivery) => {
@@ -46,8 +46,8 @@ function reader(client: GatewayClient) {
   return texts;
 }
 
-describe('sending', () => {
-  test('what was sent before the login goes out right after it', async () => {
+describe('sending envelopes', () => {
+  test('envelopes that are sent before the login reach the gateway right after it', async () => {
     const alice = createPerson();
     const client = tabs.open(alice, url);
     const counts: number[] = [];
@@ -83,7 +83,7 @@ describe('sending', () => {
     expect(framesOf(alice)[1]!.data.envelope).toEqual({ ...envelope, notify: true });
   });
 
-  test('what has a record of its own is refused before the login', async () => {
+  test('before the login, an envelope that its sender has stored is refused instead of queued', async () => {
     const alice = createPerson();
     const client = tabs.open(alice, url);
     expect(await client.deliverEnvelope(alice.write(alice.did, 'early'))).toBe(false);
@@ -92,8 +92,8 @@ describe('sending', () => {
   });
 });
 
-describe('receipts', () => {
-  test('50 messages over a line that goes dead half-way arrive once each, and none counts as sent before', async () => {
+describe('confirmations by the gateway', () => {
+  test('50 messages over a connection that fails half-way arrive once each, and none counts as sent too early', async () => {
     const [alice, bob] = [createPerson(), createPerson()];
     const texts = reader(connected(tabs.open(bob, url)));
     const line = await createLine(gateway.port);
@@ -130,7 +130,7 @@ describe('receipts', () => {
     line.close();
   });
 
-  test('what its sender takes back while the line is dead stays there, from whichever tab it comes', async () => {
+  test('an envelope that is taken back while the connection is dead is not sent again, even if another tab wrote it', async () => {
     const [alice, bob] = [createPerson(), createPerson()];
     const line = await createLine(gateway.port);
     const origin = `ws://127.0.0.1:${line.port}/ws`;
@@ -142,7 +142,7 @@ describe('receipts', () => {
       const envelope = alice.write(bob.did, `wanted or not ${i}`);
       return { tab, envelope, answer: tab.deliverEnvelope(envelope) };
     });
-    // The leading tab has the others' by then.
+    // Wait until the leading tab has the envelopes of the other tab.
     await new Promise((resolve) => setTimeout(resolve, 200));
     for (const { tab, envelope } of [written[0]!, written[2]!]) tab.withdraw([envelope.id]);
     await new Promise((resolve) => setTimeout(resolve, 200));
@@ -157,7 +157,7 @@ describe('receipts', () => {
     line.close();
   });
 
-  test('what found no room at the gateway never counts as sent', async () => {
+  test('an envelope that the gateway refuses because the mailbox is full does not count as sent', async () => {
     const full = await startGateway({ mailboxCount: 1 });
     const [alice, bob] = [createPerson(), createPerson()];
     const client = connected(tabs.open(alice, `ws://127.0.0.1:${full.port}/ws`));
@@ -168,7 +168,7 @@ describe('receipts', () => {
     await full.stop();
   });
 
-  test('a delivery comes again after each login until it is reported as saved', async () => {
+  test('the gateway sends a delivery again after each login until the app confirms that it is stored', async () => {
     const [alice, bob] = [createPerson(), createPerson()];
     const writer = connected(tabs.open(alice, url));
     await writer.waitForAuth();
@@ -198,8 +198,8 @@ describe('receipts', () => {
   });
 });
 
-describe('logging in', () => {
-  test('stores the token of the gateway that issued it before the app hears of the login', async () => {
+describe('connecting and logging in', () => {
+  test('the login token is stored before the app is told about the login', async () => {
     const alice = createPerson();
     const log: unknown[] = [];
     const client = tabs.open(alice, url, {
@@ -216,7 +216,7 @@ describe('logging in', () => {
     ]);
   });
 
-  test('takes a new connection when the old one never gets that far', async () => {
+  test('if a login takes too long, the client opens a new connection', async () => {
     const clock = createManualClock();
     const client = tabs.open(createPerson(), url, { ...clock, randomBelow: () => 0 });
     const alice = createPerson();
@@ -238,7 +238,7 @@ describe('logging in', () => {
     expect(challenges).toBe(2);
   });
 
-  test('never answers a challenge on another connection', async () => {
+  test('the client answers a login challenge only on the connection from which it came', async () => {
     const alice = createPerson();
     const client = tabs.open(alice, url);
     const waiting: (() => void)[] = [];
@@ -254,7 +254,7 @@ describe('logging in', () => {
     expect(await client.waitForAuth(1_000)).toBe(true);
   });
 
-  test('a device that is offline blames no gateway', async () => {
+  test('while the device is offline, failed connections do not count against a gateway', async () => {
     const clock = createManualClock();
     const online = { now: false };
     const dead = 'ws://127.0.0.1:1/ws';
@@ -278,7 +278,7 @@ describe('logging in', () => {
     await until(() => client.isReady(), 'the other gateway');
   });
 
-  test('roams on the third attempt and stays with a gateway that works', async () => {
+  test('the client switches to another gateway on the third attempt, and stays there if it works', async () => {
     const other = await startGateway();
     const clock = createManualClock();
     const current: string[] = [];
@@ -288,7 +288,7 @@ describe('logging in', () => {
       randomBelow: () => 0,
       setCurrent,
       loadSiblings: () => [other.origin],
-      // The gateways of this test do not know each other.
+      // The gateways of this test do not know each other, so this request fails.
       fetch: () => Promise.reject(new Error('no network')),
     });
     connected(client);
@@ -305,14 +305,14 @@ describe('logging in', () => {
     }
     await until(() => client.isReady(), 'the other gateway');
     expect(client.url).toBe(`ws://127.0.0.1:${other.port}/ws`);
-    // Requests over https follow.
+    // Https requests go to the new gateway, too.
     expect(current).toEqual([gateway.origin, other.origin]);
     gateway.switches.refuseConnections = false;
     client.dispose();
     await other.stop();
   });
 
-  test('leaves a gateway that gives no sign after 5 s, if there is another', async () => {
+  test('if a gateway does not respond within 5 seconds, the client tries another one', async () => {
     const silent = createServer(() => {}).listen(0, '127.0.0.1');
     await once(silent, 'listening');
     const silentUrl = `ws://127.0.0.1:${(silent.address() as AddressInfo).port}/ws`;
@@ -344,7 +344,7 @@ describe('logging in', () => {
     silent.close();
   });
 
-  test('nothing revives a client that was disposed of', async () => {
+  test('a client that was disposed of never connects again', async () => {
     const client = connected(tabs.open(createPerson(), url, { role: 'leader' }));
     await client.waitForAuth();
     const delivered = client.deliverEnvelope(createPerson().write('', ''));
@@ -359,11 +359,11 @@ describe('logging in', () => {
   });
 });
 
-describe('uploads', () => {
+describe('uploading files', () => {
   const blobs = ['first', 'second', 'third'].map((text) => toBase64(utf8(`${text} ${Math.random()}`)));
   const idOf = (dataB64: string) => sha256Hex(fromBase64(dataB64)!);
 
-  test('a late answer never settles the next upload', async () => {
+  test('a late answer to one upload is not mistaken for the answer to the next upload', async () => {
     const clock = createManualClock();
     const client = connected(tabs.open(createPerson(), url, clock));
     await client.waitForAuth();
@@ -372,7 +372,7 @@ describe('uploads', () => {
     gateway.switches.blobAnswers.push({ after: sentAgain }, { delayMs: 40 }, { delayMs: 80 });
     const ids = Promise.all(blobs.map((blob) => client.putBlob(blob)));
     await until(() => copies() === 1, 'the first copy');
-    // The gateway answers each heartbeat meanwhile, or the line would count as dead.
+    // Wait for the answer to each heartbeat, because the connection would count as dead otherwise.
     let pongs = 0;
     client.onRttUpdate(() => pongs++);
     for (let heartbeats = 1; heartbeats <= 5; heartbeats++) {
@@ -386,7 +386,7 @@ describe('uploads', () => {
   test.each([
     ['is refused', { event: 'BLOB_REJECTED', reason: 'no room left' }, 1, 'no room left'],
     ['meets a rate limit for ever', { event: 'RATE_LIMITED' }, 4, translate('gatewayErr.uploadTimeout')],
-  ] as const)('one that %s fails with a reason', async (_what, instead, copies, message) => {
+  ] as const)('an upload that %s fails with a reason', async (_what, instead, copies, message) => {
     const clock = createManualClock();
     let rests = 0;
     const setTimer: typeof clock.setTimer = (run, delayMs) => {
@@ -406,7 +406,7 @@ describe('uploads', () => {
     expect([await outcome, sent()]).toEqual([message, copies]);
   });
 
-  test('one without an answer is sent three times in 75 s', async () => {
+  test('an upload without an answer is sent three times and fails after 75 seconds', async () => {
     const clock = createManualClock();
     const sent: number[] = [];
     const pipeline = createGatewayBlobPipeline({
@@ -423,7 +423,7 @@ describe('uploads', () => {
     expect(sent.map((at) => at - start)).toEqual([0, 25_000, 50_000]);
   });
 
-  test('without a connection one fails after four seconds', async () => {
+  test('an upload without a connection fails after four seconds', async () => {
     const clock = createManualClock();
     const outcome = tabs.open(createPerson(), url, clock).putBlob(blobs[0]!);
     const failed = expect(outcome).rejects.toThrow(translate('gatewayErr.offline'));

@@ -1,16 +1,16 @@
 /**
- * The page's one connection to the relay gateway: it logs in, sends, receives, reconnects, and is shared among the tabs of an
- * origin. Only the leading tab has a socket; the others send through it.
+ * The page's connection to the gateway. All tabs of a browser share one: only the leading tab has a WebSocket, and the other tabs send
+ * through it.
  *
- * What "sent" means. `sendEnvelope` and `sendFanout` answer true when the frame was written (or handed to the leading tab) and
- * false when it waits in memory for the next login; either way the client sends it, again if the connection broke. It is gone
- * only with the page. For what must survive that, keep a record, call `deliverEnvelope` or `deliverFanout`, and remove the record
- * once they answer with the time at which the gateway took it, or true, where that is not known. False means that nothing was kept
- * here: try the same envelope again later; the gateway and the receivers drop repeats. The answer waits while a broken
- * connection is replaced. Call them for many messages at once: they keep the order of the calls.
+ * Sending: `sendEnvelope` and `sendFanout` keep an envelope in memory until the gateway has it, also across reconnects. They return false
+ * if the envelope waits for the next login. If an envelope must survive when the page closes, the caller stores it and uses
+ * `deliverEnvelope` or `deliverFanout`. These wait for the gateway, if necessary until the client has reconnected. Then they return the
+ * time at which the gateway accepted the envelope, or true if that time is unknown, and the caller can delete the stored copy. If they
+ * return false, send the same envelope again later. This does no harm, because the gateway and the receivers drop duplicates. Envelopes are
+ * sent in the order of the calls, so there is no need to wait for one before sending the next.
  *
- * What "saved" means. The gateway keeps every delivery until `confirmSaved` names its `delivery_id`, and sends the others again
- * after the next login. Name a delivery once its row is stored, or once it was dropped for good, repeats included.
+ * Receiving: the gateway keeps each delivery until `confirmSaved` is called with its `delivery_id`, and sends all others again after the
+ * next login. Confirm a delivery when it is stored, or when it is dropped for good, for example because it is a duplicate.
  */
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import type { Did, GroupId, PrekeyBundle, PresenceMode } from '../foundation/records';
@@ -18,9 +18,9 @@ import {
   type Accepted,
   type ConnectionRequest,
   frameOf,
-  type MailRequest,
+  type ImmediateRequest,
   type MeetSignal,
-  type PromptRequest,
+  type ReliableRequest,
 } from './connectionRequest';
 import type { AuthSigner } from './GatewayEventParser';
 import type { GatewayPool } from './GatewayPool';
@@ -28,7 +28,7 @@ import {
   createGatewayProxyCoordinator,
   type GatewayAnswer,
   type GatewayRole,
-  NOT_READY,
+  NOT_LOGGED_IN_ERROR,
 } from './GatewayProxyCoordinator';
 import type { GatewayCallbacks } from './gatewayCallbacks';
 import { createGatewayConnection } from './gatewayConnection';
@@ -39,9 +39,9 @@ export type { AuthSigner } from './GatewayEventParser';
 export type { GatewayRole } from './GatewayProxyCoordinator';
 export type { GatewayCallbacks, MailboxFullNotice, OfflineQueuedNotice } from './gatewayCallbacks';
 
-const AUTH_WAIT_MS = 4_000;
+const DEFAULT_LOGIN_WAIT_MS = 4_000;
 
-const OPERATION: Record<ConnectionRequest['kind'], string> = {
+const METHOD_NAME_BY_REQUEST: Record<ConnectionRequest['kind'], string> = {
   relay: 'sendEnvelope',
   fanout: 'sendFanout',
   publish_bundle: 'publishBundle',
@@ -60,12 +60,12 @@ export class GatewayClient {
   private readonly connection;
   private readonly proxy;
   private currentRole: GatewayRole = 'direct';
-  /** A follower counts as connected from `connect` on. */
+  /** Whether `connect` was called. Only used while the tab has no connection of its own. */
   private hasJoined = false;
   private isDisposed = false;
   private readonly meetings = new Set<(signal: MeetSignal) => void>();
 
-  /** Opens no socket. */
+  /** Creates the gateway client without connecting it. */
   constructor(url: string, role: GatewayRole = 'direct', ports: GatewayPorts = browserPorts) {
     this.connection = createGatewayConnection(
       url,
@@ -74,7 +74,7 @@ export class GatewayClient {
       () => this.proxy.announceLogin(),
       (signal) => {
         this.hearMeet(signal);
-        // Whichever tab waits for it.
+        // Pass the signal on, because it may be meant for another tab.
         this.proxy.shareMeet(signal);
       },
     );
@@ -89,7 +89,7 @@ export class GatewayClient {
     this.setRole(role);
   }
 
-  /** Changes when the client roams to another gateway. */
+  /** The address of the current gateway. Changes when the client switches to another one. */
   get url(): string {
     return this.connection.getUrl();
   }
@@ -115,12 +115,13 @@ export class GatewayClient {
     this.connection.connect();
   }
 
-  /** What still waits goes to the new leader; uploads fail. */
+  /** Gives up the connection, because another tab takes the lead. That tab gets all unsent envelopes. Running uploads fail. */
   demoteToFollower(): void {
-    const { mail, savedIds } = this.connection.retire();
+    const { pending, savedIds } = this.connection.retire();
     this.setRole('follower');
     this.hasJoined = true;
-    for (const { request, settle } of mail) void this.forward(request).then((answer) => settle?.(acceptedBy(answer)));
+    for (const { request, settle } of pending)
+      void this.forward(request).then((answer) => settle?.(acceptedBy(answer)));
     this.confirmSaved(savedIds);
   }
 
@@ -136,19 +137,19 @@ export class GatewayClient {
     }
   }
 
-  /** Until `connect`, `resume`, `checkAndReconnect` or `promoteToLeader`. */
+  /** Stays disconnected until `connect`, `resume`, `checkAndReconnect` or `promoteToLeader` is called. */
   disconnect(): void {
     this.hasJoined = false;
     this.connection.disconnect();
     this.proxy.clearPending();
   }
 
-  /** Opens no connection until it is told so again, whatever happens meanwhile. To be said in every tab. */
+  /** Pauses the connection or ends the pause. During the pause, nothing else can open a connection. Call this in every tab. */
   rest(isResting: boolean): void {
     if (this.connection.rest(isResting) && !isResting && !this.isFollowerProxy) this.connection.connect();
   }
 
-  /** Ends it for good: nothing revives this client. */
+  /** Closes the client for good. It cannot connect again. */
   dispose(): void {
     this.isDisposed = true;
     this.hasJoined = false;
@@ -164,12 +165,12 @@ export class GatewayClient {
     if (!this.isFollowerProxy) this.connection.roamToGateway(wsUrl);
   }
 
-  /** Replaces a dead connection; asks a live one for an answer, which `getLastPongAt` then shows. */
+  /** Replaces a dead connection. Otherwise sends a heartbeat, whose answer updates `getLastPongAt`. */
   checkAndReconnect(): void {
     if (!this.isFollowerProxy) this.connection.reconnect.checkAndReconnect();
   }
 
-  /** The app woke up or is back online. `hard` puts up with less silence. */
+  /** Call this when the app wakes up or is online again. With `hard`, the connection is replaced after a shorter silence. */
   resume(options?: { hard?: boolean }): void {
     if (!this.isFollowerProxy) this.connection.reconnect.resume(options);
   }
@@ -182,25 +183,25 @@ export class GatewayClient {
     return this.connection.pool;
   }
 
-  /** Logged in. A follower sends through the leader, so it is until it hears that the leader is not. */
+  /** Whether the client is logged in. A tab without its own connection assumes that the leading tab is, until that tab says otherwise. */
   isReady(): boolean {
     return this.isFollowerProxy ? this.hasJoined && this.proxy.isLeaderReady() : this.connection.isReady();
   }
 
-  waitForAuth(timeoutMs = AUTH_WAIT_MS): Promise<boolean> {
+  waitForAuth(timeoutMs = DEFAULT_LOGIN_WAIT_MS): Promise<boolean> {
     return this.isFollowerProxy ? Promise.resolve(this.isReady()) : this.connection.waitForAuth(timeoutMs);
   }
 
   sendEnvelope(envelope: RelayEnvelope): boolean {
-    return this.sendMail({ kind: 'relay', envelope });
+    return this.sendReliably({ kind: 'relay', envelope });
   }
 
   sendFanout(recipients: readonly Did[], envelope: RelayEnvelope): boolean {
-    return this.sendMail({ kind: 'fanout', recipients, envelope });
+    return this.sendReliably({ kind: 'fanout', recipients, envelope });
   }
 
   publishBundle(bundle: PrekeyBundle): void {
-    this.sendMail({ kind: 'publish_bundle', bundle });
+    this.sendReliably({ kind: 'publish_bundle', bundle });
   }
 
   deliverEnvelope(envelope: RelayEnvelope): Promise<Accepted> {
@@ -211,19 +212,19 @@ export class GatewayClient {
     return this.deliver({ kind: 'fanout', recipients, envelope, recorded: true });
   }
 
-  /** False, and nothing is kept, while not logged in. */
+  /** Sends a change of a group. Returns false while not logged in; the change is not kept then. */
   submitGroupCommit(groupId: GroupId, epoch: number, payloadHex: string): boolean {
     return this.sendNow({ kind: 'group_commit', groupId, epoch, payloadHex });
   }
 
-  /** False, and nothing is kept, while not logged in. `isShort`: see `GroupSync`. */
+  /** Asks for the commits of a group after number `afterSeq`. Returns false while not logged in. `isShort` asks for a short answer. */
   syncGroupCommits(groupId: GroupId, afterSeq = 0, isShort?: boolean): boolean {
     return this.sendNow({ kind: 'group_sync', groupId, afterSeq, isShort });
   }
 
   /**
-   * Hears what other devices send under the same id: 64 hex digits that only they know. What is sent while nobody is there, or
-   * nobody is logged in, is lost: say it again until there is an answer.
+   * Exchanges data with other devices that know the same secret id of 64 hex digits. Nothing is stored, so data is lost if no other device
+   * is listening or this one is not logged in. Repeat it until there is an answer.
    */
   joinMeeting(id: string, hear: (data: string) => void): { send(data: string): void; leave(): void } {
     const listener = (signal: MeetSignal) => signal.meeting === id && hear(signal.data);
@@ -234,9 +235,9 @@ export class GatewayClient {
     };
   }
 
-  /** Standard base64; resolves with the blob's content id, or fails with a text for the user. */
+  /** Uploads data in standard base64. Resolves with the id of the stored data, or rejects with a text for the user. */
   async putBlob(dataB64: string): Promise<string> {
-    // At once when it can be: while this waits, the tab may get another role.
+    // Do not wait if the client is ready, because this tab could lose its connection meanwhile.
     const isReady = this.isReady() || (await this.waitForAuth());
     if (!this.isFollowerProxy) {
       if (isReady) return this.connection.upload(dataB64);
@@ -247,7 +248,7 @@ export class GatewayClient {
     return cid;
   }
 
-  /** The leading tab speaks for all: nothing happens in a follower. */
+  /** Does nothing in a tab without its own connection, because the leading tab does this for all. */
   publishPresence(mode: PresenceMode, allow: readonly Did[], friends: readonly Did[]): void {
     this.connection.sendWhenReady({ action: 'Presence', data: { mode, allow: [...allow], friends: [...friends] } });
   }
@@ -256,7 +257,7 @@ export class GatewayClient {
     this.connection.requestOnlinePeers();
   }
 
-  /** How many envelopes and fan-outs wait for the next login. */
+  /** How many envelopes wait for the next login. An envelope to several people counts once. */
   getPendingCount(): number {
     return this.connection.getPendingCount();
   }
@@ -266,7 +267,7 @@ export class GatewayClient {
     else if (deliveryIds.length) void this.forward({ kind: 'saved', deliveryIds });
   }
 
-  /** Their sender has taken them back: if the connection breaks before the gateway has them, the next one does not carry them. */
+  /** Takes back envelopes that the user has deleted. If the connection breaks before the gateway has them, they are not sent again. */
   withdraw(envelopeIds: readonly string[]): void {
     this.connection.withdraw(envelopeIds);
     if (!this.isFollowerProxy) return;
@@ -274,12 +275,12 @@ export class GatewayClient {
     void this.forward({ kind: 'withdraw', envelopeIds });
   }
 
-  /** As if the gateway had sent it. */
+  /** Handles a delivery as if it came from the gateway. */
   injectIncoming(delivery: InboundDelivery): void {
     void this.callbacks.onIncomingMessage?.(delivery);
   }
 
-  // Each keeps one function; a later one replaces it.
+  // Each event has one callback. Setting another one replaces it.
   readonly onIncomingMessage = this.keep('onIncomingMessage');
   readonly onRttUpdate = this.keep('onRttUpdate');
   readonly onPeersUpdate = this.keep('onPeersUpdate');
@@ -314,26 +315,27 @@ export class GatewayClient {
     if (role === 'leader') this.proxy.takeLead();
   }
 
-  private sendMail(request: MailRequest): boolean {
+  private sendReliably(request: ReliableRequest): boolean {
     if (!this.isFollowerProxy) return this.connection.hand({ request });
     void this.forward(request);
     return true;
   }
 
-  private sendNow(request: PromptRequest): boolean {
+  private sendNow(request: ImmediateRequest): boolean {
     if (!this.isFollowerProxy) return this.connection.sendWhenReady(frameOf(request));
     void this.forward(request);
     return true;
   }
 
-  private async deliver(request: MailRequest): Promise<Accepted> {
+  private async deliver(request: ReliableRequest): Promise<Accepted> {
     const answer = this.isFollowerProxy ? await this.forward(request) : await this.serve(request);
     return acceptedBy(answer);
   }
 
-  /** Hands a request to the leading tab; what went wrong is only logged. */
+  /** Passes a request to the leading tab. Errors are only logged. */
   private async forward(request: ConnectionRequest): Promise<GatewayAnswer | null> {
-    const failed = (why: unknown) => console.warn(`[GatewayClient] proxy ${OPERATION[request.kind]} failed`, why);
+    const failed = (why: unknown) =>
+      console.warn(`[GatewayClient] proxy ${METHOD_NAME_BY_REQUEST[request.kind]} failed`, why);
     try {
       const answer = await this.proxy.postProxy(request);
       if (!answer.ok) failed(answer.error);
@@ -344,7 +346,7 @@ export class GatewayClient {
     }
   }
 
-  /** Does with this tab's own connection what this tab or another asks for. */
+  /** Handles a request of this tab, or of another one, with this tab's own connection. */
   private async serve(request: ConnectionRequest): Promise<GatewayAnswer> {
     switch (request.kind) {
       case 'relay':
@@ -352,7 +354,7 @@ export class GatewayClient {
       case 'publish_bundle': {
         const accepted = await new Promise<Accepted>((settle) => this.connection.hand({ request, settle }));
         if (accepted) return { ok: true, sent: true, takenAt: accepted === true ? undefined : accepted };
-        return { ok: false, error: this.connection.isReady() ? 'refused' : NOT_READY };
+        return { ok: false, error: this.connection.isReady() ? 'refused' : NOT_LOGGED_IN_ERROR };
       }
       case 'group_commit':
       case 'group_sync':
@@ -363,9 +365,9 @@ export class GatewayClient {
         try {
           return { ok: true, cid: await this.connection.upload(request.dataB64) };
         } catch (error) {
-          // The asking tab has to know whether the file was refused or the line was lost.
+          // The other tab must know whether the gateway refused the file or the connection was lost.
           if (this.connection.isReady()) throw error;
-          return { ok: false, error: NOT_READY };
+          return { ok: false, error: NOT_LOGGED_IN_ERROR };
         }
       case 'saved':
         this.connection.confirmSaved(request.deliveryIds);

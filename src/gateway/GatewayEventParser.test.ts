@@ -4,7 +4,7 @@ import { keepQuiet } from './testing/quiet';
 
 keepQuiet();
 
-/** Records which call a frame makes, and with what. */
+/** Records which callbacks a frame triggers, and with which arguments. */
 function recorder(authSigner: GatewayEventContext['authSigner'] = null) {
   const calls: unknown[][] = [];
   const record = (target: object) =>
@@ -79,17 +79,17 @@ const frames: [frame: Record<string, unknown> & { event: string }, call: unknown
   [{ event: 'constructor' }, null],
 ];
 
-test.each(frames)('%j', async (frame, call) => {
+test.each(frames)('a frame of the gateway triggers the right callback: %j', async (frame, call) => {
   const { calls, context } = recorder();
   await handleGatewayFrame(JSON.stringify(frame), context);
   expect(calls).toEqual(call ? [call] : []);
 });
 
-describe('a login', () => {
+describe("the gateway's login challenge", () => {
   const challenge = JSON.stringify({ event: 'AUTH_CHALLENGE', challenge: 'c', gateway_did: 'g', ts: 9 });
   const proof = { did, identity_key: 'k', signature: 's', ts: 9 };
 
-  test('is signed', async () => {
+  test('the client signs the login challenge of the gateway', async () => {
     const { calls, context } = recorder(async (...asked) => ({ ...proof, signature: asked.join() }));
     await handleGatewayFrame(challenge, context);
     expect(calls).toEqual([
@@ -98,7 +98,7 @@ describe('a login', () => {
     ]);
   });
 
-  test('without a signer, or with one that fails, sends nothing', async () => {
+  test('a login challenge gets no answer if nobody can sign it', async () => {
     for (const signer of [null, () => Promise.reject(new Error('locked'))]) {
       const { calls, context } = recorder(signer);
       await handleGatewayFrame(challenge, context);
@@ -107,7 +107,7 @@ describe('a login', () => {
   });
 });
 
-test.each(['', 'no JSON', '[]', 'null', '7'])('%j is no frame and does no harm', async (text) => {
+test.each(['', 'no JSON', '[]', 'null', '7'])('a malformed frame is ignored: %j', async (text) => {
   const { calls, context } = recorder();
   await handleGatewayFrame(text, context);
   expect(calls).toEqual([]);

@@ -1,4 +1,7 @@
-/** Turns one frame of the gateway into one call. A field of the wrong kind counts as missing; a frame without sense is ignored. */
+/**
+ * Reads the gateway's frames and calls the right callback for each. A field of the wrong type counts as missing. Malformed and unknown
+ * frames are ignored.
+ */
 import type { GatewayTime } from '../foundation/clock';
 import {
   type Fields,
@@ -21,7 +24,10 @@ import type { GatewayEvent, GroupCommit, GroupRefusal, InboundDelivery, PeerPres
 
 export type AuthSigner = (challenge: string, gatewayDid: string, ts: number) => Promise<AuthProof>;
 
-/** `refused` are the ids of envelopes for which the gateway had no room, `taken` says of messages when it took them. */
+/**
+ * The gateway's answer to a heartbeat. `refused` has the ids of envelopes for which a mailbox had no room. `taken` says when the gateway
+ * accepted each message.
+ */
 export type Pong = {
   clientTimestamp: number;
   gatewayTime?: GatewayTime;
@@ -29,11 +35,11 @@ export type Pong = {
   taken: ReadonlyMap<string, Time>;
 };
 
-/** What the connection does itself; the rest goes straight to the app's callbacks. */
+/** Events that the connection handles itself. All others go to the app's callbacks. */
 export type GatewayEventContext = {
   callbacks: GatewayCallbacks;
   authSigner: AuthSigner | null;
-  /** The first word on a connection tells the gateway's time. */
+  /** The gateway tells its time in the first frame of each connection. */
   onGatewayTime(time: GatewayTime): void;
   onAuthChallenge(proof: AuthProof): void;
   onAuthOk(token: string): void;
@@ -41,13 +47,13 @@ export type GatewayEventContext = {
   onIncomingMessage(delivery: InboundDelivery): void;
   onBlobStored(cid: string, sha256?: string): void;
   onBlobRejected(reason: string, sha256?: string): void;
-  /** The gateway is still taking in what was written. */
+  /** The gateway is still receiving a large frame from this device. */
   onReceiving(): void;
   onRateLimited(sha256?: string): void;
   onMeet(signal: MeetSignal): void;
 };
 
-const MOST_ENTRIES = 10_000;
+const MAX_LIST_ENTRIES = 10_000;
 const textOf = (value: unknown) => readAsText(value) ?? '';
 const didOf = (value: unknown) => readDid(value) ?? '';
 
@@ -94,8 +100,8 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
     context.onPong({
       clientTimestamp: readTime(frame.client_timestamp) ?? 0,
       gatewayTime: readGatewayTime(frame),
-      refused: readList(frame.refused, MOST_ENTRIES, (id) => readText(id)) ?? [],
-      taken: new Map(readList(frame.taken, MOST_ENTRIES, readTaken)),
+      refused: readList(frame.refused, MAX_LIST_ENTRIES, (id) => readText(id)) ?? [],
+      taken: new Map(readList(frame.taken, MAX_LIST_ENTRIES, readTaken)),
     }),
 
   INCOMING_MESSAGE({ data }, context) {
@@ -104,8 +110,8 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
   },
 
   ONLINE_PEERS({ peers, presence }, { callbacks }) {
-    const onlineDids = readList(peers, MOST_ENTRIES, readDid) ?? [];
-    const states = readList(presence, MOST_ENTRIES, readPresence) ?? [];
+    const onlineDids = readList(peers, MAX_LIST_ENTRIES, readDid) ?? [];
+    const states = readList(presence, MAX_LIST_ENTRIES, readPresence) ?? [];
     callbacks.onPeersUpdate?.(onlineDids, states.length ? states : onlineDids.map((did) => ({ did, state: 'online' })));
   },
   PEER_ONLINE: ({ did }, { callbacks }) => callbacks.onPeerOnline?.(didOf(did)),
@@ -119,7 +125,7 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
     callbacks.onGroupSync?.({
       group_id: readGroupId(group_id) ?? '',
       latest_seq: readWhole(latest_seq) ?? 0,
-      commits: readList(commits, MOST_ENTRIES, readCommit) ?? [],
+      commits: readList(commits, MAX_LIST_ENTRIES, readCommit) ?? [],
     }),
 
   GROUP_REFUSED: ({ group_id, reason }, { callbacks }) =>
@@ -158,7 +164,7 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
   },
 };
 
-/** Synchronous but for the signer, so that a frame already meets what the one before it changed. Never fails. */
+/** Only signing the login is asynchronous. All other frames take effect before the next one is read. Never throws. */
 export async function handleGatewayFrame(text: string, context: GatewayEventContext): Promise<void> {
   try {
     const frame = parseFields(text);

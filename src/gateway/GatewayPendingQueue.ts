@@ -1,33 +1,33 @@
-/** Mail that waits for the next login, in memory only. Of key bundles only the latest counts. */
-import type { Mail } from './connectionRequest';
+/** Requests that wait for the next login, in memory only: envelopes, and the latest key bundle. */
+import type { PendingRequest } from './connectionRequest';
 
 export type GatewayPendingQueue = ReturnType<typeof createGatewayPendingQueue>;
 
 export function createGatewayPendingQueue(onChange: (count: number) => void) {
-  let bundle: Mail | null = null;
-  let envelopes: Mail[] = [];
-  let fanouts: Mail[] = [];
-  const replaceBundle = (next: Mail | null) => {
-    // Nobody needs the older one any more.
+  let bundle: PendingRequest | null = null;
+  let envelopes: PendingRequest[] = [];
+  let fanouts: PendingRequest[] = [];
+  const replaceBundle = (next: PendingRequest | null) => {
+    // The older key bundle need not be sent any more, so report it as done.
     bundle?.settle?.(true);
     bundle = next;
   };
-  /** Envelopes and fan-outs. */
+  /** The number of waiting envelopes, without the key bundle. */
   const count = () => envelopes.length + fanouts.length;
 
   return {
     count,
 
-    enqueue(mail: Mail) {
-      if (mail.request.kind === 'publish_bundle') return replaceBundle(mail);
-      (mail.request.kind === 'relay' ? envelopes : fanouts).push(mail);
+    enqueue(pending: PendingRequest) {
+      if (pending.request.kind === 'publish_bundle') return replaceBundle(pending);
+      (pending.request.kind === 'relay' ? envelopes : fanouts).push(pending);
       onChange(count());
     },
 
     clearPendingBundle: () => replaceBundle(null),
 
-    /** Everything, in the order in which it goes out. */
-    takeAll(): Mail[] {
+    /** Removes all waiting requests and returns them in the order in which they must be sent. */
+    takeAll(): PendingRequest[] {
       const all = [...(bundle ? [bundle] : []), ...envelopes, ...fanouts];
       bundle = null;
       envelopes = [];

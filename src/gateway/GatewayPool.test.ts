@@ -4,10 +4,10 @@ import { keepQuiet } from './testing/quiet';
 
 keepQuiet();
 
-const HOME = 'wss://home.example/ws';
+const FIRST_GATEWAY_URL = 'wss://home.example/ws';
 
 function setUp({
-  home = HOME,
+  home = FIRST_GATEWAY_URL,
   siblings = [],
   custom = null,
   answer,
@@ -44,12 +44,12 @@ test.each([
   ['wss://a.example/ws?x=1#y', 'ws://a.example/ws', 'https://a.example'],
   ['http://127.0.0.1:8080/x', 'ws://127.0.0.1:8080/ws', 'http://127.0.0.1:8080'],
   ['nonsense', 'nonsense', 'nonsense'],
-])('%s as a socket is %s, as a base %s', (text, wsUrl, base) => {
+])('the gateway address %s becomes the WebSocket address %s and the http address %s', (text, wsUrl, base) => {
   expect([toGatewayWsUrl(text), toGatewayHttpBase(text)]).toEqual([wsUrl, base]);
 });
 
-describe('known gateways', () => {
-  test('a gateway of the user’s choice stands alone', () => {
+describe('the list of known gateways', () => {
+  test('if the user has chosen a gateway, the client never switches to another one', () => {
     const { pool } = setUp({ siblings: ['https://a.example'], custom: 'https://home.example' });
     expect([pool.hasOthers(), pool.selectRoamingTarget()]).toEqual([false, null]);
   });
@@ -59,11 +59,11 @@ describe('known gateways', () => {
     ['https://home.example/anything', false],
     ['http://public.example', false],
     ['', false],
-  ])('adding %j: %s', (text, added) => {
+  ])('whether the address %j is added to the known gateways: %s', (text, added) => {
     expect(setUp().pool.addCandidate(text)).toBe(added);
   });
 
-  test('are learned from the first one, whichever is active, and known again at the next start', async () => {
+  test('only the first gateway can name others, and these are remembered for the next start', async () => {
     const { pool, asked, named, origins } = setUp({
       siblings: ['https://a.example'],
       answer: () => Response.json({ peer_gateways: ['https://b.example/', null, 'http://c.example'] }),
@@ -80,14 +80,14 @@ describe('known gateways', () => {
     ['an error', () => Response.json({ peer_gateways: ['https://a.example'] }, { status: 500 })],
     ['no JSON', () => new Response('<html>')],
     ['no list', () => Response.json({ peer_gateways: 'https://a.example' })],
-  ])('%s teaches nothing', async (_what, answer) => {
+  ])('no gateway is added if the request for other gateways fails: %s', async (_what, answer) => {
     const { pool, named, origins } = setUp({ answer });
     await pool.discoverSiblings();
     expect([origins(), named]).toEqual([['https://home.example'], []]);
   });
 });
 
-describe('roaming', () => {
+describe('switching to another gateway', () => {
   const a = 'wss://a.example/ws';
   const b = 'wss://b.example/ws';
   const siblings = ['https://a.example', 'https://b.example', 'http://127.0.0.1:1'];
@@ -98,15 +98,18 @@ describe('roaming', () => {
     ['a live one before a dead one', 3, 2, b],
     ['a dead one rather than none', 5, 6, a],
     ['none that failed six times', 6, 6, null],
-  ])('picks %s', (_what, failsOfA, failsOfB, target) => {
-    const { pool, fail } = setUp({ siblings });
-    fail(a, failsOfA);
-    fail(b, failsOfB);
-    expect(pool.selectRoamingTarget()).toBe(target);
-    expect(pool.getActiveWsUrl()).toBe(target ?? HOME);
-  });
+  ])(
+    'if the current gateway fails, the client chooses another one by recent failures: %s',
+    (_what, failsOfA, failsOfB, target) => {
+      const { pool, fail } = setUp({ siblings });
+      fail(a, failsOfA);
+      fail(b, failsOfB);
+      expect(pool.selectRoamingTarget()).toBe(target);
+      expect(pool.getActiveWsUrl()).toBe(target ?? FIRST_GATEWAY_URL);
+    },
+  );
 
-  test('never goes to one that the first gateway does not name, or names no longer', async () => {
+  test('the client never switches to a gateway that the first one does not name', async () => {
     const { pool } = setUp({
       siblings: ['https://a.example'],
       answer: () => Response.json({ peer_gateways: ['https://b.example'] }),
@@ -115,10 +118,10 @@ describe('roaming', () => {
     pool.recordSuccess('wss://tested.example/ws', 25);
     await pool.discoverSiblings();
     expect(pool.selectRoamingTarget()).toBe(b);
-    expect(pool.selectRoamingTarget()).toBe(HOME);
+    expect(pool.selectRoamingTarget()).toBe(FIRST_GATEWAY_URL);
   });
 
-  test('a success makes a dead gateway a candidate again', () => {
+  test('a gateway that failed can be chosen again after a successful connection', () => {
     const { pool, fail } = setUp({ siblings: ['https://a.example'] });
     fail(a, 9);
     expect(pool.selectRoamingTarget()).toBeNull();
@@ -127,18 +130,18 @@ describe('roaming', () => {
     expect(pool.selectRoamingTarget()).toBe(a);
   });
 
-  test('ends at home when every gateway fails, and stays there', () => {
+  test('if all gateways keep failing, the client returns to the first one and stays there', () => {
     const { pool, fail } = setUp({ siblings: ['https://a.example'] });
-    fail(HOME, 6);
+    fail(FIRST_GATEWAY_URL, 6);
     const visited: (string | null)[] = [];
     for (let i = 0; i < 8; i++) {
       visited.push(pool.selectRoamingTarget());
       fail(pool.getActiveWsUrl(), 2);
     }
-    expect(visited).toEqual([a, HOME, a, HOME, a, HOME, null, null]);
+    expect(visited).toEqual([a, FIRST_GATEWAY_URL, a, FIRST_GATEWAY_URL, a, FIRST_GATEWAY_URL, null, null]);
   });
 
-  test('whoever failed is as good as any other ten seconds later', () => {
+  test('the failures of a gateway are ignored after ten seconds', () => {
     const { pool, clock, fail } = setUp({ siblings: ['https://a.example'] });
     fail(a, 6);
     expect(pool.selectRoamingTarget()).toBeNull();
@@ -146,7 +149,7 @@ describe('roaming', () => {
     expect(pool.selectRoamingTarget()).toBe(a);
   });
 
-  test('a plain connection may move to a secure one, not the other way round', () => {
+  test('the client may switch from an unencrypted to an encrypted connection, but never back', () => {
     const { pool } = setUp({ home: 'ws://127.0.0.1:9/ws', siblings: ['https://a.example'] });
     expect(pool.selectRoamingTarget()).toBe(a);
     expect(pool.selectRoamingTarget()).toBeNull();

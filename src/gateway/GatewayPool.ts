@@ -1,28 +1,28 @@
 /**
- * The gateways this device knows, how each one fared, and which to roam to when the active one keeps failing: only to those that
- * the first one names. At any other, texts would count as sent, and no friend would ever see them.
+ * The gateways that this device knows. If the current one keeps failing, this file chooses another one that the first gateway has named.
+ * Unrelated gateways are never used: they would accept messages, but the user's friends are not there.
  */
 import type { UncheckedAnswer } from '../foundation/gatewayRequests';
 import { normalizeGatewayOrigin } from '../foundation/origin';
 import { readFields, readList, readText } from '../foundation/readers';
 import type { GatewayPorts } from './gatewayPorts';
 
-export const GATEWAY_DEAD_AFTER_FAILS = 3;
-const HOPELESS_AFTER_FAILS = 2 * GATEWAY_DEAD_AFTER_FAILS;
-/** Whoever failed before that may have been started anew since. */
-const LATELY_MS = 10_000;
-const FEDERATION_LIMIT_MS = 4_000;
-const MOST_AT_ONCE = 100;
+export const GATEWAY_IS_DOWN_AFTER_FAILURES = 3;
+const SKIP_GATEWAY_AFTER_FAILURES = 2 * GATEWAY_IS_DOWN_AFTER_FAILURES;
+/** Failures older than this are ignored, because the gateway may have been restarted since. */
+const FAILURES_EXPIRE_AFTER_MS = 10_000;
+const SIBLINGS_REQUEST_TIMEOUT_MS = 4_000;
+const MAX_SIBLING_GATEWAYS = 100;
 
 export type GatewayNode = {
-  /** The origin. */
+  /** The gateway's address for https requests. */
   url: string;
-  /** The key. */
+  /** The gateway's WebSocket address, which identifies it in this pool. */
   wsUrl: string;
   lastCheckedAt: number;
-  /** Since the last success. */
+  /** How often the gateway failed since the last successful connection. */
   consecutiveFails: number;
-  /** 9999 until measured. */
+  /** The gateway's latency, or 9999 if it was not measured yet. */
   latencyMs: number;
   isAlive: boolean;
 };
@@ -58,10 +58,10 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
   const nodes = new Map<string, GatewayNode>();
   let activeWsUrl = homeWsUrl;
 
-  /** Those that serve the same people as the first one. */
+  /** WebSocket addresses of the gateways that serve the same people as the first one. */
   let siblings = new Set<string>();
 
-  /** Whether it was new. */
+  /** Adds a gateway to the known ones. Returns false if it was already there. */
   function addCandidate(text: string): boolean {
     const url = normalizeGatewayOrigin(text);
     const wsUrl = url && toGatewayWsUrl(url);
@@ -71,14 +71,14 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
   }
 
   const failsOf = ({ consecutiveFails, lastCheckedAt }: GatewayNode) =>
-    Math.abs(ports.now() - lastCheckedAt) < LATELY_MS ? consecutiveFails : 0;
+    Math.abs(ports.now() - lastCheckedAt) < FAILURES_EXPIRE_AFTER_MS ? consecutiveFails : 0;
 
   function setSiblings(origins: readonly string[]) {
     origins.forEach(addCandidate);
     siblings = new Set(origins.map(toGatewayWsUrl));
   }
 
-  /** Where the user's mail can be, but for the active one. */
+  /** All gateways except the current one that may have the user's mailbox. None if the user has chosen a gateway. */
   const others = () =>
     ports.customOrigin()
       ? []
@@ -107,29 +107,29 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
       if (!node) return;
       node.consecutiveFails++;
       node.lastCheckedAt = ports.now();
-      if (node.consecutiveFails >= GATEWAY_DEAD_AFTER_FAILS) node.isAlive = false;
+      if (node.consecutiveFails >= GATEWAY_IS_DOWN_AFTER_FAILURES) node.isAlive = false;
     },
 
-    /** Asks the first gateway for those that serve the same people. Nobody else's word counts. */
+    /** Asks the first gateway which other gateways serve the same people. Only this one is trusted to say so. */
     async discoverSiblings(): Promise<void> {
       try {
         const url = `${toGatewayHttpBase(homeWsUrl)}/federation/nodes`;
-        const response = await ports.fetch(url, {}, FEDERATION_LIMIT_MS);
+        const response = await ports.fetch(url, {}, SIBLINGS_REQUEST_TIMEOUT_MS);
         const answer: UncheckedAnswer<'GET /federation/nodes'> | null = response.ok
           ? readFields(await response.json())
           : null;
-        const named = readList(answer?.peer_gateways, MOST_AT_ONCE, (entry) =>
+        const named = readList(answer?.peer_gateways, MAX_SIBLING_GATEWAYS, (entry) =>
           normalizeGatewayOrigin(readText(entry) ?? ''),
         );
         if (!named) return;
         setSiblings(named);
         ports.saveSiblings(named, toGatewayHttpBase(homeWsUrl));
       } catch {
-        // What it said last still holds.
+        // If the first gateway does not answer, keep using the gateways that it named last.
       }
     },
 
-    /** Lately, and since its last success. */
+    /** How often the gateway failed recently, since its last successful connection. */
     failuresOf(wsUrl: string): number {
       const node = nodes.get(wsUrl);
       return node ? failsOf(node) : 0;
@@ -137,16 +137,16 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
     hasOthers: (): boolean => others().length > 0,
 
     /**
-     * Makes the most promising other gateway the active one. A secure connection never moves to a plain one. When none is
-     * left, it is back to the first one, however often that failed: the user's mail lies there.
+     * Switches to the other gateway with the fewest recent failures. Never goes from an encrypted to an unencrypted connection. If all
+     * others keep failing, returns to the first gateway, because the user's mailbox is there.
      */
     selectRoamingTarget(): string | null {
       const secureOnly = activeWsUrl.startsWith('wss:');
       const targets = others().filter(({ wsUrl }) => !secureOnly || wsUrl.startsWith('wss:'));
       const [first, ...rest] = targets
-        .filter((node) => failsOf(node) < HOPELESS_AFTER_FAILS)
+        .filter((node) => failsOf(node) < SKIP_GATEWAY_AFTER_FAILURES)
         .sort((a, b) => failsOf(a) - failsOf(b));
-      // Not everybody to the same one.
+      // Choose at random among equally good gateways, so that not all users move to the same one.
       const equals = first && [first, ...rest.filter((node) => failsOf(node) === failsOf(first))];
       const best = equals?.[ports.randomBelow(equals.length)] ?? targets.find((node) => node.wsUrl === homeWsUrl);
       if (!best) return null;

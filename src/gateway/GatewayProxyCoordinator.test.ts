@@ -26,7 +26,7 @@ afterEach(() => {
   for (const channel of channels.splice(0)) channel.close();
 });
 
-/** Somebody with tabs, who writes to somebody else. */
+/** Sets up a person with a leading tab, who writes to another person. */
 async function setUp() {
   const [alice, bob] = [createPerson(), createPerson()];
   const received: string[] = [];
@@ -47,23 +47,26 @@ async function setUp() {
 const numbers = (count: number) => Array.from({ length: count }, (_, i) => String(i));
 const sorted = (texts: string[]) => [...texts].sort((a, b) => Number(a) - Number(b));
 
-describe('a tab without a connection', () => {
-  test.each(['send', 'deliver'])('loses nothing when the leading tab closes and it takes over (%s)', async (way) => {
-    const { leader, follower, received, write } = await setUp();
-    const tab = follower();
-    const outbox = createOutbox(tab);
-    const send = (text: string) => (way === 'send' ? tab.sendEnvelope(write(text)) : outbox.send(write(text)));
-    for (const text of numbers(30)) {
-      send(text);
-      if (text === '14') leader.die();
-      if (text === '20') tab.promoteToLeader();
-      await new Promise((resolve) => setImmediate(resolve));
-    }
-    await until(() => received.length >= 30 && !outbox.size(), 'all messages');
-    expect(sorted(received)).toEqual(numbers(30));
-  });
+describe('a tab that sends through the leading tab', () => {
+  test.each(['send', 'deliver'])(
+    'no message is lost when the leading tab is killed and another tab takes the lead (%s)',
+    async (way) => {
+      const { leader, follower, received, write } = await setUp();
+      const tab = follower();
+      const outbox = createOutbox(tab);
+      const send = (text: string) => (way === 'send' ? tab.sendEnvelope(write(text)) : outbox.send(write(text)));
+      for (const text of numbers(30)) {
+        send(text);
+        if (text === '14') leader.die();
+        if (text === '20') tab.promoteToLeader();
+        await new Promise((resolve) => setImmediate(resolve));
+      }
+      await until(() => received.length >= 30 && !outbox.size(), 'all messages');
+      expect(sorted(received)).toEqual(numbers(30));
+    },
+  );
 
-  test('turns to whichever tab leads next', async () => {
+  test('if the leading tab is killed, the next one gets the unanswered requests of other tabs', async () => {
     const { leader, follower, received, write } = await setUp();
     const [second, third] = [follower(), follower()];
     expect(await second.deliverEnvelope(write('0'))).toEqual(expect.any(Number));
@@ -77,7 +80,7 @@ describe('a tab without a connection', () => {
     expect(await upload).toBe(sha256Hex(utf8(atob(blob))));
   });
 
-  test('meets another device through the leading tab, until it leaves', async () => {
+  test('a tab without its own connection can exchange data with another device until it stops listening', async () => {
     const { follower } = await setUp();
     const [id, heard, heardElsewhere] = ['c3'.repeat(32), [] as string[], [] as string[]];
     const phone = tabs.open(createPerson(), url);
@@ -89,7 +92,7 @@ describe('a tab without a connection', () => {
       tab.send(data);
       other.send(`answer to ${data}`);
     };
-    // Nothing is kept for whoever comes later.
+    // Repeat this, because data is lost while the other side is not listening yet.
     await until(() => {
       say('hello');
       return heard.length > 0 && heardElsewhere.length > 0;
@@ -102,7 +105,7 @@ describe('a tab without a connection', () => {
     expect(heard.length).toBe(count);
   });
 
-  test('gets the answers to its own requests, even if another tab asks at the same moment', async () => {
+  test('if two tabs upload a picture at the same moment, each gets the answer to its own request', async () => {
     const { alice } = await setUp();
     const pictures = ['one', 'two'].map((text) => toBase64(utf8(text)));
     const uploads = pictures.map((picture) => {
@@ -113,7 +116,7 @@ describe('a tab without a connection', () => {
     expect(await Promise.all(uploads)).toEqual([sha256Hex('one'), sha256Hex('two')]);
   });
 
-  test('waits for an upload as long as it takes on a slow line', async () => {
+  test('an upload through the leading tab may take as long as a slow connection needs', async () => {
     const { alice } = await setUp();
     const clock = createManualClock();
     const tab = tabs.open(alice, url, { ...clock, role: 'follower' });
@@ -126,7 +129,7 @@ describe('a tab without a connection', () => {
     expect(await upload).toBe(sha256Hex(utf8(atob(picture))));
   });
 
-  test('hears that the leader is offline, and what the gateway refuses', async () => {
+  test('a tab learns that the leading tab is offline, or that the gateway refused a file', async () => {
     const { leader, follower, write } = await setUp();
     const tab = follower();
     gateway.switches.blobAnswers.push({ instead: { event: 'BLOB_REJECTED', reason: 'no room left' } });
@@ -140,7 +143,7 @@ describe('a tab without a connection', () => {
     await until(() => tab.isReady(), 'the login of the leader');
   });
 
-  test('keeps its mail when nobody leads, and says so after a minute; an upload waits', async () => {
+  test('without a leading tab, sending fails after a minute, and unsent messages and uploads wait for the next leading tab', async () => {
     const [alice, bob] = [createPerson(), createPerson()];
     const clock = createManualClock();
     const tab = tabs.open(alice, url, { ...clock, role: 'follower' });
@@ -166,7 +169,7 @@ describe('a tab without a connection', () => {
   });
 });
 
-test('a leader that steps down leaves its mail to the next one and ends its uploads', async () => {
+test('a leading tab that steps down leaves its unsent messages to the next one, and its uploads fail', async () => {
   const { leader, follower, received, write } = await setUp();
   const next = follower();
   gateway.switches.blobAnswers.push({ delayMs: 50 });
@@ -182,7 +185,7 @@ test('a leader that steps down leaves its mail to the next one and ends its uplo
   await until(() => gateway.frames.some(({ data }) => String(data.saved) === 'delivery'), 'the saved delivery');
 });
 
-test('tabs of another build are served, and ignored where they make no sense', async () => {
+test('requests from tabs with another app version are answered, and malformed ones are ignored', async () => {
   const { write, received } = await setUp();
   const old = new BroadcastChannel(GATEWAY_RPC_CHANNEL);
   channels.push(old);

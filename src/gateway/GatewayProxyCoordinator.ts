@@ -1,6 +1,6 @@
 /**
- * Lets tabs without a connection use the leading tab's, over a broadcast channel. A request stays with the tab that made it
- * until the answer says that the gateway has it; a new leader is asked again, and a tab that takes the lead serves itself.
+ * Lets tabs without a connection send through the leading tab, over a broadcast channel. A tab keeps each of its requests until the gateway
+ * has it. If another tab takes the lead, the request is sent again through that one.
  */
 import { randomHex } from '../foundation/bytes';
 import { ErrorForUser } from '../foundation/ErrorForUser';
@@ -9,28 +9,31 @@ import { type ConnectionRequest, envelopeIdOf, type MeetSignal } from './connect
 import type { GatewayPorts, TabChannel, Undo } from './gatewayPorts';
 
 export const GATEWAY_RPC_CHANNEL = 'halvex-gateway-rpc-v1';
-const ANSWER_LIMIT_MS = 60_000;
+const LEADING_TAB_ANSWER_TIMEOUT_MS = 60_000;
 
-/** The leading tab's answer to mail that it would have to keep for a sender who keeps it already. */
-export const NOT_READY = 'not_ready';
+/** The leading tab's answer while it is not logged in. It has not kept the request, so the other tab must try again later. */
+export const NOT_LOGGED_IN_ERROR = 'not_ready';
 
-/** "direct": a socket and no other tabs. "leader": a socket that also serves the other tabs. "follower": no socket. */
+/**
+ * "direct": has its own socket and serves no other tabs. "leader": has a socket that also serves the other tabs. "follower": has no socket
+ * and uses the leader's.
+ */
 export type GatewayRole = 'direct' | 'leader' | 'follower';
 
 /**
- * `sent` comes with the answers to mail: false means that the leader has taken it over and will answer again, true that the
- * gateway has it.
+ * `sent` is only set for envelopes and key bundles. False means that the leading tab has received the request and will answer again. True
+ * means that the gateway has it.
  */
 export type GatewayAnswer = { ok: boolean; sent?: boolean; takenAt?: number; cid?: string; error?: string };
 
 export type GatewayProxyMessage =
   | ({ type: 'gw_out'; id: string } & ConnectionRequest)
   | ({ type: 'gw_result'; id: string } & GatewayAnswer)
-  /** A tab has taken the lead. */
+  /** Another tab has become the leading one. */
   | { type: 'gw_leader' }
-  /** It has logged in. */
+  /** The leading tab has logged in. */
   | { type: 'gw_ready' }
-  /** Came on its connection, for whichever tab waits for it. */
+  /** A signal that arrived at the leading tab and may be meant for any tab. */
   | ({ type: 'gw_meet' } & MeetSignal);
 
 type Pending = {
@@ -38,17 +41,18 @@ type Pending = {
   resolve(answer: GatewayAnswer): void;
   reject(error: Error): void;
   stopTimer: Undo;
-  /** Nobody else is asked for it. */
+  /** The sender has taken the envelope back, so it is not sent through another leading tab. */
   isWithdrawn?: true;
 };
-const WITHDRAWN = { ok: false, error: 'withdrawn' };
+const WITHDRAWN_ANSWER = { ok: false, error: 'withdrawn' };
 
-/** Mail waits for its receipt; whatever is not mail is answered once. */
-const isMail = ({ kind }: ConnectionRequest) => kind === 'relay' || kind === 'fanout' || kind === 'publish_bundle';
+/** Envelopes and key bundles get a second answer when the gateway has them. All other requests get a single answer. */
+const isConfirmedLater = ({ kind }: ConnectionRequest) =>
+  kind === 'relay' || kind === 'fanout' || kind === 'publish_bundle';
 
-/** Kept although nobody answered, for whoever leads next: nobody else has a record of it. */
+/** Requests that are kept for the next leading tab if nobody answers, because they are stored nowhere else. */
 const isKept = (request: ConnectionRequest) =>
-  request.kind === 'saved' || (isMail(request) && !('recorded' in request && request.recorded));
+  request.kind === 'saved' || (isConfirmedLater(request) && !('recorded' in request && request.recorded));
 
 export type GatewayProxyCoordinator = ReturnType<typeof createGatewayProxyCoordinator>;
 
@@ -57,23 +61,23 @@ type Deps = {
   role(): GatewayRole;
   /** Whether this tab's own connection is logged in. */
   isReady(): boolean;
-  /** The leading tab is logged in again. */
+  /** The leading tab has logged in again. */
   onLeaderReady(): void;
   onMeet(signal: MeetSignal): void;
-  /** Does with this tab's own connection what the request says, and answers when it is done. */
+  /** Handles a request with this tab's own connection. Resolves when it is done. */
   serve(request: ConnectionRequest): Promise<GatewayAnswer>;
 };
 
 export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderReady, onMeet, serve }: Deps) {
   const proxyPending = new Map<string, Pending>();
-  /** Two tabs may ask for the first time at the same moment, and all of them hear every answer. */
+  /** Makes the ids of requests unique, because all tabs receive the answers to all requests. */
   const tabId = randomHex(8);
   let proxyReqSeq = 0;
   let channel: TabChannel | null = null;
-  /** As far as this tab has heard. */
+  /** Whether the leading tab is logged in, as far as this tab knows. */
   let isLeaderReady = true;
 
-  /** Also asks again, when another tab has taken the lead. */
+  /** Sends a request to the leading tab. Called again for the same request when another tab takes the lead. */
   function ask(id: string, pending: Pending) {
     const giveUp = (error: Error) => {
       pending.stopTimer();
@@ -82,9 +86,12 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
     };
     pending.stopTimer();
     if (!channel) return giveUp(new ErrorForUser('gatewayErr.noProxyChannel'));
-    // An upload takes as long as the line asks for, and a leading tab that sleeps answers when it wakes.
+    // Uploads have no timeout, because a slow connection takes long, and a sleeping leading tab answers when it wakes up.
     if (pending.request.kind !== 'put_blob')
-      pending.stopTimer = ports.setTimer(() => giveUp(new ErrorForUser('gatewayErr.proxyTimeout')), ANSWER_LIMIT_MS);
+      pending.stopTimer = ports.setTimer(
+        () => giveUp(new ErrorForUser('gatewayErr.proxyTimeout')),
+        LEADING_TAB_ANSWER_TIMEOUT_MS,
+      );
     try {
       channel.postMessage({ type: 'gw_out', id, ...pending.request });
     } catch (error) {
@@ -97,7 +104,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
     if (!pending) return;
     pending.stopTimer();
     if (answer.ok && answer.sent === false) return;
-    const isNotReady = answer.error === NOT_READY;
+    const isNotReady = answer.error === NOT_LOGGED_IN_ERROR;
     if (isNotReady) isLeaderReady = false;
     if (!isNotReady || !isKept(pending.request)) proxyPending.delete(id);
     pending.resolve(answer);
@@ -108,10 +115,10 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       try {
         channel?.postMessage({ type: 'gw_result', id, ...answer });
       } catch {
-        // The other tab asks again or gives up.
+        // Ignore the error: without an answer, the other tab asks again or gives up.
       }
     };
-    if (isMail(request)) reply({ ok: true, sent: false });
+    if (isConfirmedLater(request)) reply({ ok: true, sent: false });
     reply(await serve(request).catch((error) => ({ ok: false, error: error?.message || 'proxy_failed' })));
   }
 
@@ -122,16 +129,16 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       const { type: _type, id, ...request } = message;
       void handleProxyOutbound(id, request as ConnectionRequest);
     }
-    // From a tab that was frozen and does not know yet that it no longer leads: it speaks of its own connection.
-    if (message.type === 'gw_result' && message.error === NOT_READY && isReady()) announceLogin();
+    // A former leading tab that was frozen still answers for its own dead connection. Tell the other tabs that this one is logged in.
+    if (message.type === 'gw_result' && message.error === NOT_LOGGED_IN_ERROR && isReady()) announceLogin();
   }
 
   function hearAsFollower(message: GatewayProxyMessage) {
     if (message.type === 'gw_result') handleProxyResult(message.id, message);
     if (message.type === 'gw_leader')
-      // Everything but a group commit may arrive twice without harm.
+      // Do not repeat group commits. All other requests can be sent twice without harm.
       for (const [id, pending] of proxyPending)
-        if (pending.isWithdrawn) handleProxyResult(id, WITHDRAWN);
+        if (pending.isWithdrawn) handleProxyResult(id, WITHDRAWN_ANSWER);
         else if (pending.request.kind !== 'group_commit') ask(id, pending);
     if (message.type === 'gw_ready' && !isLeaderReady) {
       isLeaderReady = true;
@@ -146,7 +153,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
   }
 
   return {
-    /** The answer says what became of the request. Fails when nobody answers. */
+    /** Passes a request to the leading tab and returns its answer. Throws if nobody answers in time. */
     postProxy: (request: ConnectionRequest): Promise<GatewayAnswer> =>
       new Promise((resolve, reject) => {
         const id = `gwp-${ports.now()}-${tabId}-${++proxyReqSeq}`;
@@ -160,7 +167,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
         if (envelopeIds.includes(envelopeIdOf(pending.request))) pending.isWithdrawn = true;
     },
 
-    /** Opens or closes the channel as the role asks for. */
+    /** Opens or closes the broadcast channel, depending on this tab's role. */
     ensureProxyBc() {
       if (role() === 'direct') {
         channel?.close();
@@ -176,14 +183,14 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
     announceLogin,
     shareMeet: (signal: MeetSignal) => channel?.postMessage({ type: 'gw_meet', ...signal }),
 
-    /** This tab leads now: it serves its own requests, and tells the others whom to ask. */
+    /** Makes this the leading tab: it handles its own waiting requests, and tells the other tabs to ask it from now on. */
     takeLead() {
       isLeaderReady = true;
       const left = [...proxyPending.values()];
       proxyPending.clear();
       for (const { request, resolve, reject, stopTimer, isWithdrawn } of left) {
         stopTimer();
-        if (isWithdrawn) resolve(WITHDRAWN);
+        if (isWithdrawn) resolve(WITHDRAWN_ANSWER);
         else if (request.kind === 'group_commit') reject(new ErrorForUser('gatewayErr.proxyTimeout'));
         else serve(request).then(resolve, reject);
       }

@@ -39,8 +39,8 @@ function setUp({ random = 0, online = true }: { random?: number; online?: boolea
   return { clock, socket, controller, logIn, take };
 }
 
-describe('reconnecting', () => {
-  // [attempt, shortest delay, spread, whether another gateway is looked for first]
+describe('reconnecting to the gateway', () => {
+  // The shortest delay before each attempt, the largest random addition, and whether the client looks for another gateway first.
   const schedule: [attempt: number, delayMs: number, spreadMs: number, roams: boolean][] = [
     [1, 600, 199, false],
     [2, 1_000, 299, false],
@@ -54,7 +54,7 @@ describe('reconnecting', () => {
     [10, 25_000, 299, true],
     [11, 25_000, 299, true],
   ];
-  test.each([0, 0.9999])('waits longer each time, up to 25 s (random %d)', async (random) => {
+  test.each([0, 0.9999])('the delay before reconnecting grows up to 25 seconds (random value %d)', async (random) => {
     const { clock, controller, take } = setUp({ random });
     for (const [attempt, shortest, spread, roams] of schedule) {
       const start = clock.now();
@@ -71,7 +71,7 @@ describe('reconnecting', () => {
     expect(take()).toEqual([]);
   });
 
-  test('leaves a socket alone that is connecting by then, and stops when told to', async () => {
+  test('a planned reconnect is skipped if a socket is already connecting or the client was stopped', async () => {
     const { clock, socket, controller } = setUp();
     let connects = 0;
     const connect = () => void connects++;
@@ -85,15 +85,15 @@ describe('reconnecting', () => {
     expect(connects).toBe(0);
   });
 
-  test('does not look for another gateway while the device is offline', () => {
+  test('the client does not look for another gateway while the device is offline', () => {
     const { controller, take } = setUp({ online: false });
     for (let i = 0; i < 5; i++) controller.scheduleReconnect(() => {});
     expect(take()).toEqual([]);
   });
 });
 
-describe('a silent connection', () => {
-  test('is replaced 15 s after the last answer', async () => {
+describe('detecting a dead connection', () => {
+  test('a connection is replaced 15 seconds after the last answer', async () => {
     const { clock, logIn, take } = setUp();
     logIn();
     await clock.advance(14_999);
@@ -104,7 +104,7 @@ describe('a silent connection', () => {
     expect(take()).toEqual([]);
   });
 
-  test('is found out even if the clock was set back meanwhile', async () => {
+  test('a dead connection is detected even if the clock was set back meanwhile', async () => {
     const { clock, logIn, take } = setUp();
     logIn();
     await clock.advance(6_000);
@@ -113,7 +113,7 @@ describe('a silent connection', () => {
     expect(take().at(-1)).toBe('reconnect');
   });
 
-  test('lives on while frames arrive or its buffer empties', async () => {
+  test('a connection is kept as long as frames arrive or its send buffer gets smaller', async () => {
     const { clock, socket, controller, logIn, take } = setUp();
     logIn();
     socket.buffered = 1_000_000;
@@ -129,18 +129,18 @@ describe('a silent connection', () => {
   });
 });
 
-describe('waking up', () => {
+describe('checking the connection when the app wakes up', () => {
   type Case = {
     what: string;
     state?: number | null;
     authed?: boolean;
     silentMs?: number;
-    /** How long ago a heartbeat went unanswered. */
+    /** How many milliseconds ago an unanswered heartbeat was sent. */
     askedMs?: number;
     check: string[];
     soft: string[];
     hard: string[];
-    /** What follows within 1.5 s if still nothing is heard. */
+    /** What the client does within the next 1.5 seconds if there is still no answer. */
     later?: string[];
   };
   const ask = ['heartbeat', 'list'];
@@ -185,24 +185,27 @@ describe('waking up', () => {
       hard: ['reconnect'],
     },
   ];
-  test.each(cases)('meets $what', async ({ state = OPEN, authed = true, silentMs = 0, askedMs = 0, ...expected }) => {
-    for (const way of ['check', 'soft', 'hard'] as const) {
-      const { clock, socket, controller, take } = setUp();
-      Object.assign(socket, { state, authed });
-      controller.recordOpen();
-      controller.recordPong();
-      await clock.advance(silentMs - askedMs);
-      if (askedMs) controller.recordHeartbeat();
-      await clock.advance(askedMs);
-      if (way === 'check') controller.checkAndReconnect();
-      else controller.resume({ hard: way === 'hard' });
-      expect([way, take()]).toEqual([way, expected[way]]);
-      await clock.advance(1_500);
-      if (way !== 'check' && expected.later) expect([way, take()]).toEqual([way, expected.later]);
-    }
-  });
+  test.each(cases)(
+    'when the app wakes up, the client keeps, checks or replaces its connection: $what',
+    async ({ state = OPEN, authed = true, silentMs = 0, askedMs = 0, ...expected }) => {
+      for (const way of ['check', 'soft', 'hard'] as const) {
+        const { clock, socket, controller, take } = setUp();
+        Object.assign(socket, { state, authed });
+        controller.recordOpen();
+        controller.recordPong();
+        await clock.advance(silentMs - askedMs);
+        if (askedMs) controller.recordHeartbeat();
+        await clock.advance(askedMs);
+        if (way === 'check') controller.checkAndReconnect();
+        else controller.resume({ hard: way === 'hard' });
+        expect([way, take()]).toEqual([way, expected[way]]);
+        await clock.advance(1_500);
+        if (way !== 'check' && expected.later) expect([way, take()]).toEqual([way, expected.later]);
+      }
+    },
+  );
 
-  test('an answer in time ends the doubt', async () => {
+  test('a connection is kept if it answers quickly after the app has woken up', async () => {
     const { clock, controller, logIn, take } = setUp();
     logIn();
     controller.stopHeartbeat();

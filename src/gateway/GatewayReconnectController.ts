@@ -1,18 +1,21 @@
 /**
- * Keeps a connection alive: heartbeats, the search for silent connections (phones behind a carrier's address translation lose
- * them without a close), reconnecting with growing delays, and the checks made when the app wakes. It owns no socket.
+ * Keeps the connection to the gateway alive: sends heartbeats, detects dead connections, reconnects with growing delays, and checks the
+ * connection when the app wakes up. Detection is needed because mobile networks drop silent connections without closing them.
  */
 import { CONNECTING, type GatewayPorts, OPEN, type Undo } from './gatewayPorts';
 
-const HEARTBEAT_MS = 5_000;
-/** How long a connection may be silent: for the heartbeat, for a check, and for a probe that wants to be sure. */
-const PONG_TIMEOUT_MS = 12_000;
-const SILENCE_LIMIT_MS = 15_000;
-const FRESH_MS = 8_000;
-const PROBE_WAIT_MS = 1_500;
-/** A heartbeat younger than this may still be answered. */
-const ANSWER_GRACE_MS = 1_000;
-const ROAM_FROM_ATTEMPT = 3;
+const HEARTBEAT_INTERVAL_MS = 5_000;
+/**
+ * How long a connection may be silent before it counts as dead. The limit depends on the occasion: a regular heartbeat, a check, or the app
+ * waking up.
+ */
+const MAX_SILENCE_AT_HEARTBEAT_MS = 12_000;
+const MAX_SILENCE_AT_CHECK_MS = 15_000;
+const MAX_SILENCE_AT_WAKE_UP_MS = 8_000;
+const WAKE_UP_ANSWER_TIMEOUT_MS = 1_500;
+/** A heartbeat that was sent more recently than this may still be answered. */
+const MIN_HEARTBEAT_ANSWER_TIME_MS = 1_000;
+const SWITCH_GATEWAY_FROM_ATTEMPT = 3;
 
 export type ReconnectHost = {
   getSocketReadyState(): number | null;
@@ -20,24 +23,24 @@ export type ReconnectHost = {
   isOpenAndAuthed(): boolean;
   sendHeartbeat(): void;
   requestOnlinePeers(): void;
-  /** Drop the socket and connect at once, to another gateway if this one was asked again and again and `wasSilent`. */
+  /** Closes the socket and connects again at once. `wasSilent`: the gateway did not answer heartbeats, so another gateway may be tried. */
   onReconnectRequired(wasSilent?: boolean): void;
   onRoamingCandidateRequired(): void;
 };
 
 export type SignsOfLife = {
-  /** When the socket opened, brought a frame or took more of what waits to be sent, whichever was last. */
+  /** The last sign of life: when the socket opened, received a frame, or sent a part of its buffer. */
   aliveAt: number;
-  /** When the first heartbeat after the last answer went out. */
+  /** When the first heartbeat without an answer was sent. Null if all were answered. */
   askedAt: number | null;
 };
 
 /**
- * Silence alone proves nothing: a hidden page sends its heartbeat once a minute. So the socket must have been asked too, and
- * have had time to answer.
+ * Browsers slow down the timers of hidden pages, so these send a heartbeat only once a minute. A silent connection is therefore only dead
+ * if a heartbeat was sent and had time to be answered.
  */
 const isSocketDead = ({ aliveAt, askedAt }: SignsOfLife, now: number, silenceLimitMs: number): boolean =>
-  now - aliveAt > silenceLimitMs && askedAt !== null && now - askedAt >= ANSWER_GRACE_MS;
+  now - aliveAt > silenceLimitMs && askedAt !== null && now - askedAt >= MIN_HEARTBEAT_ANSWER_TIME_MS;
 
 export type GatewayReconnectController = ReturnType<typeof createGatewayReconnectController>;
 
@@ -46,7 +49,7 @@ export function createGatewayReconnectController(
   { now, setTimer, randomBelow, isOnline }: Pick<GatewayPorts, 'now' | 'setTimer' | 'randomBelow' | 'isOnline'>,
 ) {
   let shouldReconnect = true;
-  /** Reconnects scheduled since the last login. */
+  /** How many reconnects were scheduled since the last login. */
   let reconnectAttempt = 0;
   let lastPongAt = 0;
   let signs: SignsOfLife = { aliveAt: 0, askedAt: null };
@@ -70,7 +73,7 @@ export function createGatewayReconnectController(
     const amount = host.getBufferedAmount();
     if (amount < buffered) signs.aliveAt = now();
     buffered = amount;
-    // Signs from the future are those of a clock that was set back since. They would hide a dead socket until then.
+    // If the clock was set back, these times are in the future. Correct them, because a dead connection would stay undetected until then.
     signs.aliveAt = Math.min(signs.aliveAt, now());
     if (signs.askedAt !== null) signs.askedAt = Math.min(signs.askedAt, now());
     return isSocketDead(signs, now(), silenceLimitMs);
@@ -82,24 +85,24 @@ export function createGatewayReconnectController(
     return Math.floor(Math.min(25_000, 1_000 * 1.5 ** (attempt - 1))) + randomBelow(300);
   }
 
-  function beat() {
-    start('heartbeat', HEARTBEAT_MS, () => {
-      beat();
+  function scheduleHeartbeat() {
+    start('heartbeat', HEARTBEAT_INTERVAL_MS, () => {
+      scheduleHeartbeat();
       if (!host.isOpenAndAuthed()) return;
-      if (!isDead(PONG_TIMEOUT_MS)) return host.sendHeartbeat();
+      if (!isDead(MAX_SILENCE_AT_HEARTBEAT_MS)) return host.sendHeartbeat();
       console.warn('[GatewayClient] Heartbeat PONG timeout (>12s), carrier NAT dropped connection. Reconnecting...');
       host.onReconnectRequired(true);
     });
   }
 
-  /** Asks an open connection for an answer; one that was silent for long must give it soon. */
+  /** Sends a heartbeat to check an open connection. If the connection was silent for long, the answer must come quickly. */
   function probe() {
-    const wasSilent = now() - signs.aliveAt > FRESH_MS;
+    const wasSilent = now() - signs.aliveAt > MAX_SILENCE_AT_WAKE_UP_MS;
     host.sendHeartbeat();
     host.requestOnlinePeers();
     if (!wasSilent) return;
-    start('probe', PROBE_WAIT_MS, () => {
-      if (!host.isOpenAndAuthed() || !isDead(FRESH_MS)) return;
+    start('probe', WAKE_UP_ANSWER_TIMEOUT_MS, () => {
+      if (!host.isOpenAndAuthed() || !isDead(MAX_SILENCE_AT_WAKE_UP_MS)) return;
       console.warn('[GatewayClient] resume: NAT silent freeze detected after 1500ms, forcing reconnect');
       host.onReconnectRequired();
     });
@@ -130,13 +133,14 @@ export function createGatewayReconnectController(
     },
 
     /**
-     * Being offline says nothing against the gateway, so it is no reason to look for another. One that refuses may only be starting
-     * anew; one that gave no answer at all, `wasSilent`, has had its time.
+     * Reconnects after a delay. Tries another gateway if this one did not answer at all (`wasSilent`) or failed several times; a single
+     * refusal may only mean that it is restarting. While the device is offline, the gateway is not to blame.
      */
     scheduleReconnect(reconnect: () => void, wasSilent = false) {
       const delayMs = nextReconnectDelayMs();
       if (!shouldReconnect) return;
-      if ((wasSilent || reconnectAttempt >= ROAM_FROM_ATTEMPT) && isOnline()) host.onRoamingCandidateRequired();
+      if ((wasSilent || reconnectAttempt >= SWITCH_GATEWAY_FROM_ATTEMPT) && isOnline())
+        host.onRoamingCandidateRequired();
       start('reconnect', delayMs, () => {
         const state = host.getSocketReadyState();
         if (shouldReconnect && state !== CONNECTING && state !== OPEN) reconnect();
@@ -144,17 +148,17 @@ export function createGatewayReconnectController(
     },
     clearReconnectTimer: () => stop('reconnect'),
 
-    startHeartbeat: beat,
+    startHeartbeat: scheduleHeartbeat,
     stopHeartbeat: () => stop('heartbeat'),
 
-    /** A socket that connects or logs in is left alone: it has a time limit of its own. */
+    /** Replaces a dead connection. A socket that is still connecting or logging in is left alone, because it has its own timeout. */
     checkAndReconnect() {
       const state = host.getSocketReadyState();
       if (state === CONNECTING) return;
       if (state !== OPEN) {
         shouldReconnect = true;
         host.onReconnectRequired();
-      } else if (isDead(SILENCE_LIMIT_MS)) host.onReconnectRequired();
+      } else if (isDead(MAX_SILENCE_AT_CHECK_MS)) host.onReconnectRequired();
       else if (host.isOpenAndAuthed()) host.sendHeartbeat();
     },
 
@@ -162,7 +166,8 @@ export function createGatewayReconnectController(
       shouldReconnect = true;
       const state = host.getSocketReadyState();
       if (state === CONNECTING) return;
-      if (state !== OPEN || isDead(hard ? FRESH_MS : SILENCE_LIMIT_MS)) host.onReconnectRequired();
+      if (state !== OPEN || isDead(hard ? MAX_SILENCE_AT_WAKE_UP_MS : MAX_SILENCE_AT_CHECK_MS))
+        host.onReconnectRequired();
       else if (host.isOpenAndAuthed()) probe();
     },
 

@@ -44,25 +44,31 @@ describe('the phone’s background service', () => {
     [{}, '3 次，请前往「我的 → 通知与保活」按机型开启自启动并锁定任务卡片'],
     [{ exactAlarmAllowed: false }, '3 次，请前往「我的 → 通知与保活」允许精确闹钟'],
     [{ exactAlarmAllowed: false, batteryWhitelisted: false }, '3 次，请前往「我的 → 通知与保活」开启电池白名单'],
-  ])('ended by the system: the user hears it once, with what helps (%j)', async (health, text) => {
-    const { clock, check, toasts } = setUp({ unexpectedKillCount: 3, ...health });
-    await check();
-    await clock.advance(8_000);
-    await check();
-    expect(toasts).toEqual([`后台守护曾被系统终止 ${text}`]);
-  });
+  ])(
+    'if the phone stopped the background service, the user is told once how to avoid this (%j)',
+    async (health, text) => {
+      const { clock, check, toasts } = setUp({ unexpectedKillCount: 3, ...health });
+      await check();
+      await clock.advance(8_000);
+      await check();
+      expect(toasts).toEqual([`后台守护曾被系统终止 ${text}`]);
+    },
+  );
 
   test.each([
     ['with the token that this gateway issued', 'wss://a.example/ws', 'T', ['T of me at wss://a.example/ws']],
     ['not without one', 'wss://a.example/ws', null, []],
     ['not over a plain connection', 'ws://127.0.0.1/ws', 'T', []],
-  ])('refused by the gateway: logs in again %s', async (_what, url, token, tokens) => {
-    const { check, synced } = setUp({ authFailReason: 'expired', token });
-    await check(url);
-    expect(synced.map((credentials) => credentials.token)).toEqual(tokens);
-  });
+  ])(
+    "if the gateway refused the phone's background service, it logs in again only with a valid token: %s",
+    async (_what, url, token, tokens) => {
+      const { check, synced } = setUp({ authFailReason: 'expired', token });
+      await check(url);
+      expect(synced.map((credentials) => credentials.token)).toEqual(tokens);
+    },
+  );
 
-  test('is asked every eight seconds at most, and never outside the phone', async () => {
+  test('the background service is checked at most every eight seconds, and only in the phone app', async () => {
     const { clock, check, synced } = setUp({ authFailReason: 'expired', token: 'T' });
     await check();
     await clock.advance(3_000);

@@ -1,11 +1,11 @@
-/** What the user must hear about the connection's background side: that the phone ended the service. */
+/** Tells the user when the phone has stopped the app's background service, and how to avoid this. */
 import type { KeepAliveBridge } from '../device/keepAliveBridge';
 import { atMostEvery } from '../foundation/atMostEvery';
 import type { Did } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import type { GatewayPorts } from './gatewayPorts';
 
-const HEALTH_EVERY_MS = 8_000;
+const BACKGROUND_SERVICE_CHECK_INTERVAL_MS = 8_000;
 
 type Deps = Pick<GatewayPorts, 'now' | 'getToken'> & {
   keepAlive: Pick<
@@ -16,17 +16,17 @@ type Deps = Pick<GatewayPorts, 'now' | 'getToken'> & {
 };
 
 export function createBackgroundNotices({ now, getToken, keepAlive, toast }: Deps) {
-  const isHealthDue = atMostEvery(HEALTH_EVERY_MS, now);
+  const isHealthDue = atMostEvery(BACKGROUND_SERVICE_CHECK_INTERVAL_MS, now);
 
   return {
-    /** After each login of the leading tab, and when the phone's app comes back to the front. */
+    /** Call this after each login of the leading tab, and when the phone app returns to the foreground. */
     async checkKeepAliveHealth({ gatewayWsUrl, myDid }: { gatewayWsUrl: string; myDid: Did }): Promise<void> {
       if (!keepAlive.isSupported() || !isHealthDue()) return;
       const health = await keepAlive.getHealthStats();
       if (!health) return;
 
       if (health.authFailReason && myDid && gatewayWsUrl.startsWith('wss://')) {
-        // Only a token that this gateway issued can help.
+        // A gateway only accepts tokens that it has issued itself.
         const token = getToken(myDid, gatewayWsUrl);
         if (token) void keepAlive.syncCredentials({ gatewayUrl: gatewayWsUrl, clientPublicKey: myDid, token });
       }

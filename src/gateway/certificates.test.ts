@@ -1,19 +1,23 @@
 import { expect, test } from 'vitest';
 import { sdpFingerprint } from './certificates';
 
-const [ONE, OTHER] = ['a=fingerprint:sha-256 AB:CD', 'a=fingerprint:sha-256 01:23'];
-const SAME = 'SHA-256: AB:CD';
+const [FINGERPRINT_LINE, OTHER_FINGERPRINT_LINE] = ['a=fingerprint:sha-256 AB:CD', 'a=fingerprint:sha-256 01:23'];
+const EXPECTED_FINGERPRINT = 'SHA-256: AB:CD';
 
 test.each<[what: string, lines: string[], fingerprint: string | null]>([
-  ['one line for all media', [ONE, 'm=audio', 'm=video'], SAME],
-  ['the same in each medium', ['m=audio', ONE, 'm=video', ONE.toLowerCase()], SAME],
+  ['one line for all media', [FINGERPRINT_LINE, 'm=audio', 'm=video'], EXPECTED_FINGERPRINT],
+  [
+    'the same in each medium',
+    ['m=audio', FINGERPRINT_LINE, 'm=video', FINGERPRINT_LINE.toLowerCase()],
+    EXPECTED_FINGERPRINT,
+  ],
   ['none', ['m=audio'], null],
-  ['another one for a medium', [ONE, 'm=audio', OTHER], null],
-  ['two for one medium', ['m=audio', OTHER, ONE], null],
-  ['another way to compute it', [ONE, 'a=fingerprint:sha-1 AB:CD'], null],
-  // Firefox takes these, too.
-  ['a blank before the name', [ONE, OTHER.replace('=', '= ')], null],
-  ['no colon', [ONE, OTHER.replace('t:', 't ')], null],
-])('which certificate a description names: %s', (_what, lines, fingerprint) => {
+  ['another one for a medium', [FINGERPRINT_LINE, 'm=audio', OTHER_FINGERPRINT_LINE], null],
+  ['two for one medium', ['m=audio', OTHER_FINGERPRINT_LINE, FINGERPRINT_LINE], null],
+  ['another way to compute it', [FINGERPRINT_LINE, 'a=fingerprint:sha-1 AB:CD'], null],
+  // Firefox also accepts these spellings.
+  ['a blank before the name', [FINGERPRINT_LINE, OTHER_FINGERPRINT_LINE.replace('=', '= ')], null],
+  ['no colon', [FINGERPRINT_LINE, OTHER_FINGERPRINT_LINE.replace('t:', 't ')], null],
+])('which certificate a session description names: %s', (_what, lines, fingerprint) => {
   expect(sdpFingerprint(['v=0', ...lines, ''].join('\r\n'))).toBe(fingerprint);
 });

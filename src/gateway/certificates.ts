@@ -1,10 +1,13 @@
 /**
- * Who is at the ends of a direct connection. Their certificates say so, and nothing else: a description only names that of its
- * writer, and where it names two, each browser believes another one.
+ * Identifies the two ends of a direct connection (WebRTC) by their certificates. Only the connection's own certificate is proof. A session
+ * description (SDP) just names one, and if it names two, browsers disagree about which one counts.
  */
 import { sha256Hex } from '../foundation/bytes';
 
-/** "SHA-256: AB:CD:…". Null for a description that names none, or several, be it in a spelling that only some browsers read. */
+/**
+ * Returns the certificate fingerprint that a session description names, such as "SHA-256: AB:CD:…". Null if it names none or several, even
+ * if only some browsers would accept the second one.
+ */
 export function sdpFingerprint(sdp = ''): string | null {
   const named = [...sdp.matchAll(/fingerprint\W*(.*)/gi)].map(([, text = '']) =>
     text.trim().replace(/\s+/, ': ').toUpperCase(),
@@ -13,9 +16,9 @@ export function sdpFingerprint(sdp = ''): string | null {
 }
 
 /**
- * The other side's fingerprint, from the certificate that they have shown once the connection stands. Statistics leave
- * it out in Firefox, and in Chromium where somebody has asked for them before. A browser that keeps the certificate to
- * itself takes only the one that the description names.
+ * Returns the fingerprint of the other side's certificate, once the connection is open. Connection statistics cannot be used, because
+ * Firefox, and sometimes Chromium, leaves it out there. If the browser does not reveal the certificate, the fingerprint from the session
+ * description is returned: such browsers accept no other one.
  */
 export function remoteFingerprint(pc: RTCPeerConnection): string | null {
   const transport = pc.sctp?.transport ?? pc.getSenders()[0]?.transport;

@@ -1,41 +1,41 @@
-/** What a tab asks of whoever holds the connection: itself, or the leading tab, to which it crosses in this form. */
+/** Requests to the tab that has the connection to the gateway. Other tabs send them to the leading tab in this form. */
 import type { Did, GroupId, PrekeyBundle } from '../foundation/records';
 import type { GatewayAction, RelayEnvelope } from './wire';
 
 /**
- * What must reach the gateway, be it by a later connection or another tab. `recorded`: the sender has a record of its own, so
- * while not logged in it is refused instead of queued.
+ * Requests that are repeated until the gateway has them. `recorded`: the sender has stored the envelope itself, so it is refused instead of
+ * queued while nobody is logged in.
  */
-export type MailRequest =
+export type ReliableRequest =
   | { kind: 'relay'; envelope: RelayEnvelope; recorded?: true }
   | { kind: 'fanout'; recipients: readonly Did[]; envelope: RelayEnvelope; recorded?: true }
   | { kind: 'publish_bundle'; bundle: PrekeyBundle; recorded?: undefined };
 
-/** Sent at once or not at all. */
-export type PromptRequest =
+/** Requests that are sent immediately or not at all. */
+export type ImmediateRequest =
   | { kind: 'group_commit'; groupId: GroupId; epoch: number; payloadHex: string }
   | { kind: 'group_sync'; groupId: GroupId; afterSeq: number; isShort?: boolean }
   | ({ kind: 'meet' } & MeetSignal);
 
-/** Between devices that know the same id, and perhaps nothing else of each other. */
+/** Data between devices that know the same secret id, for example when an account moves to a new phone. */
 export type MeetSignal = { meeting: string; data: string };
 
 export type ConnectionRequest =
-  | MailRequest
-  | PromptRequest
+  | ReliableRequest
+  | ImmediateRequest
   | { kind: 'put_blob'; dataB64: string }
   | { kind: 'saved'; deliveryIds: readonly string[] }
   | { kind: 'withdraw'; envelopeIds: readonly string[] };
 
-/** Whether the gateway has it: the time at which it took it, or true where that is not known. */
+/** False if the gateway has not accepted the request. Otherwise the time at which it did, or true if that time is unknown. */
 export type Accepted = boolean | number;
 
-/** `settle` is called once. */
-export type Mail = { request: MailRequest; settle?: (accepted: Accepted) => void };
+/** A request, and the function that reports its result. `settle` is called once. */
+export type PendingRequest = { request: ReliableRequest; settle?: (accepted: Accepted) => void };
 
-const MOST_RECIPIENTS = 50;
+const MAX_RECIPIENTS_PER_FRAME = 50;
 
-/** Empty for what is no envelope. */
+/** The id of the request's envelope. Empty if the request contains none. */
 export const envelopeIdOf = (request: ConnectionRequest): string =>
   'envelope' in request ? String(request.envelope.id) : '';
 
@@ -44,7 +44,7 @@ const withNotify = (envelope: RelayEnvelope) => {
   return { envelope: { ...envelope, notify }, notify };
 };
 
-export function frameOf(request: MailRequest | PromptRequest): GatewayAction {
+export function frameOf(request: ReliableRequest | ImmediateRequest): GatewayAction {
   switch (request.kind) {
     case 'relay':
       return { action: 'Relay', data: withNotify(request.envelope) };
@@ -71,13 +71,13 @@ export const cleanRecipients = (recipients: readonly Did[]): Did[] => [
   ...new Set(recipients.map((did) => did.trim()).filter(Boolean)),
 ];
 
-/** A long list of recipients takes several frames; the gateway has the mail once it has the last of them. */
-export function splitFanout(mail: Mail): Mail[] {
-  const { request, settle } = mail;
-  if (request.kind !== 'fanout' || request.recipients.length <= MOST_RECIPIENTS) return [mail];
-  const parts: Mail[] = [];
-  for (let i = 0; i < request.recipients.length; i += MOST_RECIPIENTS)
-    parts.push({ request: { ...request, recipients: request.recipients.slice(i, i + MOST_RECIPIENTS) } });
+/** Splits a long list of recipients into several frames. The request is confirmed when the gateway has the last one. */
+export function splitFanout(pending: PendingRequest): PendingRequest[] {
+  const { request, settle } = pending;
+  if (request.kind !== 'fanout' || request.recipients.length <= MAX_RECIPIENTS_PER_FRAME) return [pending];
+  const parts: PendingRequest[] = [];
+  for (let i = 0; i < request.recipients.length; i += MAX_RECIPIENTS_PER_FRAME)
+    parts.push({ request: { ...request, recipients: request.recipients.slice(i, i + MAX_RECIPIENTS_PER_FRAME) } });
   parts.at(-1)!.settle = settle;
   return parts;
 }

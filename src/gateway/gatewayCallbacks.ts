@@ -1,32 +1,41 @@
-/** What the gateway client tells the app. Each is one function or none. */
+/** Events that the gateway client reports to the app. Each event has at most one callback. */
 import type { Did } from '../foundation/records';
 import type { GroupCommit, GroupRefusal, GroupSyncResult, InboundDelivery, PeerPresence } from './wire';
 
-/** The recipient was away; the gateway keeps the message. */
+/** The recipient is offline, so the gateway has put the envelope into their mailbox. */
 export type OfflineQueuedNotice = { recipientDid: Did; wakeId: string };
-/** `dropped` older messages made room; `stored` says whether this one was kept. */
+/**
+ * The recipient's mailbox is full. `dropped`: how many older envelopes were deleted to make room. `stored`: whether the new envelope was
+ * kept.
+ */
 export type MailboxFullNotice = { recipientDid: Did; dropped: number; stored: boolean };
 
 export type GatewayCallbacks = {
-  /** In order, a few at a time: the next follows when one of the returned promises settles. */
+  /** Called for each delivery in the order of arrival. The next call does not wait for the returned promise. */
   onIncomingMessage?(delivery: InboundDelivery): void | Promise<void>;
   onRttUpdate?(rttMs: number): void;
   onPeersUpdate?(onlineDids: Did[], presence: PeerPresence[]): void;
   onPeerOnline?(did: Did): void;
   onPeerOffline?(did: Did): void;
-  /** Logged in; for a follower after each `connect`, and when the leader is back after `isReady` said no. */
+  /**
+   * The client has logged in. A tab without its own connection also gets this after each `connect`, and when the leading tab has logged in
+   * again.
+   */
   onAuthOk?(): void;
-  /** The connection broke by itself. */
+  /** The connection to the gateway was lost or paused. Not called when the app disconnects. */
   onDisconnected?(): void;
   onGroupCommit?(commit: GroupCommit): void;
   onGroupSync?(result: GroupSyncResult): void;
   onGroupRefused?(refusal: GroupRefusal): void;
   onBundleStored?(did: Did): void;
   onBundleRejected?(reason: string): void;
-  /** On how many devices the account is connected: when others come, and when this one stays alone, perhaps since `silentMs`. */
+  /**
+   * On how many devices the account is connected. Called when another device connects, and with 1 when this is the only one left.
+   * `silentMs`: how long ago the last other device was heard, if it disappeared without closing its connection.
+   */
   onDevices?(count: number, silentMs?: number): void;
   onOfflineQueued?(notice: OfflineQueuedNotice): void;
   onMailboxFull?(notice: MailboxFullNotice): void;
-  /** How many envelopes and fan-outs wait for the next login. */
+  /** How many envelopes wait for the next login. */
   onPendingQueueChange?(count: number): void;
 };

@@ -1,6 +1,9 @@
-/** This tab's own connection: one socket at a time, and the mail and uploads that outlive it or fail with it. */
+/**
+ * This tab's own connection to the gateway. When a socket breaks, it opens a new one and sends unconfirmed envelopes again. Running uploads
+ * fail.
+ */
 import type { GatewayTime } from '../foundation/clock';
-import { cleanRecipients, frameOf, type Mail, type MeetSignal, splitFanout } from './connectionRequest';
+import { cleanRecipients, frameOf, type MeetSignal, type PendingRequest, splitFanout } from './connectionRequest';
 import { createGatewayBlobPipeline } from './GatewayBlobPipeline';
 import { type AuthSigner, type GatewayEventContext, handleGatewayFrame } from './GatewayEventParser';
 import { createGatewayPendingQueue } from './GatewayPendingQueue';
@@ -11,15 +14,15 @@ import { type GatewayPorts, type GatewaySocket, OPEN, type Undo } from './gatewa
 import { createHeartbeatReceipts } from './heartbeatReceipts';
 import type { GatewayAction } from './wire';
 
-/** Gateways close a connection that sends more at once, and this one would send it again on the next. */
-const MOST_FRAME_CHARS = 2_000_000;
-/** Opening may take so long, and logging in again as long. */
-const LOGIN_LIMIT_MS = 15_000;
+/** Gateways close the connection when a frame is longer. Never send such a frame, because it would be repeated after each reconnect. */
+const MAX_FRAME_LENGTH = 2_000_000;
+/** The time limit for opening the socket, and again for logging in. */
+const LOGIN_TIMEOUT_MS = 15_000;
 /**
- * Opening may take only so long while another gateway could be asked. After each failure there is as much time more:
- * the line may be slow.
+ * The time limit for opening the socket if another gateway could be tried instead. Each failure extends it, because the connection may only
+ * be slow.
  */
-const SHORT_LIMIT_MS = 5_000;
+const CONNECT_TIMEOUT_WITH_ALTERNATIVES_MS = 5_000;
 
 export function createGatewayConnection(
   homeUrl: string,
@@ -38,18 +41,18 @@ export function createGatewayConnection(
   let stopLoginTimer: Undo | undefined;
   let isDisposed = false;
   let isResting = false;
-  /** The heartbeat whose answer tells the time. */
+  /** The heartbeat whose answer will correct the shared clock. */
   let timeAsked: { stamp: number; hear(told: GatewayTime): void } | null = null;
 
   const isReady = () => authed && socket?.readyState === OPEN;
 
-  /** A socket may also lose what it took, which is why mail waits for its receipt. */
+  /** A socket may accept a frame and still lose it. So envelopes only count as sent after the gateway has confirmed them. */
   function sendText(frame: string) {
     if (socket?.readyState === OPEN) socket.send(frame);
   }
   const send = (frame: GatewayAction) => sendText(JSON.stringify(frame));
 
-  /** False for what may only go out after the login. */
+  /** Sends a frame that is only allowed after the login. Returns false while not logged in. */
   function sendWhenReady(frame: GatewayAction): boolean {
     if (!isReady()) return false;
     send(frame);
@@ -89,7 +92,8 @@ export function createGatewayConnection(
       },
       onRoamingCandidateRequired() {
         const target = pool.selectRoamingTarget();
-        // One that failed before gets its turn after the pause: else all would be tried within a moment, and then none for long.
+        // If the other gateway has failed recently, connect to it after the usual delay. Otherwise all gateways would be tried within a
+        // moment, and then none for a long time.
         if (target && pool.failuresOf(target)) url = target;
         else if (target) roamToGateway(target);
       },
@@ -97,19 +101,19 @@ export function createGatewayConnection(
     ports,
   );
 
-  function write(mail: Mail) {
-    const frame = JSON.stringify(frameOf(mail.request));
-    if (frame.length > MOST_FRAME_CHARS) {
-      console.warn(`[GatewayClient] ${mail.request.kind} of ${frame.length} characters is too large to send`);
-      mail.settle?.(false);
+  function write(pending: PendingRequest) {
+    const frame = JSON.stringify(frameOf(pending.request));
+    if (frame.length > MAX_FRAME_LENGTH) {
+      console.warn(`[GatewayClient] ${pending.request.kind} of ${frame.length} characters is too large to send`);
+      pending.settle?.(false);
       return;
     }
     sendText(frame);
-    receipts.wrote(mail);
+    receipts.wrote(pending);
   }
 
-  /** True when it was written. Otherwise it waits for the next login, unless its sender has a record of its own. */
-  function hand({ request, settle }: Mail): boolean {
+  /** Returns true if the request was sent now. Otherwise it waits for the next login, or is refused if its sender has stored it. */
+  function sendOrQueue({ request, settle }: PendingRequest): boolean {
     if (request.kind === 'fanout') {
       const recipients = cleanRecipients(request.recipients);
       if (!recipients.length) {
@@ -119,7 +123,7 @@ export function createGatewayConnection(
       request = { ...request, recipients };
     }
     if (isReady()) {
-      // A bundle that still waits is older than this one.
+      // A key bundle that still waits is older than this one.
       if (request.kind === 'publish_bundle') queue.clearPendingBundle();
       splitFanout({ request, settle }).forEach(write);
       return true;
@@ -135,16 +139,17 @@ export function createGatewayConnection(
     reconnect.resetAttempt();
     reconnect.recordPong();
     reconnect.startHeartbeat();
-    for (const mail of receipts.takeUnconfirmed()) {
-      // Another device may have published since, and whoever has a newer bundle hands it over after each login.
-      if (mail.request.kind === 'publish_bundle') mail.settle?.(false);
-      else write(mail);
+    for (const pending of receipts.takeUnconfirmed()) {
+      // Do not repeat an old key bundle: another device may have published a newer one since, and the app offers its newest one after each
+      // login.
+      if (pending.request.kind === 'publish_bundle') pending.settle?.(false);
+      else write(pending);
     }
     queue.takeAll().forEach(write);
     uploads.pump();
     if (authenticatedDid) {
       if (token) ports.saveToken(authenticatedDid, token, url);
-      // After the token, without which it would refuse them.
+      // Save the token first, because requests to this gateway need it.
       ports.setCurrent(toGatewayHttpBase(url));
       ports.syncCredentials({
         gatewayUrl: url,
@@ -157,7 +162,7 @@ export function createGatewayConnection(
     callbacks.onAuthOk?.();
   }
 
-  /** Forgets the socket first, so that nothing it still says arrives. */
+  /** Detaches the socket before closing it, so that its late events have no effect. */
   function dropSocket() {
     stopLoginTimer?.();
     reconnect.stopHeartbeat();
@@ -171,7 +176,7 @@ export function createGatewayConnection(
     try {
       old.close();
     } catch {
-      // It is gone either way.
+      // Ignore the error, because the socket is not used any more.
     }
   }
 
@@ -188,7 +193,7 @@ export function createGatewayConnection(
     reconnect.scheduleReconnect(connect, wasSilent);
   }
 
-  function limitLogin(limitMs = LOGIN_LIMIT_MS) {
+  function limitLogin(limitMs = LOGIN_TIMEOUT_MS) {
     stopLoginTimer?.();
     stopLoginTimer = ports.setTimer(() => {
       console.warn(`[GatewayClient] no login within ${limitMs / 1_000} s`);
@@ -197,7 +202,9 @@ export function createGatewayConnection(
   }
 
   const openLimitMs = () =>
-    pool.hasOthers() ? Math.min(LOGIN_LIMIT_MS, SHORT_LIMIT_MS * (1 + pool.failuresOf(url))) : LOGIN_LIMIT_MS;
+    pool.hasOthers()
+      ? Math.min(LOGIN_TIMEOUT_MS, CONNECT_TIMEOUT_WITH_ALTERNATIVES_MS * (1 + pool.failuresOf(url)))
+      : LOGIN_TIMEOUT_MS;
 
   function connect() {
     if (isDisposed || isResting) return;
@@ -223,7 +230,7 @@ export function createGatewayConnection(
         return authSigner;
       },
       onAuthChallenge(proof) {
-        // Signing takes time; by now another socket may have a challenge of its own.
+        // Signing takes time. If the socket was replaced meanwhile, the new one has its own challenge.
         if (socket !== opened) return;
         authenticatedDid = proof.did;
         send({ action: 'Auth', data: { ...proof, device: ports.deviceId() } });
@@ -281,7 +288,7 @@ export function createGatewayConnection(
     dropSocket();
   }
 
-  /** False when it was so before. */
+  /** Pauses the connection or ends the pause. Returns false if nothing changed. */
   function rest(isWanted: boolean): boolean {
     if (isResting === isWanted) return false;
     isResting = isWanted;
@@ -305,7 +312,7 @@ export function createGatewayConnection(
     roamToGateway,
     disconnect,
     rest,
-    hand,
+    hand: sendOrQueue,
     sendWhenReady,
     requestOnlinePeers,
     upload: uploads.enqueue,
@@ -326,16 +333,16 @@ export function createGatewayConnection(
       });
     },
 
-    /** Ends the connection and returns what it still had to send, oldest first, for another tab to send. */
-    retire(): { mail: Mail[]; savedIds: string[] } {
+    /** Closes the connection and returns everything that the gateway has not confirmed, oldest first, so that another tab can send it. */
+    retire(): { pending: PendingRequest[]; savedIds: string[] } {
       disconnect();
       uploads.onConnectionClosed();
-      return { mail: [...receipts.takeUnconfirmed(), ...queue.takeAll()], savedIds: receipts.takeSaved() };
+      return { pending: [...receipts.takeUnconfirmed(), ...queue.takeAll()], savedIds: receipts.takeSaved() };
     },
 
     dispose() {
       isDisposed = true;
-      for (const { settle } of this.retire().mail) settle?.(false);
+      for (const { settle } of this.retire().pending) settle?.(false);
     },
   };
 }

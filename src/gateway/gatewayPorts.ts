@@ -1,4 +1,4 @@
-/** Everything the gateway client needs of its surroundings. Tests pass their own clock, sockets and channels. */
+/** Everything that the gateway client needs from the browser. Tests use their own clock, sockets and channels instead. */
 import { KeepAliveBridge } from '../device/keepAliveBridge';
 import { readLocal, writeLocal } from '../device/localStore';
 import { randomHex, randomIntBelow } from '../foundation/bytes';
@@ -15,7 +15,7 @@ import type { Did } from '../foundation/records';
 
 export type Undo = () => void;
 
-/** What is used of a `WebSocket`. */
+/** The parts of a `WebSocket` that the gateway client uses. */
 export type GatewaySocket = {
   readonly readyState: number;
   readonly bufferedAmount: number;
@@ -27,11 +27,11 @@ export type GatewaySocket = {
   onerror: ((event: never) => void) | null;
 };
 
-/** Values of `readyState`. */
+/** Values of a WebSocket's `readyState`. */
 export const CONNECTING = 0;
 export const OPEN = 1;
 
-/** What is used of a `BroadcastChannel`. */
+/** The parts of a `BroadcastChannel` that the gateway client uses. */
 export type TabChannel = {
   postMessage(message: unknown): void;
   close(): void;
@@ -40,36 +40,36 @@ export type TabChannel = {
 
 export type GatewayPorts = {
   openSocket(url: string): GatewaySocket;
-  /** Null where there are no broadcast channels. */
+  /** Opens a broadcast channel between tabs. Null if the browser does not support them. */
   openChannel(name: string): TabChannel | null;
-  /** Pauses and time-outs go by this clock. */
+  /** The clock for delays and timeouts, in milliseconds. */
   now(): number;
-  /** Call it when asking the gateway for its time, and give the answer to what it returns. */
+  /** Call this when asking the gateway for its time, and pass the answer to the returned function, which sets the shared clock. */
   askTime(): (told: GatewayTime) => void;
-  /** Runs once; the undo cancels it. */
+  /** Runs a function once after a delay. The returned function cancels it. */
   setTimer(run: () => void, delayMs: number): Undo;
-  /** A whole number from 0 to `maxExclusive` - 1. */
+  /** A random whole number from 0 to `maxExclusive` - 1. */
   randomBelow(maxExclusive: number): number;
-  /** What the platform says of the network; false is reliable, true is not. */
+  /** What the browser says about the network. False is reliable, but true does not prove that there is a connection. */
   isOnline(): boolean;
   fetch(url: string, options: RequestInit, limitMs: number): Promise<Response>;
-  /** The gateway that the user chose; with one the client stays there. */
+  /** The gateway that the user has chosen, or null. The client never switches away from a chosen gateway. */
   customOrigin(): string | null;
-  /** Those that serve the same people as the first gateway, as it last named them. */
+  /** The stored list of gateways that serve the same people as the first one. */
   loadSiblings(): readonly string[];
   saveSiblings(origins: readonly string[], first: string): void;
-  /** Logged in at this origin: from now on the requests of all tabs go there. */
+  /** Called after each login. From then on, all tabs send their https requests to this gateway. */
   setCurrent(origin: string): void;
-  /** Names this browser to the gateway, whichever of its tabs is connected. */
+  /** Identifies this browser to the gateway, so that several tabs count as one device. */
   deviceId(): string | undefined;
-  /** Tokens for the HTTPS interface of the gateway with this socket address. */
+  /** Stores the login token for https requests to a gateway. `gatewayUrl` is its WebSocket address. */
   saveToken(did: Did, token: string, gatewayUrl: string): void;
   getToken(did: Did, gatewayUrl: string): string | null;
-  /** Lets the phone's background service connect with the same identity. */
+  /** Lets the phone's background service log in to the same account. */
   syncCredentials(credentials: { gatewayUrl: string; clientPublicKey: Did; token: string }): void;
 };
 
-const DEVICE_KEY = 'halvex_gateway_device_v1';
+const DEVICE_ID_STORAGE_KEY = 'halvex_gateway_device_v1';
 
 export const browserPorts: GatewayPorts = {
   openSocket: (url) => new WebSocket(url),
@@ -88,9 +88,9 @@ export const browserPorts: GatewayPorts = {
   saveSiblings: setSiblingGateways,
   setCurrent: setCurrentGateway,
   deviceId() {
-    const known = readLocal(DEVICE_KEY);
+    const known = readLocal(DEVICE_ID_STORAGE_KEY);
     const id = known || randomHex(16);
-    return known || writeLocal(DEVICE_KEY, id) ? id : undefined;
+    return known || writeLocal(DEVICE_ID_STORAGE_KEY, id) ? id : undefined;
   },
   saveToken: saveDaemonToken,
   getToken: getDaemonToken,

@@ -21,7 +21,7 @@ function setUp() {
   return { clock, beats, receipts, arrived, write, answer };
 }
 
-test('an answer is the receipt for what was written before its heartbeat, and for nothing later', async () => {
+test('the answer to a heartbeat confirms everything that was sent before it, and nothing later', async () => {
   const { clock, beats, receipts, arrived, write, answer } = setUp();
   write('a');
   write('b');
@@ -38,7 +38,7 @@ test('an answer is the receipt for what was written before its heartbeat, and fo
   expect(receipts.takeUnconfirmed()).toEqual([]);
 });
 
-test('saved deliveries are named once a connection, until an answer shows that it was heard', async () => {
+test('stored deliveries are reported to the gateway once per connection, until an answer confirms this', async () => {
   const { clock, beats, receipts, answer } = setUp();
   receipts.confirmSaved(['x', 'y']);
   await clock.advance(100);

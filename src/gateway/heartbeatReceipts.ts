@@ -1,45 +1,45 @@
 /**
- * What is known to have arrived at the gateway. It answers a heartbeat once it has stored or delivered every frame that came
- * before it on the same socket, so the answer is the receipt for them. The heartbeat also names the deliveries that this
- * device has stored.
+ * Knows which envelopes have reached the gateway. The gateway answers a heartbeat after it has stored or delivered everything that was sent
+ * before it on the same socket, so the answer confirms all of that. Heartbeats also tell the gateway which deliveries this device has
+ * stored.
  */
-import { envelopeIdOf, type Mail, type MailRequest } from './connectionRequest';
+import { envelopeIdOf, type PendingRequest, type ReliableRequest } from './connectionRequest';
 import type { Pong } from './GatewayEventParser';
 import type { GatewayPorts } from './gatewayPorts';
 
-/** One heartbeat serves everything written within this time. */
-const SHARED_MS = 100;
+/** The shortest time between two heartbeats that ask for a confirmation, so that one heartbeat serves several envelopes. */
+const MIN_HEARTBEAT_GAP_MS = 100;
 
-/** Whether the gateway says when it took it. */
-const isNamed = (request: MailRequest) =>
+/** Whether the gateway says when it accepted this request. It does so for messages only. */
+const hasAcceptanceTime = (request: ReliableRequest) =>
   'envelope' in request && (request.envelope.notify !== false || request.envelope.service === true);
 
 export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'now' | 'setTimer'>, beat: () => void) {
-  /** In the order written, each with the last heartbeat before it. */
-  let unconfirmed: { mail: Mail; after: number }[] = [];
-  /** Envelopes that their sender has taken back since. */
+  /** Requests that the gateway has not confirmed, in the order of sending. `after` is the time of the last heartbeat before each. */
+  let unconfirmed: { pending: PendingRequest; after: number }[] = [];
+  /** Ids of unconfirmed envelopes that their sender has taken back. */
   let withdrawn: readonly string[] = [];
-  /** Stored deliveries, each with the heartbeat that named it, or null. */
+  /** Ids of deliveries that this device has stored, each with the heartbeat that told the gateway, or null if none has yet. */
   const saved = new Map<string, number | null>();
   let lastStamp = 0;
   let askedAt = 0;
   let asking = false;
 
-  function ask() {
+  function requestHeartbeat() {
     if (asking) return;
     asking = true;
     const run = () => {
       asking = false;
       beat();
     };
-    const waitMs = Math.min(askedAt + SHARED_MS - now(), SHARED_MS);
-    // Without a wait no timer either: in a hidden page it would take a second.
+    const waitMs = Math.min(askedAt + MIN_HEARTBEAT_GAP_MS - now(), MIN_HEARTBEAT_GAP_MS);
+    // Without a delay, do not use a timer, because in a hidden page even a short timer takes a second.
     if (waitMs > 0) setTimer(run, waitMs);
     else queueMicrotask(run);
   }
 
   return {
-    /** The data of the next heartbeat. No two carry the same time, so that an answer tells what came before it. */
+    /** Returns the data of the next heartbeat. Each heartbeat gets a different time, so that its answer shows what was sent before it. */
     nextHeartbeat() {
       askedAt = now();
       lastStamp = Math.max(askedAt, lastStamp + 1);
@@ -48,14 +48,14 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       return { client_timestamp: lastStamp, saved: names };
     },
 
-    wrote(mail: Mail) {
-      unconfirmed.push({ mail, after: lastStamp });
-      ask();
+    wrote(pending: PendingRequest) {
+      unconfirmed.push({ pending, after: lastStamp });
+      requestHeartbeat();
     },
 
     confirmSaved(deliveryIds: readonly string[]) {
       for (const id of deliveryIds) saved.set(id, null);
-      if (deliveryIds.length) ask();
+      if (deliveryIds.length) requestHeartbeat();
     },
 
     pong({ clientTimestamp: stamp, gatewayTime, refused, taken }: Pong) {
@@ -63,15 +63,16 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       unconfirmed = unconfirmed.slice(arrived.length);
       for (const [id, named] of saved) if (named !== null && named <= stamp) saved.delete(id);
       const answeredAt = (gatewayTime?.isDoubted || gatewayTime?.ts) ?? true;
-      for (const { mail } of arrived) {
-        const id = envelopeIdOf(mail.request);
-        // What the gateway does not name among these it took while it doubted its clock, which may be hours ago.
-        const takenAt = taken.get(id) ?? (isNamed(mail.request) || answeredAt);
-        mail.settle?.(!refused.includes(id) && takenAt);
+      for (const { pending } of arrived) {
+        const id = envelopeIdOf(pending.request);
+        // If a message has no time here, the gateway accepted it while its clock was in doubt, perhaps hours ago. Then the time stays
+        // unknown.
+        const takenAt = taken.get(id) ?? (hasAcceptanceTime(pending.request) || answeredAt);
+        pending.settle?.(!refused.includes(id) && takenAt);
       }
     },
 
-    /** The socket is gone: nothing that it carried counts as named any more. */
+    /** Call this when the connection is lost. The gateway may not have heard of the stored deliveries, so they are reported again. */
     socketLost() {
       for (const id of saved.keys()) saved.set(id, null);
     },
@@ -82,17 +83,17 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       return ids;
     },
 
-    /** What has been written may arrive; it is not written again. */
+    /** Envelopes that were already sent may still arrive, but they are not sent again. */
     withdraw(envelopeIds: readonly string[]) {
-      const written = unconfirmed.map(({ mail }) => envelopeIdOf(mail.request));
+      const written = unconfirmed.map(({ pending }) => envelopeIdOf(pending.request));
       withdrawn = [...withdrawn, ...envelopeIds].filter((id) => written.includes(id));
     },
 
-    takeUnconfirmed(): Mail[] {
-      const [mail, gone] = [unconfirmed.map((entry) => entry.mail), withdrawn];
+    takeUnconfirmed(): PendingRequest[] {
+      const [pending, gone] = [unconfirmed.map((entry) => entry.pending), withdrawn];
       unconfirmed = [];
       withdrawn = [];
-      return mail.filter(({ request, settle }) => {
+      return pending.filter(({ request, settle }) => {
         const isWanted = !gone.includes(envelopeIdOf(request));
         if (!isWanted) settle?.(false);
         return isWanted;

@@ -1,4 +1,4 @@
-/** One person's tabs open, close, freeze and take the lead at random, over lines that break and a gateway that goes away. */
+/** Tabs of one person open, close, freeze and take the lead at random, while connections break and the gateway goes offline. */
 import { expect, test } from 'vitest';
 import { createWorld } from '../crypto/testing/simulatedTabs';
 import type { CipherEnvelope } from '../foundation/records';
@@ -19,7 +19,7 @@ function createDevice(seed: number) {
   const lines = new Set<{ cut(): void; close(): void }>();
   const gateway = { isUp: true, received: new Set<string>() };
 
-  /** In the order in which they were sent, as on a channel or a line. */
+  /** Delivers everything in the order of sending, as broadcast channels and sockets do. */
   const inOrder = (soon: (run: () => void, ms: number) => void, spreadMs: number) => {
     let lastAt = 0;
     return (run: () => void) => {
@@ -31,7 +31,7 @@ function createDevice(seed: number) {
   function openTab() {
     let state: 'running' | 'frozen' | 'closed' = 'running';
     const frozen: (() => void)[] = [];
-    /** Whatever reaches the tab reaches it here: not while it is frozen, and never once it is closed. */
+    /** All events reach the tab through this function. They wait while the tab is frozen, and are dropped once it is closed. */
     const enter = (run: () => void) => {
       if (state === 'running') run();
       else if (state === 'frozen') frozen.push(run);
@@ -65,7 +65,7 @@ function createDevice(seed: number) {
         socket.onclose?.({} as never);
       };
       const line = {
-        /** Nothing arrives any more, and neither end notices. */
+        /** Breaks the connection without either side noticing. */
         cut() {
           isCut = true;
         },
@@ -109,13 +109,13 @@ function createDevice(seed: number) {
       client,
       enter,
       soon,
-      /** In memory only: gone with the tab. */
+      /** Messages that are only in the tab's memory, and are lost when it closes. */
       sent: [] as string[],
       isOpen: () => state !== 'closed',
       freeze() {
         if (state === 'running') state = 'frozen';
       },
-      /** What came meanwhile comes before anything new. */
+      /** Handles the events that waited while the tab was frozen, before any new ones. */
       thaw() {
         if (state !== 'frozen') return;
         const run = frozen.shift();
@@ -139,14 +139,14 @@ async function play(seed: number) {
   const { world, gateway, lines, openTab } = createDevice(seed);
   let tabs = [openTab()];
   let leader: Tab | undefined;
-  /** Both tabs hear of it, in any order. */
+  /** Makes another tab the leading one. The old and the new leading tab learn about it in random order. */
   function lead(next: Tab) {
     const concerned = [leader, next];
     leader = next;
     for (const tab of concerned)
       tab?.soon(() => (tab === leader ? tab.client.promoteToLeader() : tab.client.demoteToFollower()));
   }
-  /** Kept until the gateway has it. */
+  /** Messages that the gateway has not confirmed yet. */
   const outbox = new Set<string>();
   const untrue: string[] = [];
   let written = 0;
@@ -211,4 +211,7 @@ async function play(seed: number) {
 const seeds = process.env.SEED
   ? [Number(process.env.SEED)]
   : Array.from({ length: Number(process.env.SEEDS ?? 30) }, (_, i) => i + 1);
-test.each(seeds)('what is sent arrives, and only that counts as sent (seed %i)', play);
+test.each(seeds)(
+  'every message arrives, and none counts as sent before, while tabs and connections fail at random (seed %i)',
+  play,
+);

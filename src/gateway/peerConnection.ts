@@ -1,7 +1,7 @@
-/** What every connection from device to device needs, whether it carries a call, an account or files. */
+/** Creates direct connections between devices (WebRTC), for calls, for files and for moving an account. */
 import { sdpFingerprint } from './certificates';
 
-/** Some browsers are built without it, and some leave it out when they are told to guard their user. */
+/** False in browsers without WebRTC, and in some that switch it off to protect the user's privacy. */
 export const canConnectDirectly = (): boolean => globalThis.RTCPeerConnection !== undefined;
 
 export function createPeerConnection(
@@ -15,8 +15,7 @@ export function createPeerConnection(
       iceTransportPolicy: 'all',
       bundlePolicy: 'max-bundle',
       rtcpMuxPolicy: 'require',
-      // Nothing is looked for ahead of time: a description that comes meanwhile can leave Chromium without any candidate, and what
-      // is left over serves its next search, which then finds nothing new.
+      // Do not collect ICE candidates in advance. Otherwise Chromium can end up without any, if a session description arrives meanwhile.
       iceCandidatePoolSize: 0,
     });
   } catch {
@@ -28,12 +27,12 @@ export function requireDirectConnections(): void {
   if (!canConnectDirectly()) throw new Error('WebRTC is not supported on this platform');
 }
 
-/** Several connections with this certificate are all known by the same one. */
+/** Creates a certificate that several connections can share, so that other devices recognise all of them by it. */
 export async function createCertificate(): Promise<{ certificate: RTCCertificate; fingerprint: string }> {
   requireDirectConnections();
   const keys: EcKeyGenParams = { name: 'ECDSA', namedCurve: 'P-256' };
   const certificate = await RTCPeerConnection.generateCertificate(keys);
-  // Every browser names it in an offer, and not every one elsewhere.
+  // Read the fingerprint from an offer, because only some browsers provide it elsewhere.
   const pc = new RTCPeerConnection({ certificates: [certificate] });
   pc.createDataChannel('');
   const { sdp } = await pc.createOffer();
@@ -42,14 +41,13 @@ export async function createCertificate(): Promise<{ certificate: RTCCertificate
 }
 
 /**
- * Takes what the other side says of itself. One certificate counts for as long as the connection lives: whoever names another one
- * later is somebody else, and so is whoever begins with one that is not expected. Candidates may come before the description that
- * they belong to, and are kept for it.
+ * Applies the other side's session descriptions and ICE candidates. All descriptions must name the same certificate, and it must be an
+ * expected one, because another certificate means another device. Candidates that arrive before their description are kept until then.
  */
 export function createRemoteEnd(pc: RTCPeerConnection, isExpected = (_fingerprint: string) => true) {
   const early: RTCIceCandidateInit[] = [];
   let certificate: string | undefined;
-  /** One that the browser refuses is dropped; there are others. */
+  /** Ignores a candidate that the browser refuses, because there are others. */
   const add = (candidate: RTCIceCandidateInit) => pc.addIceCandidate(candidate).catch(() => undefined);
   return {
     async describe(description: RTCSessionDescriptionInit): Promise<void> {

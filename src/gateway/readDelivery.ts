@@ -1,15 +1,15 @@
-/** Mail as it comes: from the gateway, by push while the app was closed, or over a direct link. */
+/** Reads deliveries from the gateway, from a push that came while the app was closed, or from a direct connection. */
 import { readFields, readText, readTime } from '../foundation/readers';
 import type { Time } from '../foundation/records';
 import type { InboundDelivery, RelayEnvelope } from './wire';
 
 /**
- * Null for what is no mail at all. An envelope that names no kind or no sender has empty ones: whoever sorts the mail drops it, and tells
- * the gateway so. The other fields are read by those who need them.
+ * Null if the value is no delivery at all. If the envelope has no type or no sender, these fields are empty, and the code that sorts
+ * deliveries drops it and tells the gateway. Other fields are checked where they are used.
  */
 export function readDelivery(value: unknown, now: Time = 0): InboundDelivery | null {
   const delivery = readFields(value);
-  // The envelope alone will do.
+  // Also accept an envelope without the delivery around it.
   const envelope = readFields(delivery?.envelope) ?? delivery;
   if (!delivery || !envelope) return null;
   const { type, sender_did, recipient_did, id } = envelope;

@@ -1,4 +1,7 @@
-/** Whoever was away for weeks reads what was written meanwhile, however often the keys of the group have changed. */
+/**
+ * Members who were offline for weeks can read everything that was written to their groups meanwhile, even if the keys have changed many
+ * times.
+ */
 import { expect, test } from 'vitest';
 import type { GroupId } from '../foundation/records';
 import { createTestDisk, type TestUser } from '../messaging/testing/testUser';
@@ -16,52 +19,55 @@ import {
 } from './testing/people';
 
 const people = peopleInGroups();
-const DAY = 86_400_000;
+const DAY_MS = 86_400_000;
 
-test.each(['the same phone', 'a new one'])('after eight departures all texts can be read on %s', async (phone) => {
-  const leavers = Array.from({ length: 8 }, (_, i) => `Leaver ${i}`);
-  const [ann, bob, cal, ...others] = await people.friends('Ann', 'Bob', 'Cal', ...leavers);
-  const lab = await found(ann, 'Lab', [bob, cal, ...others]);
-  const isComplete = { members: didsOf(ann, bob, cal, ...others) };
-  for (const one of [bob, cal, ...others]) await seesGroup(one, lab, isComplete);
-  await bob.services.stateSaver.save();
-  const { contacts } = bob.store.get();
-  const seedHex = await bob.services.session!.crypto.exportPrivateKey();
-  bob.close();
+test.each(['the same phone', 'a new one'])(
+  'messages written while a member was away are readable on %s, even after eight changes of the group key',
+  async (phone) => {
+    const leavers = Array.from({ length: 8 }, (_, i) => `Leaver ${i}`);
+    const [ann, bob, cal, ...others] = await people.friends('Ann', 'Bob', 'Cal', ...leavers);
+    const lab = await found(ann, 'Lab', [bob, cal, ...others]);
+    const isComplete = { members: didsOf(ann, bob, cal, ...others) };
+    for (const one of [bob, cal, ...others]) await seesGroup(one, lab, isComplete);
+    await bob.services.stateSaver.save();
+    const { contacts } = bob.store.get();
+    const seedHex = await bob.services.session!.crypto.exportPrivateKey();
+    bob.close();
 
-  const written: string[] = [];
-  const say = (user: TestUser, body: string) => {
-    written.push(body);
-    return write(user, lab, body);
-  };
-  for (const [i, leaver] of others.entries()) {
-    await say(ann, `Ann ${i}`);
-    await say(cal, `Cal ${i}`);
-    await say(leaver, `Leaver ${i}`);
-    await eventually(() => expect(texts(cal, lab)).toHaveLength(written.length));
-    await leaver.services.groupActions.leaveGroup(lab);
-    const stay = { members: didsOf(ann, bob, cal, ...others.slice(i + 1)) };
-    for (const one of [ann, cal]) await seesGroup(one, lab, stay);
-  }
+    const written: string[] = [];
+    const say = (user: TestUser, body: string) => {
+      written.push(body);
+      return write(user, lab, body);
+    };
+    for (const [i, leaver] of others.entries()) {
+      await say(ann, `Ann ${i}`);
+      await say(cal, `Cal ${i}`);
+      await say(leaver, `Leaver ${i}`);
+      await eventually(() => expect(texts(cal, lab)).toHaveLength(written.length));
+      await leaver.services.groupActions.leaveGroup(lab);
+      const stay = { members: didsOf(ann, bob, cal, ...others.slice(i + 1)) };
+      for (const one of [ann, cal]) await seesGroup(one, lab, stay);
+    }
 
-  // All share one local storage here: what one of them deletes stays with the others.
-  localStorage.clear();
+    // All users share one local storage in this test, so what one of them deletes there affects the others.
+    localStorage.clear();
 
-  const later = 16 * DAY;
-  await people.gateway().advance(later);
-  const now = () => Date.now() + later;
-  const isSame = phone === 'the same phone';
-  const back = await people.start('Bob', { now, ...(isSame ? { disk: bob.disk } : { seedHex, contacts }) });
-  // On a slow line the log comes after the keys.
-  const { groupLogs } = back.services;
-  const { whenRead } = groupLogs;
-  groupLogs.whenRead = (id) => whenRead(id).then(() => new Promise((done) => setTimeout(done, 500)));
-  await back.connect();
-  await back.touch();
-  await eventually(() => expect([...texts(back, lab)].sort()).toEqual([...written].sort()));
-});
+    const later = 16 * DAY_MS;
+    await people.gateway().advance(later);
+    const now = () => Date.now() + later;
+    const isSame = phone === 'the same phone';
+    const back = await people.start('Bob', { now, ...(isSame ? { disk: bob.disk } : { seedHex, contacts }) });
+    // On a slow connection, the group's log arrives later than the keys.
+    const { groupLogs } = back.services;
+    const { whenRead } = groupLogs;
+    groupLogs.whenRead = (id) => whenRead(id).then(() => new Promise((done) => setTimeout(done, 500)));
+    await back.connect();
+    await back.touch();
+    await eventually(() => expect([...texts(back, lab)].sort()).toEqual([...written].sort()));
+  },
+);
 
-test('what a new phone has read once it had the keys is not unreadable after its next start', async () => {
+test('messages that a new phone has read are not shown as unreadable after its next start', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   const { contacts } = bob.store.get();
@@ -75,7 +81,7 @@ test('what a new phone has read once it had the keys is not unreadable after its
   await phone.touch();
   await eventually(() => expect(texts(phone, lab)).toEqual(written));
   await phone.services.stateSaver.save();
-  // The gateway hears with the next heartbeat what was read.
+  // The next heartbeat tells the gateway which messages were read.
   await new Promise((done) => setTimeout(done, 500));
   phone.close();
 
@@ -86,7 +92,7 @@ test('what a new phone has read once it had the keys is not unreadable after its
   expect(again.thread(lab).filter(({ canSyncGroup }) => canSyncGroup)).toEqual([]);
 });
 
-test('nothing is lost that strangers wrote in several new groups meanwhile, though the disk is slow', async () => {
+test('messages of strangers in several new groups all arrive after a time offline, even if the disk is slow', async () => {
   const [bob, cal] = await people.friends('Bob', 'Cal');
   const disk = createTestDisk();
   const { updateMany } = disk.app;
@@ -108,7 +114,7 @@ test('nothing is lost that strangers wrote in several new groups meanwhile, thou
   await eventually(() => expect(labs.map((lab) => texts(ann, lab))).toEqual(labs.map(() => written)));
 });
 
-test('what waits for somebody can be read on their new phone, and on the one after that', async () => {
+test('a message that waits for somebody can be read on their new phone, and the next one on the phone after that', async () => {
   const [ann, first] = await people.friends('Ann', 'Bob');
   const trip = await found(ann, 'Trip', [first]);
   await write(ann, trip, 'text 0');

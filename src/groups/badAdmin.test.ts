@@ -14,7 +14,7 @@ import {
 const people = peopleInGroups();
 
 test.each(['removes them', 'takes the office from them'])(
-  'an admin has put out everybody, and the owner %s: whoever the owner wants back is there again, and can read and write',
+  'members whom a bad admin has removed can come back, read and write when the owner acts against that admin and %s',
   async (how) => {
     const [ann, bob, cal, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Eve');
     const lab = await found(ann, 'Lab', [bob, cal, eve]);
@@ -37,7 +37,7 @@ test.each(['removes them', 'takes the office from them'])(
     for (const one of inside) await write(one, lab, one.name);
     for (const one of inside)
       await eventually(() => expect(texts(one, lab).sort(), one.name).toEqual(inside.map(({ name }) => name)));
-    // Nobody is asked about somebody who has put nobody out.
+    // The owner is only asked about people whom the removed member had removed, and Bob has removed nobody.
     asked.mockClear();
     await handleKickMember(lab, bob.did, 'Bob');
     expect(asked).toHaveBeenCalledTimes(1);

@@ -1,4 +1,4 @@
-/** The three services of groups, put together once: for the app, and for the people of the tests. */
+/** Creates the three services of groups, for the app and for the users in tests. */
 import { createGroupActions } from './groupActions';
 import { createGroupKeys } from './groupKeys';
 import { createGroupLogs } from './groupLogs';

@@ -1,6 +1,6 @@
 /**
- * A gateway drops texts at random, several in a row and those that are sent once more, while their reader looks and looks away, and
- * their page ends. `SEED=123` runs a schedule again, `SCHEDULES=50` as many new ones.
+ * A gateway drops messages at random, also some that are sent again, while their reader opens and closes the chat and restarts the page.
+ * `SEED=123` repeats one random schedule, `SCHEDULES=50` plays 50 new ones.
  */
 import { expect, test, vi } from 'vitest';
 import type { Chance } from '../crypto/core/testing/chance';
@@ -11,9 +11,9 @@ import { eventually, foundAndSeen, peopleInGroups, texts, write } from './testin
 import { playSchedules } from './testing/playSchedules';
 
 const people = peopleInGroups();
-const LENGTH = 40;
-/** After that, what is missing still may leave once more. */
-const LATER_MS = 11_000;
+const STEPS_PER_SCHEDULE = 40;
+/** After this time, missing messages may be sent again. */
+const RESEND_DELAY_MS = 11_000;
 
 async function run(chance: Chance, log: string[]): Promise<void> {
   let aheadMs = 0;
@@ -62,7 +62,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     bob.services.unread.clear(did);
     bob.services.unread.maybeSendReceiptForThread(did);
   }
-  // From here on Ann knows that his device notices what is missing.
+  // By this, Ann's app learns that Bob's device notices missing messages.
   await bob.services.peerSignals.sendProfileTo(ann.did);
 
   const written = new Map<Did, string[]>([
@@ -74,7 +74,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     written.get(did)!.push(text);
     log.push(`${text}: ${await write(ann, did, text)}`);
   }
-  for (let i = 0; i < LENGTH; i++) {
+  for (let i = 0; i < STEPS_PER_SCHEDULE; i++) {
     const draw = chance.below(100);
     const [of, at] = chance.pick(chats);
     if (draw < 65) await say(of);
@@ -91,7 +91,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     } else await new Promise((then) => setTimeout(then, chance.below(300)));
   }
   dropsIn100 = 0;
-  aheadMs = LATER_MS;
+  aheadMs = RESEND_DELAY_MS;
   for (const [did] of chats) await say(did);
   await eventually(() => {
     for (const [of, at] of chats) {
@@ -103,7 +103,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   expect([...early], 'reported before they came').toEqual([]);
 }
 
-test('whatever a gateway drops, nothing is reported before it came, and all comes in the end', async () => {
+test('messages that a gateway drops all arrive in the end, and none is reported as delivered before that', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   await playSchedules(run, people.endAll);
 }, 3_600_000);

@@ -1,6 +1,6 @@
 /**
- * Two friends write to each other and change a group, while writes to their databases fail: whichever it is, both hold the same in
- * the end, without a new start. `WRITES=all` takes each write in turn, `WRITES=Ann:app:17` that one again.
+ * Two friends write to each other and change a group while writes to their databases fail. In the end, both have the same, without a
+ * restart. `WRITES=all` lets each write fail in turn, `WRITES=Ann:app:17` repeats one of these runs.
  */
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -15,10 +15,10 @@ import { createMessageActions } from '../thread/row/messageActions';
 import { eventually, groupOf, peopleInGroups, viewOf } from './testing/people';
 
 const people = peopleInGroups();
-/** Most of the time they wait for one another. */
-const AT_ONCE = 8;
+/** The conversations spend most of their time waiting for each other, so many can run at once. */
+const PARALLEL_CONVERSATIONS = 8;
 
-/** Each person has a local storage of their own, for all that their page does from its start on. */
+/** Each person's page gets a local storage of its own. */
 const browsers = new AsyncLocalStorage<Storage>();
 beforeEach(() => {
   const shared = localStorage;
@@ -36,10 +36,10 @@ beforeEach(() => {
 });
 
 const DATABASES = ['app', 'crypto'] as const;
-/** Whether the write with this number fails. */
+/** Decides whether the write with this number fails. */
 type Fails = (name: string, database: (typeof DATABASES)[number], write: number) => boolean;
 
-/** Counts the writes from `begin` on. */
+/** A disk that counts its writes after `begin` was called, and lets some of them fail. */
 function failingDisk(name: string, fails: Fails) {
   const disk = createTestDisk();
   const writes = { app: 0, crypto: 0 };
@@ -73,7 +73,7 @@ async function startFriend(name: string, fails: Fails) {
     const rows = (did: Did) => user.thread(did).filter(({ isSystem }) => !isSystem);
     const newest = (did: Did, isOwn: boolean): ChatMessage =>
       rows(did).findLast(({ isSelf, recalled }) => isSelf === isOwn && !recalled)!;
-    /** A page saves what it shows. */
+    /** Like the real page, saves after each action. */
     const act = (run: () => Promise<unknown>) =>
       inBrowser(async () => {
         await run();
@@ -90,11 +90,11 @@ async function startFriend(name: string, fails: Fails) {
       connect: () => inBrowser(user.connect),
       save: () => inBrowser(stateSaver.saveOrFail),
 
-      /** Whoever sees that it failed sends it again, as often as it does. */
+      /** Writes a message. Like a user who sees that it failed, sends it again until it works. */
       write: (did: Did) =>
         act(async () => {
           expect(await messageSender.send(did, { body: `${name} ${++written}` })).not.toBe('refused');
-          // Below it can stand one that the gateway has not answered yet.
+          // A newer message may still wait for the gateway's answer, so the last one is not always the one that failed.
           const failed = () => rows(did).find(({ isSelf, status }) => isSelf && status === 'failed');
           for (let row = failed(); row; row = failed()) {
             user.store.set('activeContactDid', did);
@@ -106,14 +106,14 @@ async function startFriend(name: string, fails: Fails) {
       unsend: (did: Did) => act(() => sendRecall(did, newest(did, true))),
       react: (did: Did) => act(() => sendReaction(did, newest(did, false).id, '👍')),
 
-      /** Whoever does not see it tries once more. */
-      change: (isSo: () => unknown, change: (actions: typeof groupActions) => Promise<unknown>) =>
+      /** Changes the group. Like a user who sees no effect, tries up to three times. */
+      change: (isInEffect: () => unknown, change: (actions: typeof groupActions) => Promise<unknown>) =>
         act(async () => {
-          for (let tries = 0; tries < 3 && !isSo(); tries++) await change(groupActions).catch(() => {});
-          expect(isSo()).toBeTruthy();
+          for (let tries = 0; tries < 3 && !isInEffect(); tries++) await change(groupActions).catch(() => {});
+          expect(isInEffect()).toBeTruthy();
         }),
 
-      /** What both sides have to see alike. */
+      /** The messages and reactions of a chat, which both sides must see alike. */
       view: (did: Did) =>
         rows(did).map(({ text, recalled, reactions = [] }) =>
           recalled ? 'unsent' : [decodeEnvelope(text).body, ...reactions.map(({ emoji }) => emoji)].join(' '),
@@ -122,7 +122,7 @@ async function startFriend(name: string, fails: Fails) {
   });
 }
 
-/** Answers how many writes there were. */
+/** Plays the whole conversation, and returns how often each database was written to. */
 async function play(fails: Fails) {
   const [ann, bob, cal] = await Promise.all(['Ann', 'Bob', 'Cal'].map((name) => startFriend(name, fails)));
   const all = [ann!, bob!, cal!] as const;
@@ -132,7 +132,7 @@ async function play(fails: Fails) {
       all.filter(({ did }) => did !== user.did).map(({ did, user }) => person(did, user.name)),
     );
   await Promise.all(all.map(({ connect }) => connect()));
-  // Whose keys are known, and who is away.
+  // Ann and Bob now know Cal's keys, and Cal stays offline from here on.
   cal!.user.close();
   await Promise.all([ann!, bob!].map(({ save }) => save()));
   for (const { begin } of [ann!, bob!]) begin();
@@ -217,10 +217,10 @@ async function talk(ann: Friend, bob: Friend, cal: Did): Promise<void> {
   });
 }
 
-test('whichever write fails, friends and their group hold the same in the end', async () => {
+test('friends and their group have the same state in the end, whichever write to a database fails', async () => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   const { WRITES } = process.env;
-  // With all other tests many of them fail in one conversation.
+  // Without the setting, a few writes fail in a single conversation, to save time.
   if (!WRITES) return void (await play((name, _, write) => write % 40 === (name === 'Ann' ? 10 : 30)));
   const all = Object.entries(await play(() => false)).flatMap(([name, writes]) =>
     DATABASES.flatMap((database) =>
@@ -228,7 +228,7 @@ test('whichever write fails, friends and their group hold the same in the end', 
     ),
   );
   const problems: string[] = [];
-  await fewAtOnce(AT_ONCE, WRITES === 'all' ? all : WRITES.split(','), (write) =>
+  await fewAtOnce(PARALLEL_CONVERSATIONS, WRITES === 'all' ? all : WRITES.split(','), (write) =>
     play((...one) => one.join(':') === write).catch((error) => problems.push(`${write} ${error.message}`)),
   );
   expect(problems).toEqual([]);

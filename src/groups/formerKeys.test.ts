@@ -1,6 +1,6 @@
 /**
- * Somebody has yet to be handed the key to a text when the keys of the group change. Whatever happens to the writer's page and disk just
- * then, they read it in the end. `WRITES=all` takes each write in turn, `WRITES=17` that one again.
+ * A member has yet to get the key of a message when the group's key changes. They can read the message in the end, even if the writer's
+ * page ends at any moment. `WRITES=all` ends the page at each write to the disk in turn, `WRITES=17` repeats one of these runs.
  */
 import { expect, test, vi } from 'vitest';
 import { watchedKv } from '../device/testing/watchedKv';
@@ -9,9 +9,9 @@ import { createTestDisk, type TestUser } from '../messaging/testing/testUser';
 import { eventually, foundAndSeen, peopleInGroups, texts, write } from './testing/people';
 
 const people = peopleInGroups();
-const AT_ONCE = 4;
+const PARALLEL_CONVERSATIONS = 4;
 
-/** Counts writes from `begin` on. From the one with the number `last` on, none reaches the disk any more. */
+/** A disk that counts its writes after `begin` was called. From the write with the number `last` on, nothing is stored any more. */
 function endingDisk(last: number) {
   const disk = createTestDisk();
   let [count, hasBegun] = [0, false];
@@ -27,14 +27,14 @@ function endingDisk(last: number) {
   };
 }
 
-/** Nobody can write to `whom` for the time being. */
+/** The writer cannot send anything to this person, because their keys cannot be found. */
 function cutOff(writer: TestUser, whom: TestUser) {
   const { crypto } = writer.services.session!;
   const { encrypt } = crypto;
   crypto.encrypt = (did, text) => (did === whom.did ? Promise.reject(new Error('PEER_NO_KEYS')) : encrypt(did, text));
 }
 
-/** Ann writes a text whose key Bob has not got, and Dan is put out while she writes the next one. */
+/** Ann writes a message whose key Bob has not received yet. Then she removes Dan and writes another one, while her page ends. */
 async function play(last: number): Promise<number> {
   const disk = endingDisk(last);
   const ann = await people.start('Ann', { disk: disk.seen });
@@ -57,20 +57,20 @@ async function play(last: number): Promise<number> {
   const again = await people.start('Ann', { disk: disk.whole });
   await again.connect();
   await eventually(() => expect(texts(bob, lab)).toContain('before'));
-  // What had left by then comes to him as well.
+  // Bob can also read the messages that had left before the page ended.
   const isRead = () => expect(bob.thread(lab).filter(({ canSyncGroup }) => canSyncGroup)).toEqual([]);
   await eventually(isRead);
   return disk.count();
 }
 
-test('whichever write a page ends with, the key before the change is still there', async () => {
+test("a member gets the key of an older message after the group's key has changed, whichever write the sender's page ended with", async () => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   const { WRITES } = process.env;
   const count = WRITES && WRITES !== 'all' ? 0 : await play(Number.POSITIVE_INFINITY);
   const all = Array.from({ length: count }, (_, i) => i + 1);
   const some = all.filter((n) => n % 9 === 4);
   const problems: string[] = [];
-  await fewAtOnce(AT_ONCE, WRITES === 'all' ? all : (WRITES?.split(',').map(Number) ?? some), (last) =>
+  await fewAtOnce(PARALLEL_CONVERSATIONS, WRITES === 'all' ? all : (WRITES?.split(',').map(Number) ?? some), (last) =>
     play(last).then(
       () => undefined,
       (error) => void problems.push(`${last} ${error.message}`),

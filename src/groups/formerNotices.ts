@@ -4,7 +4,10 @@ import { noticePayload } from '../protocol/groups/groupPayloads';
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import type { Committed } from './groupServices';
 
-/** Once another notice takes its place, or none, the row of a former one only says that there was one. */
+/**
+ * When the notice of a group is replaced or removed, deletes its text from the conversation. The chat then only says that there was a
+ * notice.
+ */
 export function emptyFormerNotices(store: Store, { groupId, change, at }: Committed): void {
   if (change.kind !== 'notice') return;
   store.set('conversations', (all) =>
@@ -13,7 +16,7 @@ export function emptyFormerNotices(store: Store, { groupId, change, at }: Commit
         const former = message.isSystem ? parsePayload(message.text) : null;
         if (former?.kind !== 'group_notice' || [change.text, '', '…'].includes(former.notice)) return message;
         const { byDid, byName, updatedAt } = former;
-        // By that it is known in a backup, and in the other tabs.
+        // Backups and other tabs see by `editedAt` that this message has changed.
         return { ...message, text: noticePayload(groupId, '…', byDid, byName, updatedAt), editedAt: at };
       });
       return emptied.some((message, i) => message !== messages[i]) ? emptied : messages;

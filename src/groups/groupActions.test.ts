@@ -1,4 +1,4 @@
-/** What users read when something cannot be done in a group, and what is changed when it can. */
+/** Error messages for actions that are not allowed in a group, and the changes that allowed actions make. */
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { stubPage } from '../device/testing/stubPage';
 import type { App } from '../foundation/app';
@@ -19,7 +19,7 @@ const DAN = `did:quor:${'d'.repeat(32)}`;
 const nobody = (count: number): Did[] =>
   Array.from({ length: count }, (_, i) => `did:quor:${i.toString(16).padStart(32, '0')}`);
 
-/** The user owns a group with Bea as an admin and Cal as a member; Dan was removed. */
+/** The user owns a group in which Bea is an admin and Cal a member. Dan was removed from it. */
 function harness(record: Partial<GroupRecord> = {}) {
   const group: GroupRecord = {
     ...{ id: GROUP, name: 'Lab', members: [ME, BEA, CAL], createdBy: ME, createdAt: T, bannedDids: [DAN], epoch: 1 },
@@ -41,7 +41,7 @@ function harness(record: Partial<GroupRecord> = {}) {
     groupLogs: {
       learn: async () => {},
       create: async () => group,
-      putOutBy: () => [],
+      removedBy: () => [],
       async change(_id: string, change: GroupChange) {
         const verdict = reduceGroup(group, change, { did: ME, name: 'Me' }, T);
         if (typeof verdict === 'string') return verdict;
@@ -60,7 +60,7 @@ function harness(record: Partial<GroupRecord> = {}) {
 const asAdmin = { createdBy: CAL, admins: [ME, BEA] };
 const asMember = { createdBy: BEA, admins: [] };
 
-test('whoever may not do something reads why, in their own language', async () => {
+test("an action that is not allowed in a group changes nothing and gives the reason in the user's language", async () => {
   const cases: [record: Partial<GroupRecord>, act: (a: GroupActions) => Promise<unknown>, why: TextKey, TextParams?][] =
     [
       [asMember, (a) => a.handleRenameGroup(GROUP, 'Mine'), 'groupErr.notAdmin'],
@@ -102,7 +102,7 @@ test('whoever may not do something reads why, in their own language', async () =
   }
 });
 
-test('what is changed names people as they call themselves, and the question names the group', async () => {
+test('group changes contain the names that people gave themselves, and the question before a removal names the group', async () => {
   const { actions, changes, said } = harness();
   await actions.handleCreateGroup('Full', nobody(199));
   await actions.handleRenameGroup(GROUP, ` ${'x'.repeat(40)}`);
@@ -114,7 +114,7 @@ test('what is changed names people as they call themselves, and the question nam
     { kind: 'rename', name: 'x'.repeat(32) },
     { kind: 'mute', did: CAL, name: 'Cal', expiresAt: T + 3_600_000 },
     { kind: 'mute', did: CAL, expiresAt: 0 },
-    // With a new link that ends when the old one would have.
+    // The new link expires when the old one would have.
     { kind: 'kick', did: CAL, name: 'Cal', link: { hash: expect.not.stringContaining('aaaa'), expiresAt: T + 9 } },
     { kind: 'link' },
   ]);
@@ -125,7 +125,7 @@ test('what is changed names people as they call themselves, and the question nam
   expect(revoked.changes).toMatchObject([{ kind: 'kick', link: undefined }]);
 });
 
-test('without a link nobody comes in', async () => {
+test('a person without an invite link cannot join the group', async () => {
   const { actions, said } = harness({ id: 'did:quor:group:0000000000000000' });
   expect(await actions.joinGroupFromUrlOrInput('@bea')).toBe(false);
   expect(await actions.joinGroupFromUrlOrInput(GROUP)).toBe(true);

@@ -1,27 +1,30 @@
-/** What the user does in groups. All but the address to share is fetched with the first tap. */
+/** The user's actions in groups. Everything except the invite URL is loaded when it is first used. */
 import { buildGroupInviteUrl, MOST_OTHERS } from '../foundation/contactInput';
 import { resolvePublicOrigin } from '../foundation/origin';
 import type { Did, GroupRecord } from '../foundation/records';
 import { opensGroup } from '../protocol/groups/groupId';
-import type { ActionDeps, GroupActions, LateActions } from './groupServices';
+import type { ActionDeps, GroupActions, LazyActions } from './groupServices';
 import { loadTexts } from './loadTexts';
 
-/** The owner may be away for good: whoever shares the link lets people in as well, and so do admins before members. */
-function doorkeepers({ createdBy, admins = [], members }: GroupRecord, me: Did = ''): Did[] {
+/**
+ * The members whom an invite link names besides the owner, because the owner may be away for good: first the person who shares the link,
+ * then admins, then other members.
+ */
+function membersInLink({ createdBy, admins = [], members }: GroupRecord, me: Did = ''): Did[] {
   const others = [...new Set([me, ...admins, ...members])].filter((did) => did && did !== createdBy);
   return others.slice(0, MOST_OTHERS).sort();
 }
 
 export function createGroupActions(deps: ActionDeps): GroupActions {
-  async function load(): Promise<LateActions> {
-    const [{ createLateActions }] = await Promise.all([import('./actions/lateActions'), loadTexts()]);
-    return createLateActions(deps);
+  async function load(): Promise<LazyActions> {
+    const [{ createLazyActions }] = await Promise.all([import('./actions/lazyActions'), loadTexts()]);
+    return createLazyActions(deps);
   }
-  const late = <K extends keyof LateActions>(name: K): LateActions[K] =>
+  const late = <K extends keyof LazyActions>(name: K): LazyActions[K] =>
     (async (...args: never[]) => {
       const action = (await load())[name] as (...args: never[]) => Promise<unknown>;
       return action(...args);
-    }) as LateActions[K];
+    }) as LazyActions[K];
 
   return {
     handleCreateGroup: late('handleCreateGroup'),
@@ -47,7 +50,7 @@ export function createGroupActions(deps: ActionDeps): GroupActions {
         groupId: group.id,
         name: group.name,
         owner: group.createdBy,
-        others: doorkeepers(group, deps.store.get().myIdentity?.did),
+        others: membersInLink(group, deps.store.get().myIdentity?.did),
         token,
         expiresAt: group.link?.expiresAt,
       });

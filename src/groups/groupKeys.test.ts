@@ -1,4 +1,4 @@
-/** Who can read what in a group, whatever the gateway, a member or an old copy of a device does. */
+/** Who can read what in a group, even if the gateway, a member or an old copy of a device misbehaves. */
 import { expect, test, vi } from 'vitest';
 import type { GroupCiphertext } from '../crypto/actions';
 import type { Kv } from '../device/kv';
@@ -32,7 +32,7 @@ const people = peopleInGroups();
 
 const framesOf = (user: TestUser, action: string) =>
   people.gateway().frames.filter((frame) => frame.did === user.did && frame.action === action);
-/** What somebody has sent to groups, as the gateway saw it. */
+/** The encrypted messages that this user has sent to groups, as the gateway saw them. */
 const sentBy = (user: TestUser) =>
   framesOf(user, 'RelayFanout').map(({ data }) => (data.envelope as { sk: GroupCiphertext }).sk);
 const reads = (member: TestUser, groupId: GroupId, text: string) =>
@@ -47,7 +47,7 @@ const copyDisk = async ({ app, crypto, ...rest }: TestDisk): Promise<TestDisk> =
   crypto: await copyOf(crypto),
 });
 
-test('who was removed gets nothing more and could open none of it, whoever writes', async () => {
+test('a removed member is sent no more messages of the group and could not decrypt them', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await found(ann, 'Lab', [bob, cal]);
   for (const [i, one] of [ann, bob, cal].entries()) {
@@ -71,7 +71,7 @@ test('who was removed gets nothing more and could open none of it, whoever write
   expect(texts(cal, lab)).toEqual(['before 0', 'before 1', 'before 2']);
 });
 
-test('neither the gateway nor a plain member puts anybody into a group, or changes it beyond their rights', async () => {
+test('neither the gateway nor a member without rights can add people to a group or change it', async () => {
   const [ann, bob, cal, dan, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Dan', 'Eve');
   const lab = await found(ann, 'Lab', [bob, cal]);
   await ann.services.groupActions.handleAddMembers(lab, [dan.did]);
@@ -82,24 +82,24 @@ test('neither the gateway nor a plain member puts anybody into a group, or chang
   for (const one of [ann, bob, cal]) await seesGroup(one, lab, { members: didsOf(ann, bob, cal) });
   const before = viewOf(ann, lab);
 
-  // The gateway says what it likes.
+  // The gateway sends forged commits.
   const forged = JSON.parse(Buffer.from(added, 'hex').toString());
   forged.change = { kind: 'add', dids: [eve.did], names: ['Eve'] };
   forged.proof.number += 100;
   const say = (to: TestUser, payload_hex: string) => {
     const seq = to.services.groupLogs.seqOf(lab) + 1;
     const commit: GroupCommit = { group_id: lab, seq, sender_did: ann.did, payload_hex };
-    // biome-ignore lint/complexity/useLiteralKeys: what comes by the line
+    // biome-ignore lint/complexity/useLiteralKeys: simulates an incoming frame
     to.services.session!.gateway['callbacks'].onGroupCommit?.(commit);
     return eventually(() => expect(to.services.groupLogs.seqOf(lab)).toBe(seq));
   };
   for (const payload of [toHex(utf8(JSON.stringify(forged))), added]) await say(bob, payload);
   expect(viewOf(bob, lab)).toEqual(before);
 
-  // Who knows no more than the group's id asks to be let in.
+  // Eve knows only the group's id, and asks to join with a guessed token.
   await eve.services.groupKeys.tell(ann.did, joinPayload(lab, eve.did, 'Eve', 'abcdef'));
 
-  // A member whose app has been changed.
+  // Cal's app was modified and sends changes that he may not make.
   const sentBefore = people.gateway().frames.length;
   const { crypto, gateway } = cal.services.session!;
   const strangers = Array.from({ length: 5_000 }, (_, i) => `did:quor:${i.toString(16).padStart(32, '0')}`);
@@ -136,7 +136,7 @@ test('neither the gateway nor a plain member puts anybody into a group, or chang
   expect(sentBy(ann).at(-1)!.chain_id).not.toBe(old);
 });
 
-test('a device that was put back to an older state is readable again after a few texts', async () => {
+test('messages from a device that was restored from an old copy become readable again after a few messages', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await found(ann, 'Lab', [bob, cal]);
   await write(ann, lab, 'first');
@@ -154,73 +154,70 @@ test('a device that was put back to an older state is readable again after a few
   const before = letters();
   for (let i = 0; i < 5; i++) {
     await write(back, lab, `new ${i}`);
-    // Both ask for the key and get it again; whoever asks once more has a new one made.
+    // Both readers ask for the key and get it again. When one of them asks once more, a new key is created.
     if (i < 2) await eventually(() => expect(letters() - before).toBeGreaterThanOrEqual([2, 3][i]!));
   }
   for (const one of [bob, cal]) for (const i of [2, 3, 4]) await reads(one, lab, `new ${i}`);
 });
 
 test.each([
-  ['', false],
-  [', though their key came late, too', true],
-])(
-  'what came before its key takes its place once the key is there, and what others said of it meanwhile%s',
-  async (_, isLate) => {
-    const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
-    const lab = await foundAndSeen(ann, 'Lab', [bob, cal, dan]);
-    // Bob's keys cannot be had for a while.
-    const [writer, reader] = [ann, cal].map(({ services }) => services.session!.crypto);
-    const { encrypt } = writer!;
-    const encryptOfReader = reader!.encrypt;
-    const refuseBob =
-      (as: typeof encrypt): typeof encrypt =>
-      async (did, ...given) => {
-        if (did === bob.did) throw new Error('PEER_NO_KEYS');
-        return as(did, ...given);
-      };
-    writer!.encrypt = refuseBob(encrypt);
-    if (isLate) reader!.encrypt = refuseBob(encryptOfReader);
-    await ann.services.groupActions.handleKickMember(lab, dan.did, 'Dan');
-    for (const body of ['one', 'two', 'three']) await write(ann, lab, body);
-    await reads(cal, lab, 'three');
-    const first = cal.thread(lab).find(({ text }) => text.includes('one'))!;
-    await cal.services.messageOutbox.deliver({
-      id: Date.now(),
-      conversationId: lab,
-      isGroup: true,
-      text: encodeReactionControl(first.claimedId ?? first.id, '👍'),
-      notify: false,
-    });
-    const unreadable = () => bob.thread(lab).filter(({ canSyncGroup }) => canSyncGroup);
-    await eventually(() => expect(unreadable()).toHaveLength(3));
-    expect(countUnread(bob.thread(lab))).toBe(0);
+  ['its key', false],
+  ['its key and the key of a reaction to it', true],
+])('a group message that arrives before %s takes its place in the chat once it can be decrypted', async (_, isLate) => {
+  const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
+  const lab = await foundAndSeen(ann, 'Lab', [bob, cal, dan]);
+  // Bob's keys cannot be found for a while, so nobody can send him anything.
+  const [writer, reader] = [ann, cal].map(({ services }) => services.session!.crypto);
+  const { encrypt } = writer!;
+  const encryptOfReader = reader!.encrypt;
+  const refuseBob =
+    (as: typeof encrypt): typeof encrypt =>
+    async (did, ...given) => {
+      if (did === bob.did) throw new Error('PEER_NO_KEYS');
+      return as(did, ...given);
+    };
+  writer!.encrypt = refuseBob(encrypt);
+  if (isLate) reader!.encrypt = refuseBob(encryptOfReader);
+  await ann.services.groupActions.handleKickMember(lab, dan.did, 'Dan');
+  for (const body of ['one', 'two', 'three']) await write(ann, lab, body);
+  await reads(cal, lab, 'three');
+  const first = cal.thread(lab).find(({ text }) => text.includes('one'))!;
+  await cal.services.messageOutbox.deliver({
+    id: Date.now(),
+    conversationId: lab,
+    isGroup: true,
+    text: encodeReactionControl(first.claimedId ?? first.id, '👍'),
+    notify: false,
+  });
+  const unreadable = () => bob.thread(lab).filter(({ canSyncGroup }) => canSyncGroup);
+  await eventually(() => expect(unreadable()).toHaveLength(3));
+  expect(countUnread(bob.thread(lab))).toBe(0);
 
-    reader!.encrypt = encryptOfReader;
-    if (isLate) {
-      await cal.services.groupKeys.handleResendSenderKeys(lab);
-      await pause(500);
-    }
-    writer!.encrypt = encrypt;
-    await ann.services.groupKeys.handleResendSenderKeys(lab);
-    await eventually(() => expect(texts(bob, lab)).toEqual(['one', 'two', 'three']));
-    expect(unreadable()).toEqual([]);
-    expect(countUnread(bob.thread(lab))).toBe(3);
-    await eventually(() =>
-      expect(bob.thread(lab).find(({ text }) => text.includes('one'))?.reactions).toEqual([
-        { emoji: '👍', dids: [cal.did] },
-      ]),
-    );
-  },
-);
+  reader!.encrypt = encryptOfReader;
+  if (isLate) {
+    await cal.services.groupKeys.handleResendSenderKeys(lab);
+    await pause(500);
+  }
+  writer!.encrypt = encrypt;
+  await ann.services.groupKeys.handleResendSenderKeys(lab);
+  await eventually(() => expect(texts(bob, lab)).toEqual(['one', 'two', 'three']));
+  expect(unreadable()).toEqual([]);
+  expect(countUnread(bob.thread(lab))).toBe(3);
+  await eventually(() =>
+    expect(bob.thread(lab).find(({ text }) => text.includes('one'))?.reactions).toEqual([
+      { emoji: '👍', dids: [cal.did] },
+    ]),
+  );
+});
 
-test('a reaction that came before its message shows as soon as that has come', async () => {
+test('a reaction that arrives before its message is shown as soon as the message arrives', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
   for (const one of [ann, cal]) await write(one, lab, `from ${one.name}`);
   await eventually(() => expect(texts(bob, lab)).toHaveLength(2));
-  // For a moment after a login, all that waits is tried again anyway.
+  // For a moment after a login, everything that waits is tried again anyway, which would hide the effect.
   await pause(2_000);
-  // As when Bob's disk was full for a moment, and the gateway brings the message once more.
+  // Bob's app fails to handle the message, for example because of a full disk, so the gateway delivers it again later.
   const held: InboundDelivery[] = [];
   const { gateway } = bob.services.session!;
   gateway.onIncomingMessage(async (delivery) => {
@@ -250,7 +247,7 @@ test('a reaction to a message that its reader has deleted does not stay at the g
   const taken = vi.spyOn(bob.services.session!.crypto, 'groupDecrypt');
   await createMessageActions({ ...cal, now: Date.now }).sendReaction(lab, rowIn(cal), '👍');
   await eventually(() => expect(taken).toHaveBeenCalledOnce());
-  // Long enough to tell the gateway what need not come again.
+  // By then, the app has told the gateway which messages were read.
   await pause(1_000);
   goOffline(bob);
   goOnline(bob);
@@ -259,7 +256,7 @@ test('a reaction to a message that its reader has deleted does not stay at the g
   expect(taken).toHaveBeenCalledTimes(2);
 });
 
-test('whoever has lost a key gets one that opens what was sent with it', async () => {
+test('a member who has lost a group key gets it again and can read what was encrypted with it', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const { crypto } = bob.services.session!;
   const { groupAcceptDistribution } = crypto;
@@ -275,7 +272,7 @@ test('whoever has lost a key gets one that opens what was sent with it', async (
   for (const body of ['one', 'two']) await reads(bob, lab, body);
 });
 
-test('whoever comes and goes without end has nobody make keys with which nothing is sent', async () => {
+test('a member who keeps leaving and joining does not make other members create unused keys', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await found(ann, 'Lab', [bob, cal]);
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
@@ -301,7 +298,7 @@ test('whoever comes and goes without end has nobody make keys with which nothing
   await reads(cal, lab, 'Here again?');
 });
 
-test('a group of strangers gets neither a key nor a receipt before the user writes there', async () => {
+test("members of a stranger's group get neither keys nor receipts from the user before the user has written there", async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const [eve] = await people.friends('Eve');
   const { id } = await eve.services.groupLogs.create('Win a prize', [ann.did, bob.did]);
@@ -319,9 +316,9 @@ test('a group of strangers gets neither a key nor a receipt before the user writ
   expect(framesOf(bob, 'Relay')).toEqual([]);
 });
 
-test('a message whose key never came says so in the end, once, and offers nothing more', async () => {
+test('a message whose key never arrives is marked as expired once, and cannot be retried any more', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  // It stays at the gateway for that one, and comes again with each login.
+  // Bob has another device, so the gateway keeps the message for it and delivers it again with each login.
   bob.services.otherDevice.note();
   const lab = await found(ann, 'Lab', [bob, cal]);
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });

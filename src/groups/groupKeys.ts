@@ -1,39 +1,42 @@
-/** Keys, invitations and the messages that wait for them. See `GroupKeys`; what it consists of lies in `keys`. */
+/** Sender keys of groups, invitations, and messages that wait for their key. The parts are in the folder `keys`. */
 import type { GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import { findGroup } from '../messaging/contactList';
 import { createPostman } from '../messaging/sending/postman';
 import { invitePayload, linkPayload } from '../protocol/groups/groupPayloads';
 import type { Committed, GroupDeps, GroupKeys } from './groupServices';
-import { askToJoinAgain } from './joinRequests';
+import { repeatJoinRequests } from './joinRequests';
 import { createGroupFanouts } from './keys/groupFanouts';
 import { createGroupTimers, timerToTell } from './keys/groupTimers';
-import { createHearsay } from './keys/hearsay';
+import { createGatewayQuestions } from './keys/hearsay';
 import { createInboundGroupMessages } from './keys/inboundGroupMessages';
 import { createInboundPayloads } from './keys/inboundPayloads';
 import { createKeySharing } from './keys/keySharing';
-import { createMissedTexts, createTextAnswers } from './keys/olderTexts';
+import { createMessageAnswers, createMessageResending } from './keys/olderTexts';
 import { createPayloadOutbox } from './keys/payloadOutbox';
 import { loadTexts } from './loadTexts';
 
-/** Up to so many members get keys at once, in larger groups before the next own message: most people there never write. */
-const FEW_MEMBERS = 20;
-const [ANSWER_TIMEOUT_MS, ANSWER_CHECK_MS] = [10_000, 500];
-/** Several changes of a group often come together. */
-const SHARE_DELAY_MS = 50;
+/**
+ * In groups up to this size, members get a new key at once. In larger groups they get it with the user's next message, because most members
+ * never write.
+ */
+const MAX_MEMBERS_FOR_EARLY_KEYS = 20;
+const [KEY_ANSWER_TIMEOUT_MS, KEY_ANSWER_POLL_MS] = [10_000, 500];
+/** Several changes of a group often arrive together. Keys are then shared only once. */
+const KEY_SHARING_DELAY_MS = 50;
 
 export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const { store, services, nextMessageId } = deps;
   const postman = createPostman({ ...deps, sender: 'Groups', atOnce: 12 });
   const payloads = createPayloadOutbox(deps, postman);
   const sharing = createKeySharing(deps, postman);
-  const hearsay = createHearsay(deps);
+  const gatewayQuestions = createGatewayQuestions(deps);
   const timers = createGroupTimers(deps);
-  const messages = createInboundGroupMessages(deps, { payloads, hearsay, timers });
-  const sendMissed = createMissedTexts(deps, payloads);
-  const sendTexts = createTextAnswers(deps, { payloads, sharing, sendMissed });
+  const messages = createInboundGroupMessages(deps, { payloads, gatewayQuestions, timers });
+  const sendMissed = createMessageResending(deps, payloads);
+  const sendTexts = createMessageAnswers(deps, { payloads, sharing, sendMissed });
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
-  // Before that nobody was asked for a key.
+  // Called when the user first writes in a group to which a stranger added them. Only from then on are members asked for missing keys.
   const drainSoon = (groupId: GroupId) => void messages.drain(groupId).catch(report);
   const { readLog, buildGroupFanout } = createGroupFanouts(deps, sharing, drainSoon);
 
@@ -44,18 +47,21 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     setTimeout(() => {
       sharingSoon.delete(groupId);
       if (postman.isReady()) share(groupId).catch(report);
-    }, SHARE_DELAY_MS);
+    }, KEY_SHARING_DELAY_MS);
   }
   async function share(groupId: GroupId): Promise<void> {
     await readLog(groupId);
     const group = sharing.openGroup(groupId);
-    if (group && group.members.length <= FEW_MEMBERS) await sharing.shareAhead(group);
+    if (group && group.members.length <= MAX_MEMBERS_FOR_EARLY_KEYS) await sharing.shareAhead(group);
     await sharing.finish([groupId]);
   }
 
-  /** First the log names somebody, then they hear of it. Of a new link it knows a hash alone. */
+  /**
+   * Tells members about the user's own change once it is in the log: invites added people, or sends a new invite link, of which the log has
+   * only the hash.
+   */
   async function tellOwn({ groupId, change, seq, at }: Committed): Promise<void> {
-    // Whoever adds somebody and leaves at once still invites them.
+    // If the user added somebody and left at once, the invitation is still sent.
     const group = findGroup(store.get().groups, groupId) ?? services.groupLogs.logged(groupId);
     if (!group) return;
     const { inviteLink } = group;
@@ -72,16 +78,18 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     }
   }
 
-  /** Whether members who are online have sent what was missing. Those who are not have had enough time. */
+  /** Waits up to 10 seconds until no message lacks its key. That is enough for members who are online to answer. */
   async function isAnswered(groupId: GroupId): Promise<boolean> {
-    for (let waited = 0; waited < ANSWER_TIMEOUT_MS; waited += ANSWER_CHECK_MS) {
-      await new Promise((done) => setTimeout(done, ANSWER_CHECK_MS));
+    for (let waited = 0; waited < KEY_ANSWER_TIMEOUT_MS; waited += KEY_ANSWER_POLL_MS) {
+      await new Promise((done) => setTimeout(done, KEY_ANSWER_POLL_MS));
       if (!(await messages.countWaiting(groupId))) return true;
     }
     return false;
   }
 
-  /** Each once. The page may have ended as the user left, or they did so on another device. */
+  /**
+   * Left groups whose keys were already deleted. The user may have left on another device, or the page ended before the keys were deleted.
+   */
   const forgotten = new Set<GroupId>();
   async function forgetLeft(): Promise<void> {
     for (const id of services.groupLogs.left()) {
@@ -98,7 +106,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     forgetLeft().catch((error) => console.warn('[Groups] former keys not forgotten yet', error));
   }
 
-  /** What had to wait while another device was in use. */
+  /** Does what had to wait while another device of the user was in use. */
   function whenTaken() {
     if (!store.get().isCryptoLeader || !postman.isReady() || !services.otherDevice.isKnown()) return;
     afterLogin();
@@ -108,17 +116,18 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   return {
     buildGroupFanout,
     takeFanout: messages.takeFanout,
-    takePayload: createInboundPayloads(deps, { payloads, sharing, sendTexts, hearsay, timers, messages }),
+    takePayload: createInboundPayloads(deps, { payloads, sharing, sendTexts, gatewayQuestions, timers, messages }),
     drainDecryptRetries: messages.drainAll,
     async askAgain(did) {
-      await askToJoinAgain(deps, did);
+      await repeatJoinRequests(deps, did);
       await messages.askAgain(did);
     },
     pendingKeys: sharing.countPending,
     forget: sharing.forget,
     tell: payloads.tell,
 
-    // No push for what the member has read elsewhere. Their app counts it as unread all the same, because a writer could claim this of any text.
+    // No push for messages that the member has already read on another device. Their app still counts them as unread, because a writer
+    // could claim this of any message.
     sendAgain: (groupId, to, texts, areRead) => sendMissed(groupId, to, texts, { notify: !areRead, groupId }),
 
     start() {
@@ -137,9 +146,9 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     afterLogin,
 
     async flushSenderKeys(receiverDid) {
-      // A message has just reached them, so keys will, too.
+      // This person has just received a message, so they can be reached and may get missing keys.
       if (receiverDid && !postman.tryAgain([receiverDid])) return;
-      // Other messages need not wait for that.
+      // Not awaited, so that other messages can leave meanwhile.
       void Promise.all([payloads.flush(), sharing.finish()]).catch(report);
     },
 

@@ -1,4 +1,4 @@
-/** The logs of groups alone, over a real gateway: who commits what, and what the others make of it. */
+/** The logs of groups with a real gateway: who commits which changes, and how the other members' apps apply them. */
 import { expect, test } from 'vitest';
 import { translate } from '../foundation/translate';
 import type { GroupCommit } from '../gateway/wire';
@@ -11,7 +11,7 @@ import { didsOf, eventually, found, goOffline, goOnline, groupOf, peopleInGroups
 
 const people = peopleInGroups();
 
-test('a group founded without a connection is committed once there is one, with all that changed since', async () => {
+test('a group that was created offline is committed with all its changes once there is a connection', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const logs = ann.services.groupLogs;
   goOffline(ann);
@@ -32,19 +32,19 @@ test('a group founded without a connection is committed once there is one, with 
   expect(logged).toMatchObject({ name: 'Mosses', members: [ann.did, bob.did], bannedDids: [cal.did] });
   for (const member of [bob, cal]) member.services.groupLogs.begin(id, { name: 'Lab' });
   await seesGroup(bob, id, { name: 'Mosses', members: didsOf(ann, bob), admins: [bob.did] });
-  // The commit that shut somebody out is the last that they may read.
+  // A removed member may read the log up to the commit that removed them.
   await eventually(() => expect(groupOf(cal, id)).toMatchObject({ members: [], bannedDids: [cal.did] }));
   expect(cal.services.groupLogs.seqOf(id)).toBe(4);
-  expect(cal.services.groupLogs.wentAt(id, cal.did)).toBeGreaterThan(0);
+  expect(cal.services.groupLogs.departedAt(id, cal.did)).toBeGreaterThan(0);
 
-  // An admin who removes thousands would otherwise leave no room for what comes after.
+  // Commits do not list removed people: an admin who removes thousands would otherwise leave no room for later changes.
   await logs.change(id, { kind: 'rename', name: 'Ferns' });
   await eventually(() => expect(logs.seqOf(id)).toBe(5));
   const { payload_hex } = people.gateway().frames.findLast(({ action }) => action === 'GroupCommit')!.data;
   expect(Buffer.from(String(payload_hex), 'hex').toString()).not.toContain(cal.did);
 });
 
-test('rows tell of nothing that did not happen', async () => {
+test("notices about a user's own group changes disappear if the changes had no effect", async () => {
   const [ann, bob, cal, dan, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Dan', 'Eve');
   const lab = await found(ann, 'Lab', [bob, cal, dan]);
   await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
@@ -53,7 +53,8 @@ test('rows tell of nothing that did not happen', async () => {
   const rows = (user: TestUser) => user.thread(lab).map(({ text }) => parsePayload(text));
   const removals = (user: TestUser) => rows(user).flatMap((row) => (row.kind === 'group_kick' ? [row.byDid] : []));
 
-  // Somebody else was first. Nor does the user read of what their app was about to do by itself, for whoever had a link.
+  // Ann removes Dan before Bob's removal of him arrives. There is also no notice about Eve, whom Bob's app was about to add because she had
+  // the invite link.
   goOffline(bob);
   const letIn: GroupChange = { kind: 'add', dids: [eve.did], names: ['Eve'], byLink: true };
   expect(await bob.services.groupLogs.change(lab, letIn)).toBe('done');
@@ -67,7 +68,7 @@ test('rows tell of nothing that did not happen', async () => {
   const lost = () => bob.toasts.filter((text) => text === translate('group.changeLost', { name: 'Lab' }));
   expect(lost()).toEqual([]);
 
-  // The user has no say any more.
+  // Bob has lost his rights meanwhile.
   goOffline(bob);
   await bob.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
   await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');
@@ -78,13 +79,13 @@ test('rows tell of nothing that did not happen', async () => {
   await eventually(() => expect(lost()).toHaveLength(1));
 });
 
-test('nobody is told that they removed somebody when they had lost their say in the same moment', async () => {
+test('an admin who lost their rights while removing a member is told that the removal had no effect', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await found(ann, 'Lab', [bob, cal]);
   await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
   await seesGroup(bob, lab, { admins: [bob.did] });
   const seq = ann.services.groupLogs.seqOf(lab);
-  // biome-ignore lint/complexity/useLiteralKeys: what comes by the line
+  // biome-ignore lint/complexity/useLiteralKeys: simulates an incoming frame
   const line = bob.services.session!.gateway['callbacks'];
   const { onGroupCommit } = line;
   const held: GroupCommit[] = [];
@@ -99,7 +100,7 @@ test('nobody is told that they removed somebody when they had lost their say in 
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
 });
 
-test('a removal that waited for a connection brings no revoked link back, and lets none stay that they know', async () => {
+test('a removal that was made offline restores no revoked invite link, and replaces a link that the removed member knows', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await found(ann, 'Lab', [bob, cal, dan]);
   const { groupActions } = ann.services;
@@ -125,11 +126,11 @@ test('a removal that waited for a connection brings no revoked link back, and le
   });
   expect([known(), shared]).not.toContain(undefined);
   expect(known()).not.toBe(shared);
-  // Everybody else has the new one.
+  // The other members get the new link.
   await eventually(() => expect(groupActions.inviteUrl(groupOf(ann, lab)!)).toContain('token'));
 });
 
-test('a change that nobody else has seen yet is shown as waiting, and so is one for which there is no room', async () => {
+test('a group change is shown as waiting until the gateway has accepted it, also while the gateway is full', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await found(ann, 'Lab', [bob, cal]);
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
@@ -142,7 +143,7 @@ test('a change that nobody else has seen yet is shown as waiting, and so is one 
   const removed = translate('toast.kickOut', { name: 'Cal' });
   await eventually(() => expect(ann.toasts.at(-1)).toBe(translate('group.changeWaits', { what: removed })));
 
-  // biome-ignore lint/complexity/useLiteralKeys: what comes by the line
+  // biome-ignore lint/complexity/useLiteralKeys: simulates an incoming frame
   const { onGroupRefused } = ann.services.session!.gateway['callbacks'];
   for (let i = 0; i < 2; i++) onGroupRefused?.({ group_id: lab, reason: 'no room' });
   await eventually(() => expect(ann.toasts.slice(-2)).toContain(translate('group.gatewayFull')));
@@ -154,12 +155,12 @@ test('a change that nobody else has seen yet is shown as waiting, and so is one 
   expect(ann.toasts.filter((text) => text === translate('group.gatewayFull'))).toHaveLength(1);
 });
 
-test('a change that comes before its predecessor takes its place behind it', async () => {
+test('a commit that arrives before the one that precedes it is applied after that one', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await found(ann, 'Lab', [bob]);
-  // What the invitation says is shown before the log was read.
+  // The group's name in the invitation is shown before the log was read.
   await eventually(() => expect(bob.services.groupLogs.seqOf(lab)).toBe(1));
-  // biome-ignore lint/complexity/useLiteralKeys: what comes by the line
+  // biome-ignore lint/complexity/useLiteralKeys: simulates an incoming frame
   const line = bob.services.session!.gateway['callbacks'];
   const { onGroupCommit } = line;
   const held: GroupCommit[] = [];
@@ -172,7 +173,7 @@ test('a change that comes before its predecessor takes its place behind it', asy
   await seesGroup(bob, lab, { name: 'Ferns' });
 });
 
-test('what proves who made a change is not loaded with the group, and goes when the user leaves', async () => {
+test('signed commits are stored apart from the group, and deleted when the user leaves it', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await found(ann, 'Lab', [bob]);
   await ann.services.groupActions.handleRenameGroup(lab, 'Mosses');

@@ -1,4 +1,4 @@
-/** The groups as their logs make them, with the user's own changes on top. See `GroupLogs`. */
+/** All groups as their logs define them, with the user's own changes that are not in the logs yet. */
 import { createTabChannel } from '../device/tabChannel';
 import { randomHex } from '../foundation/bytes';
 import { isGroupDid, normalizeDid, sameDid } from '../foundation/did';
@@ -20,8 +20,9 @@ import { emptyFormerNotices } from './formerNotices';
 import type { GroupDeps, GroupLogs } from './groupServices';
 import { createGroupEntries } from './logs/groupEntries';
 import {
+  departedAt,
   type GroupEntry,
-  hasGone,
+  hasLeft,
   isActive,
   isHidden,
   isIn,
@@ -30,7 +31,6 @@ import {
   loggedRecord,
   needsUpdate,
   newEntry,
-  wentAt,
   withLink,
   withOwnChange,
   withTimer,
@@ -48,22 +48,22 @@ import {
   withoutRequest,
 } from './logs/standing';
 
-/** Each of them is a row in the chat list, and a log to be read after every login. */
-const MOST_OF_STRANGER = 20;
-/** Groups of strangers with a long log, about which the user is asked. */
-const MOST_UNDECIDED = 5;
+/** Each group takes a row in the chat list, and its log is read after every login. */
+const MAX_GROUPS_PER_STRANGER = 20;
+/** The user is asked whether to load the very long log of a stranger's group, but about no more groups than this at once. */
+const MAX_LONG_LOG_QUESTIONS = 5;
 
-/** Between the tabs of one account. `read`: up to their end, on the connection of the leading tab. */
-type Told = { changed: GroupId } | { read: GroupId[] } | { isNew: true } | { asks: true };
+/** Messages between the tabs of one account. `read`: the groups whose logs the leading tab has read to the end on its connection. */
+type TabMessage = { changed: GroupId } | { read: GroupId[] } | { isNew: true } | { asks: true };
 
 export function createGroupLogs(deps: GroupDeps): GroupLogs {
   const { store, services, now, nextMessageId } = deps;
-  const { post: say, join } = createTabChannel<Told>(() => `halvex-groups-v1:${services.session!.identity.did}`);
+  const { post: say, join } = createTabChannel<TabMessage>(() => `halvex-groups-v1:${services.session!.identity.did}`);
   const leads = () => store.get().isCryptoLeader;
   const entries = createGroupEntries({
     ...deps,
     written: (id) => say({ changed: id }),
-    noted: (id) => isOver(id) && reader.letGo(id),
+    noted: (id) => isOver(id) && reader.releaseWaiting(id),
   });
 
   const reader = createLogReader({
@@ -76,7 +76,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     },
   });
 
-  /** Nobody reads the log of a group that the user has left: of that, all has been read. */
+  /** After the user has left a group, its log is not read any more. */
   const isOver = (id: GroupId): boolean => {
     const entry = entries.get(id);
     return !entry || !isActive(entry);
@@ -87,7 +87,9 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     return reader.hasRead(id) || isOver(id);
   }
 
-  /** Strangers can speak of any number of groups that this app is too old for. Nothing of these is stored. */
+  /**
+   * Groups that need a newer version of the app and were dropped. Only kept in memory, because strangers can mention any number of them.
+   */
   const forgottenOutdated = new Set<GroupId>();
   function mustUpdate(groupId: GroupId): boolean {
     const entry = entries.get(groupId);
@@ -97,7 +99,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
   const whenRead = (groupId: GroupId): Promise<void> =>
     hasRead(groupId) || mustUpdate(groupId) ? Promise.resolve() : reader.nextReading(normalizeDid(groupId));
 
-  async function hear(told: Told) {
+  async function onTabMessage(told: TabMessage) {
     if ('changed' in told) {
       await entries.reread(told.changed);
       if (!leads()) return;
@@ -111,7 +113,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     }
   }
 
-  /** Judged by what is stored now, which another tab may have changed. */
+  /** Makes a change in the user's name. It is checked against the stored group, which another tab may have changed. */
   async function change(groupId: GroupId, own: GroupChange, start?: GroupEntry): Promise<Verdict> {
     const [rowId, byName] = [nextMessageId(), store.get().myIdentity?.nickname ?? ''];
     let verdict: Verdict = 'refused';
@@ -123,7 +125,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       verdict = next.verdict;
       return typeof verdict === 'string' ? stored : next.entry;
     });
-    // Assigned in the transaction, which the compiler cannot see.
+    // `verdict` was assigned inside the transaction, which the compiler cannot see.
     const judged = verdict as Verdict;
     if (typeof judged === 'string') return judged;
     if (judged.row) placeRows(store, [{ threadDid: id, message: systemRow(id, rowId, judged.row, true) }]);
@@ -131,20 +133,23 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     return judged;
   }
 
-  /** Whether a stranger has put the user into so many groups already in which they have yet to say anything. */
+  /** Whether a stranger has already added the user to the maximum number of groups in which the user has not written. */
   function isTooMany(entry: GroupEntry): boolean {
     const { broughtBy } = entry;
     if (!isUnanswered(entry) || !broughtBy || isConfirmedPeer(store.get(), broughtBy)) return false;
     const isTheirs = (one: GroupEntry) => one.user.is === 'member' && isUnanswered(one) && one.broughtBy === broughtBy;
-    return entries.all().filter(isTheirs).length >= MOST_OF_STRANGER;
+    return entries.all().filter(isTheirs).length >= MAX_GROUPS_PER_STRANGER;
   }
 
-  /** Only the first ones are shown: a stranger can make any number of such groups. */
+  /**
+   * Asks the user whether to load a very long log. Only the first questions are shown, because a stranger can create any number of such
+   * groups.
+   */
   async function askAboutLong(id: GroupId) {
     const isLong = (entry: GroupEntry | undefined) => entry !== undefined && isTooLong(entry);
     if (!isLong(entries.get(id))) return;
     const open = entries.all().filter(({ user }) => user.is === 'undecided' && !user.isRefused);
-    const isRefused = open.length >= MOST_UNDECIDED || undefined;
+    const isRefused = open.length >= MAX_LONG_LOG_QUESTIONS || undefined;
     await entries.update(id, (entry) => (isLong(entry) ? { ...entry!, user: { is: 'undecided', isRefused } } : entry));
   }
 
@@ -155,13 +160,13 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     if (entry === old) return;
     reader.unread(id);
     entries.note(entry);
-    // Somebody may wait for its log, which is not asked for before.
+    // Retries until the group is stored, and then requests its log. Messages may be waiting for that log.
     const isWanted = () => entries.get(id) !== undefined;
     const store = () => entries.update(id, (stored) => beginEntry(stored, id, known, isSpokenOf));
     void untilItWorks(store, isWanted).then(() => reader.ask(id));
   }
 
-  /** Those that the account has brought along, and those that the user wants to be let into after all, as another device has it. */
+  /** Adds groups that came with the account's contact list, and groups that the user asked again to join on another device. */
   function beginKnown() {
     for (const { did, name, memberDids, avatarRef, isGroup } of store.get().contacts) {
       const entry = isGroup && isGroupDid(did) ? entries.get(did) : null;
@@ -170,19 +175,22 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     }
   }
 
-  /** Requests that the user has withdrawn on any device, or on this one when the page ended. */
+  /** Takes over requests to join that the user has withdrawn, on another device or on this one just before the page ended. */
   async function followWithdrawn(known: KnownPeople | null) {
     for (const { did, isWithdrawn } of known?.contacts ?? []) {
       const entry = entries.get(did);
       if (!isWithdrawn || (entry && hasWithdrawn(entry))) continue;
       await entries.update(did, (stored) => withdrawnEntry(did, entries.me(), stored));
-      // Only its log says whether somebody has let them in.
+      // Only the group's log says whether a member has let the user in before they withdrew.
       reader.ask(did);
       leaveSoon(did);
     }
   }
 
-  /** The user may have asked again on another device: the account's copy says so. This one leaves only while it is in use. */
+  /**
+   * Leaves a group that let the user in after they had withdrawn their request. First loads the account's copy, because they may have asked
+   * again on another device. Only the device that is in use does this.
+   */
   async function leaveUnwanted(id: GroupId) {
     const { accountCopy, otherDevice } = services;
     const isIn = (entry: GroupEntry | undefined) => isUnwanted(entry, entries.me());
@@ -198,10 +206,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
   }
 
   /**
-   * The page may have ended when a group was stored, and its row in the contact list was not. Chats that the user has deleted have
-   * left a mark there.
+   * Adds groups to the contact list that are missing there because the page ended before the list was stored. Chats that the user deleted
+   * are marked in the list and stay deleted.
    */
-  async function listUnlisted(isOver: () => boolean) {
+  async function restoreMissingChats(isOver: () => boolean) {
     const { groups, contacts } = store.get();
     const unlisted = groups.filter((group) => isIn(group, entries.me()) && !findContact(contacts, group.id));
     if (!unlisted.length) return;
@@ -225,7 +233,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       gateway.onGroupCommit(reader.takeCommit);
       gateway.onGroupSync(reader.takeSync);
       gateway.onGroupRefused((refusal) => void reader.takeRefusal(refusal));
-      const leave = join((told) => void hear(told).catch(console.error));
+      const leave = join((told) => void onTabMessage(told).catch(console.error));
       if (!leads()) say({ asks: true });
       const undo = [
         reader.onCommitted((committed) => emptyFormerNotices(store, committed)),
@@ -238,7 +246,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
         }),
       ];
       let isOver = false;
-      listUnlisted(() => isOver).catch(console.error);
+      restoreMissingChats(() => isOver).catch(console.error);
       return () => {
         isOver = true;
         for (const stop of undo) stop();
@@ -282,7 +290,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const id = normalizeDid(groupId);
       const hidden = entries.get(id);
       if (!hidden || !isHidden(hidden) || isTooMany(hidden)) return;
-      // After a leave the log is begun anew, and changes may have come since. Only an answer of the gateway says where it ends.
+      // The log was not read to its end. Only an answer of the gateway says whether there are newer changes.
       if (!hidden.isWhole) {
         const isRead = reader.nextReading(id);
         reader.ask(id);
@@ -343,11 +351,11 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const entry = entries.get(groupId);
       return entry !== undefined && wasMuted(entry.log, normalizeDid(did), at);
     },
-    wentAt(groupId, did) {
+    departedAt(groupId, did) {
       const entry = entries.get(groupId);
-      return entry && wentAt(entry, normalizeDid(did));
+      return entry && departedAt(entry, normalizeDid(did));
     },
-    putOutBy(groupId, did) {
+    removedBy(groupId, did) {
       const entry = entries.get(groupId);
       return entry ? putOutBy(entry.log, normalizeDid(did)) : [];
     },
@@ -359,8 +367,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const entry = entries.get(groupId);
       return entry ? leavesSince(entry, normalizeDid(did), since) : 0;
     },
-    knewLink: (groupId, token) => entries.get(groupId)?.links.some((link) => link.token === token) ?? false,
-    async decideOnLong(groupId, isWanted) {
+    knowsLinkToken: (groupId, token) => entries.get(groupId)?.links.some((link) => link.token === token) ?? false,
+    async decideOnLongLog(groupId, isWanted) {
       const id = normalizeDid(groupId);
       await entries.update(id, (entry) =>
         entry?.user.is === 'undecided'
@@ -374,11 +382,11 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       );
       if (isWanted) reader.ask(id);
     },
-    async endRequest(groupId, isFull = false) {
+    async endJoinRequest(groupId, isFull = false) {
       await entries.update(normalizeDid(groupId), (entry) => entry && withoutRequest(entry, isFull));
     },
     broughtBy: (groupId) => entries.get(groupId)?.broughtBy,
-    isUnwelcome(groupId, did) {
+    addedUserDespiteBlock(groupId, did) {
       const { broughtBy, broughtAt = 0 } = entries.get(groupId) ?? {};
       return sameDid(broughtBy, did) && broughtAt > blockedSince(store.get().blockedPeers, did);
     },
@@ -391,7 +399,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     async withdraw(groupId) {
       const id = normalizeDid(groupId);
       if (entries.get(id)?.user.is === 'undecided') {
-        await this.decideOnLong(id, false);
+        await this.decideOnLongLog(id, false);
         return true;
       }
       if (!this.waitsToBeLetIn(id)) return false;
@@ -405,7 +413,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       if (mustUpdate(id)) forgottenOutdated.add(id);
       else forgottenOutdated.delete(id);
       await entries.update(id, (entry) => entry && forgetEntry(entry, entries.me()));
-      // Nobody need wait for its log.
+      // Nothing has to wait for this group's log any more.
       reader.isRead(id);
     },
 
@@ -415,7 +423,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
         const record = entry.isWhole && entry.user.is !== 'asking' && loggedRecord(entry);
         return record && !isIn(record, entries.me()) && !findContact(contacts, entry.id);
       };
-      return entries.all().flatMap((entry) => (hasGone(entry) || hasWithdrawn(entry) || isOut(entry) ? entry.id : []));
+      return entries.all().flatMap((entry) => (hasLeft(entry) || hasWithdrawn(entry) || isOut(entry) ? entry.id : []));
     },
   };
 }

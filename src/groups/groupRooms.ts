@@ -5,7 +5,7 @@ type GroupRooms = Pick<Rooms, 'outbound' | 'inbound'> & {
   controls: Required<Pick<Rooms['controls'], 'link_over'>>;
 };
 
-/** What groups add to sending and receiving. */
+/** The parts that groups add to sending and receiving. */
 export const groupRooms = ({ services }: Pick<App, 'services'>): GroupRooms => ({
   outbound: {
     knowsGroup: (groupId) => services.groupLogs.hasRead(groupId),
@@ -17,7 +17,7 @@ export const groupRooms = ({ services }: Pick<App, 'services'>): GroupRooms => (
       drainDecryptRetries: () => services.groupKeys.drainDecryptRetries(),
     },
   },
-  controls: { link_over: ({ groupId, isFull }) => services.groupLogs.endRequest(groupId, isFull) },
+  controls: { link_over: ({ groupId, isFull }) => services.groupLogs.endJoinRequest(groupId, isFull) },
   inbound: {
     groupFanout: (...delivery) => services.groupKeys.takeFanout(...delivery),
     groupPayload: (...payload) => services.groupKeys.takePayload(...payload),

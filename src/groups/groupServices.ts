@@ -1,4 +1,4 @@
-/** What the three services of groups are made from, and offer to one another and to the screens. */
+/** The interfaces of the three services of groups, and what they depend on. */
 import type { Kv } from '../device/kv';
 import type { App } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
@@ -14,126 +14,136 @@ export type GroupDeps = App & {
   now(): number;
   clock: Pick<SharedClock, 'isOver'>;
   nextMessageId(): MessageId;
-  /** Keeps the tabs of one person from doing the same at once. */
+  /** Prevents several tabs of one user from doing the same work at the same time. */
   locks?: LockManager;
 };
 
-/** What the reducer made of a change. */
+/** What became of a change. "repeat": the group was already like that. */
 export type Judged = 'done' | 'repeat' | 'refused';
 
 /**
- * The ordered logs. The group is what its log made; the state (`groups`) shows that with this user's own changes on top that are
- * still due. Works in every tab: the leading one speaks with the gateway.
+ * The logs of all groups. The state `groups` shows what the logs say, with the user's own changes that are not in them yet. Works in every
+ * tab, but only the leading tab talks to the gateway.
  */
 export type GroupLogs = {
-  /** Reads what this device keeps, before anything is shown. */
+  /** Loads the stored groups before anything is shown. */
   load(me: Did): Promise<void>;
-  /** Takes what this connection brings of the logs. Returns the undo. */
+  /** Begins to receive log changes on this connection. Returns a function that ends it. */
   start(): () => void;
-  /** Reads what is new in every log, and the whole of it where the contact list has a group without a record. */
+  /** Requests the new commits of every log, and the whole log of groups that are only in the contact list. */
   afterLogin(): void;
-  /** Founds a group with the user as its owner; shown at once. */
+  /** Creates a group with the user as its owner. It is shown at once. */
   create(name: string, members: readonly Did[]): Promise<Group>;
-  /** An own change: judged, stored as due, shown, and committed as soon as the gateway can be reached. */
+  /** Makes a change in the user's name. It is checked, stored, shown, and sent as soon as the gateway can be reached. */
   change(groupId: GroupId, change: GroupChange): Promise<Judged>;
-  /** A group without a record: a provisional one, built from the log, which is asked for from the start. */
+  /** Adds a group that this device does not know and requests its log. Until that was read, the group is shown as described by `known`. */
   begin(groupId: GroupId, known?: Partial<GroupRecord>): void;
-  /** Reads the log of a group of which somebody speaks. It is shown once it is revealed. */
+  /** Reads the log of a group that another person mentioned. The group stays hidden until `reveal` is called. */
   lookUp(groupId: GroupId, known: Partial<GroupRecord>): Promise<void>;
-  /** Not where a stranger has put the user into many others that they have never answered. */
+  /** Shows a hidden group, unless a stranger has added the user to too many groups that they never answered. */
   reveal(groupId: GroupId): Promise<void>;
-  /** The same before the first session of an account that comes from another device, whose links no log brings back. */
+  /**
+   * Stores groups that come from another device, before the first session of the account on this one. No log contains their invite links.
+   */
   arrive(known: readonly Partial<GroupRecord>[]): Promise<void>;
   /**
-   * What was told beside the log: the link with its token, which counts if the log has its hash, and the timer. `isAnswered`: the user has
-   * written in a group into which a stranger had brought them.
+   * Stores what members send outside the log: the timer, and the invite link with its token, which is valid only if the log has its hash.
+   * `isAnswered`: the user has written in a group to which a stranger had added them.
    */
   learn(
     groupId: GroupId,
     told: Pick<Partial<GroupRecord>, 'inviteLink' | 'timer'> & { isAnswered?: true },
   ): Promise<void>;
-  /** The user has read that the gateway showed another history. */
+  /** The user has read the notice that the gateway had a different log. */
   closeSplit(groupId: GroupId): Promise<void>;
-  /** Whether the log was read since the last login. */
+  /** Whether the log was read to its end since the last login. */
   hasRead(groupId: GroupId): boolean;
-  /** Resolves once it was, or once the app turns out to be too old for it. */
+  /** Resolves when the log was read to its end, or when the app turns out to be too old for it. */
   whenRead(groupId: GroupId): Promise<void>;
-  /** The log goes on with a change for which this app is too old: who belongs to the group by now, it cannot know. */
+  /** Whether the log goes on with a change for which this app is too old. Then the app does not know who is a member now. */
   needsUpdate(groupId: GroupId): boolean;
-  /** Asks for what is missing up to this commit; resolves when it was read, or could not be: at once where the user has left. */
-  readUpTo(groupId: GroupId, seq: number): Promise<void>;
-  /** As the log has it, without what is still due here, and with what was read before and is missing there. */
-  logged(groupId: GroupId): Group | undefined;
-  /** The last commit that was read. */
-  seqOf(groupId: GroupId): number;
-  /** When the gateway took the commit that put them out, if they have not come back. */
-  wentAt(groupId: GroupId, did: Did): number | undefined;
-  /** Whom they have put out who is still out, the last ones first. */
-  putOutBy(groupId: GroupId, did: Did): readonly Did[];
-  /** The members whom they have added or let in by a link, and whom these have: all who go with them, unless the removal names them as `known`. */
-  addedBy(groupId: GroupId, did: Did, known?: readonly Did[]): readonly Did[];
-  /** How often they have left since then. */
-  leavesSince(groupId: GroupId, did: Did, since: number): number;
-  /** Whether a member gave it away, be it long ago. */
-  knewLink(groupId: GroupId, token: string): boolean;
-  /** A stranger's group has a long log (`isLong`): whether it is to be read to its end. */
-  decideOnLong(groupId: GroupId, isWanted: boolean): Promise<void>;
-  /** Nobody lets the user in by the link that they showed, or not while the group is full. They may open it, or another one, again. */
-  endRequest(groupId: GroupId, isFull?: boolean): Promise<void>;
-  /** Whether they were forbidden to write there when the gateway took what they wrote. */
-  wasMuted(groupId: GroupId, did: Did, at: number): boolean;
-  /** Who brought the user in, if they did not come by a link. */
-  broughtBy(groupId: GroupId): Did | undefined;
-  /** The same person, blocked before they did so and since. */
-  isUnwelcome(groupId: GroupId, did: Did): boolean;
   /**
-   * In the leading tab, after a commit was applied that is news here: who made it, what it did, and whether it was made on this
-   * device. Then it is told again after the next start, unless what the listener returned had settled.
+   * Requests missing commits up to this one. Resolves when they were read or cannot be read, and at once if the user has left the group.
+   */
+  readUpTo(groupId: GroupId, seq: number): Promise<void>;
+  /**
+   * The group as its log defines it, without the user's changes that still wait. Commits that were read before and that the gateway has
+   * lost still count.
+   */
+  logged(groupId: GroupId): Group | undefined;
+  /** The number of the last commit that was read. */
+  seqOf(groupId: GroupId): number;
+  /** When the gateway accepted the commit by which this person left or was removed. Undefined if they came back. */
+  departedAt(groupId: GroupId, did: Did): number | undefined;
+  /** The people whom this member removed and who are still out, the latest first. */
+  removedBy(groupId: GroupId, did: Did): readonly Did[];
+  /**
+   * The people who are removed together with a member: everybody whom they added or let in by a link, and whom those added in turn. People
+   * in `known` stay.
+   */
+  addedBy(groupId: GroupId, did: Did, known?: readonly Did[]): readonly Did[];
+  /** How often this person has left the group since the given time. */
+  leavesSince(groupId: GroupId, did: Did, since: number): number;
+  /** Whether this token belongs to one of the group's invite links, perhaps to one that was replaced long ago. */
+  knowsLinkToken(groupId: GroupId, token: string): boolean;
+  /** Whether the user wants to load the very long log of a stranger's group (`isLong`). */
+  decideOnLongLog(groupId: GroupId, isWanted: boolean): Promise<void>;
+  /** Ends the user's request to join, because the link is no longer valid or the group is full. The user can open a link again later. */
+  endJoinRequest(groupId: GroupId, isFull?: boolean): Promise<void>;
+  /** Whether this member was muted when the gateway accepted their message. */
+  wasMuted(groupId: GroupId, did: Did, at: number): boolean;
+  /** The member who added the user. Undefined if the user joined by a link. */
+  broughtBy(groupId: GroupId): Did | undefined;
+  /** Whether this person added the user to the group although the user had blocked them. */
+  addedUserDespiteBlock(groupId: GroupId, did: Did): boolean;
+  /**
+   * Calls the listener in the leading tab for each new commit. A commit of this device (`isOwn`) is reported again after a restart, until
+   * the listener's promise has resolved once.
    */
   onCommitted(listener: (committed: Committed) => void | Promise<void>): () => void;
-  /** Whether the user has asked, on whichever device, and nobody has let them in yet. */
+  /** Whether the user has asked to join, on any of their devices, and nobody has let them in yet. */
   waitsToBeLetIn(groupId: GroupId): boolean;
   /**
-   * The user no longer wants to be let in: that holds on all devices until they ask again, or somebody brings them in. False where they
-   * do not wait for that.
+   * Withdraws the user's request to join on all their devices, until they ask again or somebody adds them. False if there is no such
+   * request.
    */
   withdraw(groupId: GroupId): Promise<boolean>;
-  /** The user left, or deletes everything: nothing brings it back but a new invitation. */
+  /** Removes a group that the user has left or deleted. Only a new invitation brings it back. */
   forget(groupId: GroupId): Promise<void>;
-  /** Those that the user has left, and those that they were put out of and whose chat they have deleted. */
+  /** The groups that the user has left, and those that removed the user and whose chat they have deleted. */
   left(): GroupId[];
 };
 export type Committed = { groupId: GroupId; change: GroupChange; by: Did; isOwn: boolean; at: number; seq: number };
 
-/** Keys, invitations and the messages that wait for them. */
+/** Sender keys of groups, invitations, and messages that wait for their key. */
 export type GroupKeys = GroupSending & {
-  /** What arrives for a group, and from one member to this one. */
+  /** `takeFanout` handles what was sent to a whole group, `takePayload` what one member sent to the user alone. */
   takeFanout: NonNullable<InboundPorts['groupFanout']>;
   takePayload: NonNullable<InboundPorts['groupPayload']>;
-  /** Follows what the logs say. Returns the undo. */
+  /** Begins to follow the changes of the logs. Returns a function that ends it. */
   start(): () => void;
-  /** Everybody can be tried and asked once more. */
+  /** After a login, all members may be contacted and asked for keys again. */
   afterLogin(): void;
   handleResendSenderKeys(groupId: GroupId, isQuiet?: boolean): Promise<void>;
   handleSyncGroupKey(groupId: GroupId): Promise<void>;
-  /** Where the user has left: nothing here opens any more what others wrote there. */
+  /** Deletes the keys of a group that the user has left, so that this device can no longer decrypt what others wrote there. */
   forget(groupId: GroupId): Promise<void>;
-  /** Keys that still wait to be handed over. */
+  /** How many members have yet to receive a key of the user. */
   pendingKeys(groupId: GroupId): Promise<number>;
-  /** A payload for single members, stored until the gateway has it. */
+  /** Sends a signal, such as an invitation, to single members. It is stored until the gateway has it. */
   tell(
     dids: Did | readonly Did[],
     payload: string,
     options?: { notify?: boolean; asksFor?: GroupId; delayMs?: number },
   ): Promise<void>;
-  /** True of what holds right now only, such as a meeting: sent once or never. */
+  /** For signals that are only useful now, such as those of a meeting. They are sent once and never retried. */
   sendGroupMeta(groupId: GroupId, text: string): Promise<boolean>;
 };
 
-/** Refusals come as `ErrorForUser`, whose text is shown as it stands. */
+/** The user reads the text of this error as it is. */
 export type GroupRefusal = ErrorForUser;
 
-/** What the user does. */
+/** What the user can do in groups. */
 export type GroupActions = {
   handleCreateGroup(name: string, memberDids: readonly Did[]): Promise<void>;
   handleAddMembers(groupId: GroupId, dids: readonly Did[]): Promise<void>;
@@ -142,23 +152,23 @@ export type GroupActions = {
   handleUpdateGroupNotice(groupId: GroupId, text: string): Promise<void>;
   handleTransferOwnership(groupId: GroupId, newOwnerDid: Did): Promise<void>;
   handleToggleGroupMuteAll(groupId: GroupId, muteAll: boolean): Promise<void>;
-  /** `withThem`: whom the user removes along with them, having seen who that is. Without it the user is asked first. */
+  /** `withThem`: people whom the user has chosen to remove as well. If it is missing, the user is asked to confirm. */
   handleKickMember(groupId: GroupId, kickedDid: Did, kickedName: string, withThem?: readonly Did[]): Promise<void>;
   handleSetGroupAdmins(groupId: GroupId, adminDids: readonly Did[]): Promise<void>;
-  /** Negative: no longer muted; 0: for good. */
+  /** A negative duration ends the mute, and 0 mutes for good. */
   handleMuteGroupMember(groupId: GroupId, targetDid: Did, durationMs: number): Promise<void>;
   handleCreateGroupInviteLink(groupId: GroupId, expiresAt?: number): Promise<InviteLink>;
   handleRevokeGroupInviteLink(groupId: GroupId): Promise<void>;
-  /** The address that lets somebody in; null while there is none that counts. */
+  /** The URL of the invite link; null if no link is valid. */
   inviteUrl(group: GroupRecord): string | null;
-  /** A link, code, typed id or scanned text. False: it names no group. */
+  /** Accepts an invite link, a scanned code or a typed id. False if it does not name a group. */
   joinGroupFromUrlOrInput(input: string): Promise<boolean>;
   leaveGroup(groupId: GroupId): Promise<void>;
   dissolveGroup(groupId: GroupId): Promise<void>;
 };
 export type ActionDeps = App & { now(): number };
-/** Fetched with the first tap. */
-export type LateActions = Omit<GroupActions, 'inviteUrl'>;
+/** The actions that are loaded when they are first used. */
+export type LazyActions = Omit<GroupActions, 'inviteUrl'>;
 
 declare module '../foundation/app' {
   interface Services {

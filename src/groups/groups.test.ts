@@ -1,4 +1,4 @@
-/** What people who share a group can rely on, whoever is away and whoever changes what. */
+/** What members of a group can rely on, whoever is offline and whoever changes the group. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -24,17 +24,17 @@ import {
   goOffline,
   goOnline,
   groupOf,
-  lose,
   peopleInGroups,
   seesGroup,
   texts,
   viewOf,
   write,
+  writeAndDrop,
 } from './testing/people';
 
 const people = peopleInGroups();
 
-test('a new group has its text at once, and the gateway learns nothing of it', async () => {
+test('the first message of a new group reaches all members, and the gateway cannot read it', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const { frames, settings } = people.gateway();
   const before = frames.length;
@@ -60,7 +60,7 @@ test('a new group has its text at once, and the gateway learns nothing of it', a
     if (file.isFile()) expect(readFileSync(join(file.parentPath, file.name)).includes(secret), file.name).toBe(false);
 });
 
-test('who was away and who was there see the same group, also when two change it in the same second', async () => {
+test('all members see the same group, even if some were offline and two change it in the same second', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await foundAndSeen(ann, 'Lab', [bob, cal, dan]);
   goOffline(dan);
@@ -69,7 +69,7 @@ test('who was away and who was there see the same group, also when two change it
   await act(ann).handleSetGroupAdmins(lab, [bob.did]);
   await seesGroup(bob, lab, { admins: [bob.did] });
   await act(bob).handleRenameGroup(lab, 'Mosses');
-  // Whoever is removed first changes nothing any more.
+  // A member who was removed first cannot change anything any more.
   await seesGroup(ann, lab, { name: 'Mosses' });
   await act(ann).handleKickMember(lab, bob.did, 'Bob');
   await act(ann).handleUpdateGroupNotice(lab, 'At six');
@@ -85,13 +85,13 @@ test('who was away and who was there see the same group, also when two change it
   expect(viewOf(cal, lab)).toEqual(viewOf(ann, lab));
 });
 
-test('a link lets somebody in whom all can read, until it is revoked', async () => {
+test('a person can join a group by its invite link and be read by all members, until the link is revoked', async () => {
   const [ann, bob, cal, dan, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Dan', 'Eve');
   const lab = await found(ann, 'Lab', [bob, cal]);
   const link = () => ann.services.groupActions.inviteUrl(groupOf(ann, lab)!);
   const shown = link()!;
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
-  // Every member may share it.
+  // Every member may share the link.
   await eventually(() => expect(bob.services.groupActions.inviteUrl(groupOf(bob, lab)!)).toBe(shown));
 
   await ann.services.groupActions.handleUpdateGroupNotice(lab, 'At six');
@@ -103,7 +103,7 @@ test('a link lets somebody in whom all can read, until it is revoked', async () 
     await eventually(() => expect(texts(member, lab), member.name).toContain('Hello from Dan'));
   await write(bob, lab, 'Welcome');
   await eventually(() => expect(texts(dan, lab)).toContain('Welcome'));
-  // Once is enough, not as if somebody had invited him, and nothing of what was before.
+  // Dan sees one notice that he joined, none that somebody invited him, and no messages from before.
   const notices = dan.thread(lab).flatMap(({ isSystem, text }) => (isSystem ? parsePayload(text).kind : []));
   expect(notices).toEqual(['group_add']);
 
@@ -131,7 +131,7 @@ test('a link lets somebody in whom all can read, until it is revoked', async () 
   await seesGroup(eve, lab, { members: didsOf(ann, bob, cal, dan, eve) });
 });
 
-test('a link lets people in while its owner is away, once, and asks again after the chat was deleted', async () => {
+test('a person joins by an invite link while the owner is offline, and can ask again after deleting the chat', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
   const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
@@ -146,7 +146,7 @@ test('a link lets people in while its owner is away, once, and asks again after 
   expect(await write(dan, lab, 'Let me in')).toBe('refused');
   expect(dan.toasts).toContain(translate('sendErr.notLetIn'));
 
-  // Both are asked, and both would let Dan in.
+  // Bob and Cal both get Dan's request to join, and both would let him in.
   for (const member of [bob, cal]) goOnline(member);
   for (const member of [bob, cal, dan]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal, dan) });
   await write(dan, lab, 'Hello');
@@ -156,10 +156,10 @@ test('a link lets people in while its owner is away, once, and asks again after 
 
   const { frames } = people.gateway();
   const invitations = frames.filter(({ action, data }) => action === 'Relay' && data.notify === true);
-  // Two by the founder, and one for Dan.
+  // Two invitations were sent by the founder, and one to Dan.
   expect(invitations).toHaveLength(3);
 
-  // Ann reads of the request only now.
+  // Ann receives Dan's request to join only now, after he has left again.
   await dan.services.groupActions.leaveGroup(lab);
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
   goOnline(ann);
@@ -170,7 +170,7 @@ test('a link lets people in while its owner is away, once, and asks again after 
   expect(groupOf(ann, lab)?.members).not.toContain(dan.did);
 });
 
-test('a request that was withdrawn lets nobody in, whoever reads it; the next one does, and so does a friend', async () => {
+test('a withdrawn request to join a group lets nobody in, but a new request or an invitation by a friend does', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
@@ -193,8 +193,8 @@ test('a request that was withdrawn lets nobody in, whoever reads it; the next on
       for (const { did } of user.store.get().contacts) if (did === lab) chats.add(user.name);
     });
     for (const member of [ann, bob]) goOnline(member);
-    // In, and out again.
-    await eventually(() => expect(ann.services.groupLogs.wentAt(lab, user.did), user.name).toBeDefined());
+    // The user was let in, and the app left the group again.
+    await eventually(() => expect(ann.services.groupLogs.departedAt(lab, user.did), user.name).toBeDefined());
     await write(ann, lab, `Without ${user.name}`);
     await write(ann, user.did, 'Are you there?');
     await eventually(() => expect(texts(user, ann.did)).toContain('Are you there?'));
@@ -208,7 +208,7 @@ test('a request that was withdrawn lets nobody in, whoever reads it; the next on
   for (const member of [ann, bob, cal, dan]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal, dan) });
 });
 
-test('a deleted chat comes back with its rights, and a new device finds the group', async () => {
+test("a deleted group chat comes back with the user's rights, and a new device of the user finds the group", async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await foundAndSeen(ann, 'Lab', [bob, cal, dan]);
   await ann.services.conversationActions.purgePeerLocal(lab, true);
@@ -232,7 +232,7 @@ test('a deleted chat comes back with its rights, and a new device finds the grou
     await eventually(() => expect(texts(member, lab), member.name).toContain('New phone'));
 });
 
-test('who was removed comes in by no link, on no device, and is told so', async () => {
+test('a removed member cannot join again by an invite link, even on a new device, and is told why', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
   await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
@@ -252,7 +252,7 @@ test('who was removed comes in by no link, on no device, and is told so', async 
   expect(groupOf(ann, lab)?.members).not.toContain(cal.did);
 });
 
-test('who is removed while the invitation is still being read is told so, too', async () => {
+test('a user who is removed from a group while their app reads the invitation is told about the removal', async () => {
   const [ann, cal] = await people.friends('Ann', 'Cal');
   const { groupLogs } = cal.services;
   const { learn } = groupLogs;
@@ -265,14 +265,14 @@ test('who is removed while the invitation is still being read is told so, too', 
     void found(ann, 'Lab', [cal]);
   });
   await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
-  // Whatever is said next is read after the invitation.
+  // This message is handled after the invitation.
   await write(ann, cal.did, 'Sorry!');
   await eventually(() => expect(texts(cal, ann.did)).toEqual(['Sorry!']));
   await eventually(() => expect(groupOf(cal, lab)?.members).toEqual([]));
   expect(await write(cal, lab, 'Why?')).toBe('refused');
 });
 
-test('who is removed before the log of a friend’s group has come, which stood there already, is told so, too', async () => {
+test("a user who is removed before their app has read the log of a friend's group is told about the removal", async () => {
   const [ann, cal] = await people.friends('Ann', 'Cal');
   const { gateway } = cal.services.session!;
   const { syncGroupCommits } = gateway;
@@ -284,13 +284,13 @@ test('who is removed before the log of a friend’s group has come, which stood 
   gateway.syncGroupCommits = syncGroupCommits;
   for (const question of asked) gateway.syncGroupCommits(...question);
   await eventually(() => expect(cal.services.groupLogs.logged(lab)?.members).toEqual([ann.did]));
-  // Whatever is said next is read after the invitation.
+  // This message is handled after the invitation.
   await write(ann, cal.did, 'Sorry!');
   await eventually(() => expect(texts(cal, ann.did)).toEqual(['Sorry!']));
   expect(groupOf(cal, lab)?.members).toEqual([]);
 });
 
-test('no plain member whom a link names keeps others from asking on', async () => {
+test('a plain member whom an invite link names cannot refuse people who ask to join', async () => {
   const [ann, eve, dan] = await people.friends('Ann', 'Eve', 'Dan');
   const lab = await foundAndSeen(ann, 'Lab', [eve]);
   const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
@@ -302,7 +302,7 @@ test('no plain member whom a link names keeps others from asking on', async () =
   expect(dan.store.get().contacts.find(({ did }) => did === lab)?.removedFromGroup).toBeFalsy();
 });
 
-test('a group takes in two hundred people, the user included', async () => {
+test('a group can have 200 members, including the user', async () => {
   const [ann] = await people.friends('Ann');
   const dids = Array.from({ length: 200 }, (_, i) => `did:quor:${(i + 1).toString(16).padStart(32, '0')}`);
   const create = (members: string[]) => ann.services.groupActions.handleCreateGroup('Everybody', members);
@@ -311,11 +311,11 @@ test('a group takes in two hundred people, the user included', async () => {
   expect(ann.store.get().groups.map(({ members }) => members.length)).toEqual([200]);
 });
 
-test('what a gateway drops is not read with the rest, and comes after all; nobody gets what left before they joined', async () => {
+test('group messages that a gateway drops are not reported as read and arrive later; new members get no older messages', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await found(ann, 'Lab', [bob]);
   await eventually(() => expect(bob.thread(lab)).toHaveLength(1));
-  await lose(ann, bob, lab, 'one');
+  await writeAndDrop(ann, bob, lab, 'one');
 
   const readByBob = () =>
     ann.thread(lab).flatMap(({ isSystem, readByDids }) => (isSystem ? [] : (readByDids?.includes(bob.did) ?? false)));
@@ -326,8 +326,8 @@ test('what a gateway drops is not read with the rest, and comes after all; nobod
   await write(ann, lab, 'two');
   await eventually(() => expect(readByBob()).toEqual([true, true]));
   expect(seen).toContainEqual([false, true]);
-  for (const text of ['three', 'four']) await lose(ann, bob, lab, text);
-  // What somebody thinks of it comes before it.
+  for (const text of ['three', 'four']) await writeAndDrop(ann, bob, lab, text);
+  // This reaction arrives before its message.
   await ann.services.sendControl(lab, encodeReactionControl(ann.thread(lab).at(-1)!.id, '👍', ann.did));
   await write(ann, lab, 'five');
   await eventually(() => expect(readByBob()).toEqual([true, true, true, true, true]));
@@ -344,7 +344,7 @@ test('what a gateway drops is not read with the rest, and comes after all; nobod
   expect(texts(cal, lab)).toEqual(['six']);
 });
 
-test('a text that a gateway had dropped holds nothing up when it comes together with the next one', async () => {
+test('a dropped group message that is sent again together with the next one does not block the queue', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await found(ann, 'Lab', [bob]);
   await eventually(() => expect(bob.thread(lab)).toHaveLength(1));
@@ -367,7 +367,7 @@ test('a text that a gateway had dropped holds nothing up when it comes together 
   await eventually(() => expect(texts(bob, lab)).toEqual(['one', 'two']));
 });
 
-test('a text whose receipt was lost goes to the group as the same one, and stands where its readers have it', async () => {
+test("a group message is sent again unchanged if the gateway's answer was lost, and newly encrypted if a member left meanwhile", async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await found(ann, 'Lab', [bob, cal]);
   await write(ann, lab, 'one');
@@ -377,7 +377,7 @@ test('a text whose receipt was lost goes to the group as the same one, and stand
   gateway.deliverFanout = async (recipients, envelope) => {
     const takenAt = await deliverFanout.call(gateway, recipients, envelope);
     sent.push({ id: envelope.id, takenAt });
-    // Each text leaves twice, and the first time its receipt is lost.
+    // Each message is sent twice, and the gateway's first answer is lost.
     return sent.length % 2 ? false : takenAt;
   };
   expect(await write(ann, lab, 'two')).toBe('parked');
@@ -385,7 +385,7 @@ test('a text whose receipt was lost goes to the group as the same one, and stand
   await ann.services.messageOutbox.flush();
   expect(sent[1]).toEqual(sent[0]);
 
-  // Whoever is gone by then could read the former one.
+  // A member who was removed meanwhile could decrypt the earlier envelope.
   expect(await write(ann, lab, 'three')).toBe('parked');
   await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
   await ann.services.messageOutbox.resetAttempts();
@@ -394,7 +394,7 @@ test('a text whose receipt was lost goes to the group as the same one, and stand
   await eventually(() => expect(texts(bob, lab)).toEqual(['one', 'two', 'three']));
 });
 
-test('whatever group the user is in has its row after a start, though the page ended before that was stored, but for deleted chats', async () => {
+test('after a restart, a group that was not saved in the contact list is back there, but deleted chats stay deleted', async () => {
   const [ann, bob, eve, cal] = await people.friends('Ann', 'Bob', 'Eve', 'Cal');
   const isEve = ({ did }: { did: string }) => did === eve.did;
   cal.store.set('contacts', (all) => all.filter((contact) => !isEve(contact)));
@@ -425,7 +425,7 @@ test('whatever group the user is in has its row after a start, though the page e
   }
 });
 
-test('a stranger puts nobody into more than twenty groups, before these have answered', async () => {
+test('a stranger can add a user to at most twenty groups in which the user has not written', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const eve = await people.start('Eve');
   await eve.connect();
@@ -439,14 +439,14 @@ test('a stranger puts nobody into more than twenty groups, before these have ans
   await eventually(() => expect(texts(bob, lab)).toEqual(['hello']));
   expect(bob.store.get().groups).toHaveLength(21);
 
-  // Where the user has written, they want to be.
+  // The user has written in this group, so it does not count any more.
   const { id } = bob.store.get().groups.find(({ standing }) => standing)!;
   await write(bob, id, 'who are you?');
   const next = await found(eve, 'Another', [bob]);
   await eventually(() => expect(groupOf(bob, next)).toBeDefined());
 });
 
-test('a text that was unsent while the line was dead comes to nobody in the group, though three minutes pass', async () => {
+test('a group message that was unsent while the connection was dead reaches nobody, even three minutes later', async () => {
   const line = await createLine(people.gateway().port);
   onTestFinished(line.close);
   let pastMs = 0;
@@ -478,7 +478,7 @@ test('a text that was unsent while the line was dead comes to nobody in the grou
   expect(ann.thread(lab).find(({ id }) => id === text.id)?.recalled).toBe(true);
 });
 
-test('the timer of a group outlives its deleted chat, and whoever is new keeps it, too', async () => {
+test('the timer for disappearing messages of a group survives the deletion of the chat, and new members get it', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
   const timerOf = (user: typeof ann) => user.store.get().contacts.find(({ did }) => did === lab)?.expireAfterSec;
@@ -490,7 +490,7 @@ test('the timer of a group outlives its deleted chat, and whoever is new keeps i
   await write(cal, lab, 'Are you there?');
   await eventually(() => expect(timerOf(bob)).toBe(300));
 
-  // Plain members let people in as well, and choose nothing.
+  // Plain members can add people but not choose the timer.
   goOffline(ann);
   await bob.services.groupActions.handleAddMembers(lab, [dan.did]);
   await eventually(() => expect(timerOf(dan)).toBe(300));
@@ -499,7 +499,7 @@ test('the timer of a group outlives its deleted chat, and whoever is new keeps i
   await eventually(() => expect(texts(dan, lab)).toContain('Not for me to say'));
   for (const member of [bob, dan]) expect(timerOf(member), member.name).toBe(300);
 
-  // Nor can they tell whoever is new of a timer that there is not.
+  // Plain members also cannot tell new members of a timer that does not exist.
   const open = await found(bob, 'Open', [cal]);
   await eventually(() => expect(cal.services.groupLogs.logged(open)?.members).toHaveLength(2));
   const openTimer = () => dan.store.get().contacts.find(({ did }) => did === open)?.expireAfterSec;

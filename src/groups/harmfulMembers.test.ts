@@ -6,7 +6,7 @@ import { didsOf, eventually, foundAndSeen, groupOf, peopleInGroups, seesGroup, t
 
 const people = peopleInGroups();
 
-/** How long a text takes until all of them have it. */
+/** How long it takes until all these readers have a new message. */
 async function sendTime(writer: TestUser, readers: readonly TestUser[], lab: string, body: string): Promise<number> {
   const startedAt = performance.now();
   await write(writer, lab, body);
@@ -16,16 +16,16 @@ async function sendTime(writer: TestUser, readers: readonly TestUser[], lab: str
   return performance.now() - startedAt;
 }
 
-test('invented members hold up no text, and go together with the member who added them', async () => {
+test('invented group members delay no message, and are removed together with the member who added them', async () => {
   const [ann, bob, cal, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Eve');
   const lab = await foundAndSeen(ann, 'Lab', [bob, eve]);
-  // A busy machine takes its time for each text.
+  // On a busy machine, every message takes longer.
   const usual = await sendTime(ann, [bob], lab, 'before');
   const nobody = Array.from({ length: 190 }, (_, i) => `did:quor:${(i + 1).toString(16).padStart(32, '0')}`);
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: nobody, names: [] });
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: [cal.did], names: ['Cal'] });
   await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(194));
-  // It was five seconds for each text of each member.
+  // Without a limit, it took five seconds for each message of each member.
   expect(await sendTime(ann, [bob], lab, 'one')).toBeLessThan(4_000 + 2 * usual);
 
   expect(ann.services.groupLogs.addedBy(lab, bob.did)).toEqual([]);
@@ -36,7 +36,7 @@ test('invented members hold up no text, and go together with the member who adde
   await sendTime(cal, [ann, bob], lab, 'two');
 });
 
-test('members whose keys cannot be found hold up no text on a slow line', async () => {
+test('group members whose keys cannot be found delay no message on a slow connection', async () => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
   const lab = await foundAndSeen(ann, 'Lab', [bob, eve]);
   const usual = await sendTime(ann, [bob], lab, 'one');
@@ -50,13 +50,13 @@ test('members whose keys cannot be found hold up no text on a slow line', async 
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: invented, names: [] });
   await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(103));
   expect(await sendTime(ann, [bob], lab, 'two')).toBeLessThan(4_000 + 2 * usual);
-  // From now on all need a new key.
+  // After a departure, all members need a new key.
   await eve.services.groupActions.leaveGroup(lab);
   await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(102));
   expect(await sendTime(ann, [bob], lab, 'three')).toBeLessThan(4_000 + 2 * usual);
 });
 
-test('a member who leaves and is added again without end stops no text', async () => {
+test('a member who keeps leaving and being added again blocks no messages of the group', async () => {
   const [ann, bob, eve, pup] = await people.friends('Ann', 'Bob', 'Eve', 'Pup');
   const lab = await foundAndSeen(ann, 'Lab', [bob, eve, pup]);
   const usual = await sendTime(ann, [bob], lab, 'before');
@@ -92,7 +92,7 @@ test.each([
   if (hasOtherDevice) bob.services.otherDevice.note();
   const lab = await foundAndSeen(ann, 'Lab', [bob, eve]);
   const { gateway } = eve.services.session!;
-  // She answers no question for her key.
+  // Eve's app does not answer requests for her key.
   gateway.onIncomingMessage(async () => {});
   const sender_did = eve.did;
   const common = { type: 'GROUP_FANOUT', sender_did, group_id: lab } as const;
@@ -107,7 +107,7 @@ test.each([
   await eventually(async () => expect(await count()).toEqual([{ count: 3 }]));
 });
 
-test('a text that a member claims the user has read on another device is unread', async () => {
+test('a message that a member claims the user has read on another device is still unread', async () => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
   bob.services.otherDevice.note();
   const lab = await foundAndSeen(ann, 'Lab', [bob, eve]);

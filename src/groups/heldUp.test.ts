@@ -1,4 +1,4 @@
-/** What waits for the log of a group, or keeps failing, holds up nothing but what needs the same. */
+/** Messages that wait for a group's log, or that fail repeatedly, must not delay unrelated messages. */
 import { beforeEach, expect, test } from 'vitest';
 import { randomHex } from '../foundation/bytes';
 import { person } from '../messaging/testing/fixtures';
@@ -20,7 +20,7 @@ import {
 
 const { friends, start } = peopleInGroups();
 
-/** Whoever reads the logs at the next login reads none of a group that they have left. */
+/** After a new login, the app reads no log of groups that the user has left. */
 async function comeBack(user: TestUser, kept: string) {
   goOffline(user);
   goOnline(user);
@@ -28,7 +28,7 @@ async function comeBack(user: TestUser, kept: string) {
 }
 
 test.each(['a stranger', 'a member'])(
-  'an invitation to a group that the user has left lets %s stop none of the others',
+  '%s who invites the user to a group that the user has left cannot block messages of others',
   async (who) => {
     const [ann, bob, eve] = await friends('Ann', 'Bob', 'Eve');
     if (who === 'a stranger') ann.store.set('contacts', (all) => all.filter(({ did }) => did !== eve.did));
@@ -54,7 +54,7 @@ test.each(['a stranger', 'a member'])(
   },
 );
 
-/** So many writes of what is known of groups fail. */
+/** How many of the next writes of stored groups fail. */
 let toFail = 0;
 beforeEach(() => {
   toFail = 0;
@@ -71,13 +71,13 @@ function fragileDisk() {
   return disk;
 }
 
-test('a failed write holds up a friend’s texts never, and their group for a moment', async () => {
+test('a failed write delays no message of a friend, and messages of the group only for a moment', async () => {
   const [ann, bea] = [await start('Ann'), await start('Bea', { disk: fragileDisk() })];
   ann.store.set('contacts', [person(bea.did, 'Bea')]);
   bea.store.set('contacts', [person(ann.did, 'Ann')]);
   await Promise.all([ann.connect(), bea.connect()]);
 
-  // The invitation.
+  // The invitation cannot be stored.
   toFail = Number.POSITIVE_INFINITY;
   const group = await found(ann, 'Lab', [bea]);
   await write(ann, group, 'one');
@@ -87,7 +87,7 @@ test('a failed write holds up a friend’s texts never, and their group for a mo
   toFail = 0;
   await eventually(() => expect(texts(bea, group)).toEqual(['one']));
 
-  // What was changed while she was away.
+  // A change that was made while Bea was offline cannot be stored at first.
   goOffline(bea);
   await ann.services.groupActions.handleRenameGroup(group, 'Laboratory');
   await eventually(() => expect(groupOf(ann, group)?.name).toBe('Laboratory'));
@@ -100,7 +100,7 @@ test('a failed write holds up a friend’s texts never, and their group for a mo
   expect([toFail, groupOf(bea, group)?.name]).toEqual([0, 'Laboratory']);
 });
 
-test('a friend’s reaction finds the text that it is about, though whoever wrote that is served later', async () => {
+test("a friend's reaction is applied to its message, even if the message's writer is a stranger whose messages are handled later", async () => {
   const [ann, bob, cal] = await friends('Ann', 'Bob', 'Cal');
   bob.store.set('contacts', (all) => all.filter(({ did }) => did !== cal.did));
   const group = await found(ann, 'Lab', [bob, cal]);

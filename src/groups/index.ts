@@ -23,7 +23,7 @@ declare module '../foundation/sheets' {
 
 const fetchServices = () => import('./createGroups');
 
-/** Many people in one conversation, who all see the same. */
+/** Group conversations. */
 export const groups = {
   texts: fetchTexts,
   sessionServices: async () => {
@@ -48,7 +48,7 @@ export const groups = {
   thread: ({ store, services }) => ({
     openGroupInfo: (groupId: GroupId) => openSheet(store, 'groupInfo', { groupId }),
     openGroupNotice: (groupId: GroupId) => openSheet(store, 'groupNotice', { groupId }),
-    loadLongGroup: (groupId: GroupId) => void services.groupLogs.decideOnLong(groupId, true),
+    loadLongGroup: (groupId: GroupId) => void services.groupLogs.decideOnLongLog(groupId, true),
     syncGroupKey: (groupId: GroupId) => void services.groupKeys.handleSyncGroupKey(groupId),
   }),
 } satisfies Feature;

@@ -8,10 +8,10 @@ import { leavesSince, newEntry, shownRecord } from './logs/groupEntry';
 import { type ReadCommit, readOn } from './logs/readOn';
 
 const [ANN, BOB, CAL] = [1, 2, 3].map((n): Did => `did:quor:${String(n).repeat(32)}`) as [Did, Did, Did];
-const LAB = groupIdOf(ANN, 'r');
-const HOUR = 3_600_000;
+const LAB_GROUP_ID = groupIdOf(ANN, 'r');
+const HOUR_MS = 3_600_000;
 
-test('a link lets the same person in a few times a day', async () => {
+test('a person who keeps leaving a group can join it again by the invite link only a few times a day', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const commits: ReadCommit[] = [];
   const make = (by: Did, change: GroupChange, at: number) => {
@@ -20,23 +20,29 @@ test('a link lets the same person in a few times a day', async () => {
   };
   const now = Date.now();
   const link = { hash: hashOfToken('t'), expiresAt: 0 };
-  make(ANN, { kind: 'create', random: 'r', name: 'Lab', dids: [BOB, CAL], link }, now - 99 * HOUR);
+  make(ANN, { kind: 'create', random: 'r', name: 'Lab', dids: [BOB, CAL], link }, now - 99 * HOUR_MS);
 
   async function isLetIn(): Promise<boolean> {
-    const { entry } = readOn(newEntry(LAB), { commits, latest: commits.length }, BOB, now);
+    const { entry } = readOn(newEntry(LAB_GROUP_ID), { commits, latest: commits.length }, BOB, now);
     const change = vi.fn();
     const groupLogs = {
-      knewLink: () => true,
-      ...{ whenRead() {}, readUpTo() {}, seqOf: () => 0, wentAt: () => 0, change },
+      knowsLinkToken: () => true,
+      ...{ whenRead() {}, readUpTo() {}, seqOf: () => 0, departedAt: () => 0, change },
       leavesSince: (_: string, did: Did, since: number) => leavesSince(entry, did, since),
     };
     const state = {
       groups: [shownRecord(entry, BOB)],
       myIdentity: { did: BOB },
-      contacts: [{ did: LAB, isGroup: true }],
+      contacts: [{ did: LAB_GROUP_ID, isGroup: true }],
     };
     const app = { store: { get: () => state }, services: { groupLogs } } as never;
-    const request = { kind: 'group_join', groupId: LAB, memberDid: CAL, memberName: 'Cal', token: 't' } as const;
+    const request = {
+      kind: 'group_join',
+      groupId: LAB_GROUP_ID,
+      memberDid: CAL,
+      memberName: 'Cal',
+      token: 't',
+    } as const;
     await takeJoinRequest(app, request, { senderDid: CAL, relayedAt: now } as never);
     return change.mock.calls.length > 0;
   }
@@ -45,21 +51,21 @@ test('a link lets the same person in a few times a day', async () => {
     make(CAL, { kind: 'leave' }, at);
     make(BOB, { kind: 'add', dids: [CAL], names: [''], byLink: true }, at);
   };
-  for (let i = 0; i < 9; i++) leaveAndReturn(now - 30 * HOUR);
-  for (let i = 0; i < 3; i++) leaveAndReturn(now - HOUR);
-  make(CAL, { kind: 'leave' }, now - HOUR);
+  for (let i = 0; i < 9; i++) leaveAndReturn(now - 30 * HOUR_MS);
+  for (let i = 0; i < 3; i++) leaveAndReturn(now - HOUR_MS);
+  make(CAL, { kind: 'leave' }, now - HOUR_MS);
   expect(await isLetIn()).toBe(true);
-  make(BOB, { kind: 'add', dids: [CAL], names: [''], byLink: true }, now - HOUR);
-  make(CAL, { kind: 'leave' }, now - HOUR);
+  make(BOB, { kind: 'add', dids: [CAL], names: [''], byLink: true }, now - HOUR_MS);
+  make(CAL, { kind: 'leave' }, now - HOUR_MS);
   expect(await isLetIn()).toBe(false);
 });
 
-test('only whoever was asked says that a link is over, and of no other link than the one that the user showed', () => {
+test('only a member whom the user asked can tell them that the invite link is no longer valid, and only for that link', () => {
   const [hash, other] = ['t', 'u'].map(hashOfToken) as [string, string];
-  const asked = { id: LAB, createdBy: ANN, admins: [BOB], standing: 'asked', link: { hash, expiresAt: 0 } };
+  const asked = { id: LAB_GROUP_ID, createdBy: ANN, admins: [BOB], standing: 'asked', link: { hash, expiresAt: 0 } };
   const isHeard = (senderDid: Did, said: string, group: object = asked) =>
     controlKinds.link_over.from(
-      { kind: 'link_over', groupId: LAB, hash: said },
+      { kind: 'link_over', groupId: LAB_GROUP_ID, hash: said },
       { senderDid } as never,
       {
         groups: [group],

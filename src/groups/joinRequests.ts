@@ -1,4 +1,4 @@
-/** Somebody shows a link, or is told that it does not open. */
+/** Requests to join a group by its invite link, and their refusal. */
 import type { App } from '../foundation/app';
 import { sharedNow } from '../foundation/clock';
 import { includesDid, normalizeDid, sameDid } from '../foundation/did';
@@ -13,13 +13,13 @@ import { joinPayload, kickPayload } from '../protocol/groups/groupPayloads';
 import type { PayloadOf } from '../protocol/groups/parseGroupPayload';
 import { isGroupMember, MAX_GROUP_MEMBERS } from '../protocol/groups/roles';
 
-/** Whoever goes out and in all day makes the log long for everybody. */
-const MOST_RETURNS_A_DAY = 5;
+/** A person who leaves and joins again all day would make the log long for everybody. */
+const MAX_RETURNS_PER_DAY = 5;
 const DAY_MS = 86_400_000;
 
 /**
- * Lets in whoever shows the token that counts; everybody hears of it by the log. Any member may do that. Several were asked: whoever has
- * come and gone since needs nothing more.
+ * Adds a person who shows the token of the valid invite link. Several members receive the same request, so nothing happens if the person
+ * has joined or left since.
  */
 export async function takeJoinRequest(
   { store, services }: App,
@@ -36,13 +36,13 @@ export async function takeJoinRequest(
     if (!group || !isGroupMember(group, me) || isGroupMember(group, senderDid)) return 'nothing to do';
     if (!hasAnswered(store.get(), groupId) || group.needsUpdate) return 'nothing to do';
     if (isBanned(group.bannedDids, normalizeDid(senderDid))) return 'removed';
-    if ((groupLogs.wentAt(groupId, senderDid) ?? 0) > relayedAt) return 'nothing to do';
-    if (groupLogs.leavesSince(groupId, senderDid, sharedNow() - DAY_MS) >= MOST_RETURNS_A_DAY)
+    if ((groupLogs.departedAt(groupId, senderDid) ?? 0) > relayedAt) return 'nothing to do';
+    if (groupLogs.leavesSince(groupId, senderDid, sharedNow() - DAY_MS) >= MAX_RETURNS_PER_DAY)
       return 'back often enough today';
     if (!opensGroup(group, token, sharedNow())) return 'the link does not count, or no longer';
     return group.members.length < MAX_GROUP_MEMBERS ? 'welcome' : 'full';
   }
-  // The link may have been revoked since this device was last here, and also right now.
+  // The link may have been revoked while this device was offline, or just now.
   await groupLogs.whenRead(groupId);
   if (judge() === 'welcome') await groupLogs.readUpTo(groupId, groupLogs.seqOf(groupId) + 1);
   const verdict = judge();
@@ -54,15 +54,18 @@ export async function takeJoinRequest(
       kickPayload(groupId, senderDid, givenName(senderDid, store.get().contacts), me, ''),
     );
   else console.warn('[Groups] not let in:', verdict, senderDid, groupId);
-  // Whoever guesses gets no answer.
-  const wasLink = verdict === 'the link does not count, or no longer' && groupLogs.knewLink(groupId, token);
+  // A wrong token gets no answer, so that guessing tells nothing.
+  const wasLink = verdict === 'the link does not count, or no longer' && groupLogs.knowsLinkToken(groupId, token);
   const isFull = verdict === 'full' || undefined;
   if (wasLink || isFull)
     await groupKeys.tell(senderDid, encodeLinkOverControl(groupId, hashOfToken(token), isFull), { notify: false });
 }
 
-/** This member begins a new session: a request that was encrypted for the former one may never have been read. */
-export async function askToJoinAgain({ store, services }: App, did: Did): Promise<void> {
+/**
+ * Repeats the user's requests to join that this member may not have been able to read: the member began a new session, for example on a new
+ * phone.
+ */
+export async function repeatJoinRequests({ store, services }: App, did: Did): Promise<void> {
   const { groups, myIdentity: me } = store.get();
   for (const { id, standing, createdBy, admins = [], inviteLink } of groups) {
     if (!me || standing !== 'asked' || !inviteLink || !includesDid([createdBy, ...admins], did)) continue;
@@ -71,10 +74,10 @@ export async function askToJoinAgain({ store, services }: App, did: Did): Promis
 }
 
 /**
- * The user has asked to be let in, and the owner says that they were removed before. Other members whom a link names have no say in it,
- * and the owner is only who the last link says. So this ends that request, and the user may follow another link.
+ * The owner refuses the user's request to join, because they were removed from the group before. Refusals by other members are ignored. The
+ * user may still follow another link, because this one may have named a wrong owner.
  */
-export function takeRefusal({ store }: App, { groupId }: PayloadOf<'group_kick'>, senderDid: Did): void {
+export function takeJoinRefusal({ store }: App, { groupId }: PayloadOf<'group_kick'>, senderDid: Did): void {
   const group = findGroup(store.get().groups, groupId);
   if (group?.standing !== 'asked' || !sameDid(group.createdBy, senderDid)) return;
   store.set('contacts', (all) =>

@@ -25,14 +25,14 @@ const closure = ({ store }: TestUser, lab: string) => {
   return contact && closureOf(store.get(), contact);
 };
 
-test('somebody who opens the link of a full group reads so, and comes in once there is room', async () => {
+test('a person who opens the invite link of a full group is told so, and can join once there is room', async () => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   const others = Array.from({ length: MAX_GROUP_MEMBERS - 2 }, (_, i) => `did:quor:${String(i).padStart(32, '0')}`);
   await ann.services.groupLogs.change(lab, { kind: 'add', dids: others, names: [] });
   await eventually(() => expect(groupOf(bob, lab)?.members).toHaveLength(MAX_GROUP_MEMBERS));
   const { joinGroupFromUrlOrInput } = eve.services.groupActions;
-  // The gateway confirms her first request late.
+  // The gateway confirms Eve's first request late.
   const { gateway } = eve.services.session!;
   const deliver = gateway.deliverEnvelope.bind(gateway);
   let confirm = () => {};
@@ -52,12 +52,12 @@ test('somebody who opens the link of a full group reads so, and comes in once th
   expect(closure(eve, lab)).toBe(null);
 });
 
-test('somebody who was let in by a member who is removed at that moment reads so, and comes back by a new link', async () => {
+test('a person who was let in by a member who is removed at that moment is told so, and can join again by a new link', async () => {
   const [ann, bob, cal, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Eve');
   const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
   await eventually(() => expect(linkOf(bob, lab)).toBeTruthy());
   const former = linkOf(bob, lab)!;
-  // Ann's line breaks as she removes Bob.
+  // Ann's connection breaks while she removes Bob.
   const { gateway } = ann.services.session!;
   const submit = gateway.submitGroupCommit;
   const isSent = new Promise<void>((done) => {
@@ -86,11 +86,11 @@ test('somebody who was let in by a member who is removed at that moment reads so
   expect(closure(eve, lab)).toBe(null);
 });
 
-test('a text that leaves while somebody is let in is not sent to them, and they miss nothing that follows', async () => {
+test('a group message that leaves while a person is joining is not sent to them, and they get all later ones', async () => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   const { crypto, gateway } = ann.services.session!;
-  // The gateway takes the text before the change that makes Eve a member.
+  // The gateway accepts the message before the commit that makes Eve a member.
   const submit = gateway.submitGroupCommit.bind(gateway);
   let letIn = () => {};
   gateway.submitGroupCommit = (...commit) => {

@@ -12,11 +12,11 @@ declare module '../foundation/texts/catalogs' {
 export const fetchTexts = async (): Promise<Namespaces> => {
   const [{ groupTexts: group, groupErrTexts: groupErr, groupSecurityTexts: groupSecurity }] = await Promise.all([
     import('./texts'),
-    // A sheet that is there may be used without a connection.
-    import('./actions/lateActions'),
+    // Load the actions as well, so that an open sheet also works after the connection is lost.
+    import('./actions/lazyActions'),
   ]);
   return { group, groupErr, groupSecurity };
 };
 
-/** Whatever speaks to the user without a sheet needs the texts first. */
+/** Has to be called before a text about groups is shown outside of a sheet. */
 export const loadTexts = async (): Promise<void> => addTexts(await fetchTexts());

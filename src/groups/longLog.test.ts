@@ -1,4 +1,4 @@
-/** A stranger brings the user into a group whose log is longer than any honest one. */
+/** A stranger adds the user to a group whose log is longer than any honest one. */
 import { expect, test } from 'vitest';
 import { closureOf } from '../messaging/conversationKind';
 import { person } from '../messaging/testing/fixtures';
@@ -7,7 +7,7 @@ import { eventually, found, groupOf, peopleInGroups, seesGroup } from './testing
 
 const people = peopleInGroups({ groupChanges: 1e9 });
 
-test('the user is asked before all of it is read', async () => {
+test("the user is asked before the very long log of a stranger's group is loaded completely", async () => {
   const [ann, bob, eve] = await Promise.all(['Ann', 'Bob', 'Eve'].map((name) => people.start(name)));
   for (const one of [ann, bob, eve]) await one!.connect();
   eve!.store.set('contacts', [person(ann!.did, 'Ann'), person(bob!.did, 'Bob')]);
@@ -24,10 +24,10 @@ test('the user is asked before all of it is read', async () => {
   const readBefore = ann!.services.groupLogs.seqOf(lab);
   expect(readBefore).toBeLessThan(120);
 
-  await ann!.services.groupLogs.decideOnLong(lab, true);
+  await ann!.services.groupLogs.decideOnLongLog(lab, true);
   await seesGroup(ann!, lab, { name: 'Lab 120' });
   expect(groupOf(ann!, lab)).toMatchObject({ standing: 'unconfirmed', members: [eve!.did, ann!.did, bob!.did] });
-  // Bob does not want it, and hears no more of it.
+  // Bob does not want the group, and gets no more news of it.
   expect(await bob!.services.groupLogs.withdraw(lab)).toBe(true);
   await eve!.services.groupLogs.change(lab, { kind: 'rename', name: 'Last' });
   await seesGroup(ann!, lab, { name: 'Last' });

@@ -5,7 +5,7 @@ import { nameStrangers } from './nameStrangers';
 
 const DAN = `did:quor:${'d'.repeat(32)}`;
 
-test('the gateway is asked for the names of strangers until it answers, and for nobody else', async () => {
+test("the gateway is asked for the names of unknown group members until it answers, and for nobody else's name", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const speakers = [BEA, CAL, DAN, 'did:quor:agent:do-ruziz'];
@@ -22,7 +22,7 @@ test('the gateway is asked for the names of strangers until it answers, and for 
   const stop = nameStrangers({ store, services: { quorIdService } as never as Services });
   store.set('activeContactDid', GROUP);
   store.set('inThread', true);
-  // Whoever was looked up before has a name without a connection, too.
+  // Names from earlier lookups are shown without a connection, too.
   expect([store.get().nicknames, handleOf.mock.calls]).toEqual([{ [DAN]: 'Daniel' }, []]);
   store.set('gatewayStatus', 'ok');
   await vi.advanceTimersByTimeAsync(50_000);

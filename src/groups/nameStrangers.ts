@@ -1,6 +1,6 @@
 /**
- * Members of groups need not be friends. What they call themselves is looked up once, when they come into view: on this device, and
- * where it does not know them in the directory.
+ * Looks up the names of group members who are not friends, when they appear on the screen: first on this device, then in the gateway's
+ * directory.
  */
 import type { App, AppState } from '../foundation/app';
 import { isPersonDid, normalizeDid, sameDid } from '../foundation/did';
@@ -10,12 +10,12 @@ import { watch } from '../foundation/watch';
 import { findContact, findGroup } from '../messaging/contactList';
 import { messagesOf } from '../messaging/conversations';
 
-/** A gateway answers 300 questions a minute, and others have some, too. */
-const AT_ONCE = 20;
-const PAUSE_MS = 6_000;
-const AGAIN_MS = 60_000;
+/** The gateway answers 300 lookups a minute, and other parts of the app need some of them. */
+const NAME_LOOKUPS_PER_BATCH = 20;
+const NAME_LOOKUP_INTERVAL_MS = 6_000;
+const FAILED_LOOKUP_RETRY_MS = 60_000;
 
-/** Who speaks in the list of chats, and everybody in the groups that are open. */
+/** The last writer in each group of the chat list, and everybody in the groups that are open. */
 function inView({ groups, conversations, inThread, activeContactDid, openSheets }: AppState): Did[] {
   const open = openSheets.flatMap(({ about }) => ('groupId' in about ? String(about.groupId) : []));
   if (inThread) open.push(activeContactDid);
@@ -49,7 +49,7 @@ export function nameStrangers({ store, services }: App): () => void {
     if (named.length) store.set('nicknames', (old) => ({ ...old, ...Object.fromEntries(named) }));
   };
 
-  /** Without a connection, too. */
+  /** Uses names that were looked up before, which also works offline. */
   function remember(): void {
     const dids = unknown(store.get()).filter((did) => !remembered.has(did));
     if (!dids.length) return;
@@ -63,12 +63,12 @@ export function nameStrangers({ store, services }: App): () => void {
     take(known);
   }
 
-  /** Whoever there was no answer about is asked for again, a while later. */
+  /** A failed lookup is repeated after a minute. */
   async function nameOf(did: Did): Promise<string | undefined> {
     try {
       return (await services.quorIdService.handleOf(did))?.nickname;
     } catch {
-      setTimeout(() => asked.delete(did), AGAIN_MS);
+      setTimeout(() => asked.delete(did), FAILED_LOOKUP_RETRY_MS);
       return undefined;
     }
   }
@@ -76,12 +76,12 @@ export function nameStrangers({ store, services }: App): () => void {
   async function askForSome(): Promise<void> {
     const state = store.get();
     if (timer || state.gatewayStatus !== 'ok') return;
-    const dids = unknown(state).slice(0, AT_ONCE);
+    const dids = unknown(state).slice(0, NAME_LOOKUPS_PER_BATCH);
     if (!dids.length) return;
     timer = setTimeout(() => {
       timer = undefined;
       void askForSome();
-    }, PAUSE_MS);
+    }, NAME_LOOKUP_INTERVAL_MS);
     for (const did of dids) asked.add(did);
     take(await Promise.all(dids.map(async (did) => [did, await nameOf(did)] as const)));
   }

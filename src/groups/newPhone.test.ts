@@ -1,4 +1,4 @@
-/** A new phone reads what a busy group wrote while its owner had none, also what is older than the keys that it is handed. */
+/** A new phone can read what a busy group wrote while its owner had no phone, even messages that are older than the keys that it gets. */
 import { expect, test, vi } from 'vitest';
 import { watchedKv } from '../device/testing/watchedKv';
 import type { GroupId } from '../foundation/records';
@@ -28,7 +28,9 @@ const writeAll = (user: TestUser, groupId: GroupId, bodies: readonly string[]) =
 const rowOf = (user: TestUser, groupId: GroupId, body: string) =>
   user.thread(groupId).find(({ text }) => decodeEnvelope(text).body === body)!;
 
-/** The old phone is lost. What others need to let the new one in is what any account brings along, perhaps with the chats. */
+/**
+ * The user loses their phone. Returns a function that signs them in on a new one, with the contacts of the account and perhaps its chats.
+ */
 async function loses(user: TestUser, { withChats = false } = {}) {
   await user.services.stateSaver.save();
   const { contacts, conversations } = user.store.get();
@@ -44,24 +46,24 @@ async function loses(user: TestUser, { withChats = false } = {}) {
   };
 }
 
-/** What others answer when they are asked for texts from now on. Keys may come in between. */
+/** Returns what others have answered to requests for messages since this call. Keys are left out, because they may arrive in between. */
 function hearAnswers({ services }: TestUser): () => string[] {
   const heard = vi.spyOn(services.groupKeys, 'takePayload');
   return () => heard.mock.calls.flatMap(([text]) => (text.includes('"group_missed"') ? text : []));
 }
 
-/** They look at the group, and touch the screen now and then. */
+/** Waits until the check succeeds, while the user keeps touching the screen, so that their device counts as in use. */
 const looksUntil = (user: TestUser, check: () => unknown) =>
   eventually(() => {
     user.services.otherDevice.touched();
     return check();
   });
 
-test('all that one member wrote stands there once and in order, but for what they took back or have no more', async () => {
+test('a new phone shows each message of a group member once and in order, except those that were unsent or deleted', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await foundAndSeen(ann, 'Family', [bob, cal]);
   const signIn = await loses(ann);
-  // More than a key reaches back, and than may wait for it at once.
+  // More messages than a key can open, and more than may wait for their key at once.
   const written = numbered('bob', 430);
   await writeAll(bob, lab, written);
   await eventually(() => expect(texts(cal, lab)).toEqual(written));
@@ -80,7 +82,7 @@ test('all that one member wrote stands there once and in order, but for what the
   });
 });
 
-test('reactions come with the old texts, though the keys open neither', async () => {
+test('reactions to old group messages arrive on a new phone together with the messages', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await foundAndSeen(ann, 'Family', [bob, cal]);
   const signIn = await loses(ann);
@@ -108,7 +110,7 @@ test('reactions come with the old texts, though the keys open neither', async ()
   });
 });
 
-test('what a member wrote who is away comes once they are back, also after a new start', async () => {
+test('old messages of an offline group member arrive on a new phone once the member is back, even after a restart', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await foundAndSeen(ann, 'Family', [bob, cal]);
   const signIn = await loses(ann);
@@ -121,7 +123,7 @@ test('what a member wrote who is away comes once they are back, also after a new
   await looksUntil(phone, () => expect(waiting()).toBe(written.length));
   await phone.services.groupKeys.handleSyncGroupKey(lab);
   expect(phone.toasts.at(-1)).toBe('这些群消息仍无法解密，请等其他成员上线后再试');
-  // Long enough for Bob to hand over the key, and no longer.
+  // Bob is online just long enough to send his key.
   goOnline(bob);
   await looksUntil(phone, () => expect(texts(phone, lab)).toContain('bob 199'));
   goOffline(bob);
@@ -129,7 +131,7 @@ test('what a member wrote who is away comes once they are back, also after a new
   phone.close();
   phone = await people.start('Ann', { disk: phone.disk });
   await phone.connect();
-  // The gateway does not hear what was read, and brings all of it to the next page as well.
+  // The gateway does not hear which messages were read, so it delivers all of them again to the next page.
   vi.spyOn(phone.services.session!.gateway, 'confirmSaved').mockImplementation(() => {});
   goOnline(bob);
   await looksUntil(phone, () => expect(texts(phone, lab)).toEqual(written));
@@ -142,7 +144,7 @@ test('what a member wrote who is away comes once they are back, also after a new
   expect(texts(phone, lab)).toEqual([...written, 'later']);
 });
 
-test('a member who came later gets nothing older, whatever they ask for', async () => {
+test('a new group member gets no messages from before they joined, even if their app asks for them', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   await writeAll(ann, lab, ['secret one', 'secret two']);
@@ -161,7 +163,7 @@ test('a member who came later gets nothing older, whatever they ask for', async 
   expect(heard().join()).not.toContain('secret');
 });
 
-test('a new phone reads what was encrypted with a key that its writer has lost with their own phone since', async () => {
+test("a new phone can read messages whose key was lost with the writer's old phone", async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   await write(ann, lab, 'before Cal');
@@ -181,14 +183,14 @@ test('a new phone reads what was encrypted with a key that its writer has lost w
     expect(texts(bobsPhone, lab)).toEqual(['one', 'two']);
   });
 
-  // Her new phone knows as well who was there when.
+  // Ann's new phone also knows who was a member when.
   const { takenAt } = rowOf(annsPhone, lab, 'before Cal');
   const heard = hearAnswers(cal);
   await cal.services.groupKeys.tell(ann.did, skRequestPayload(lab, { taken: [takenAt!] }));
   await eventually(() => expect(heard()).toEqual([expect.stringContaining('gone')]));
 });
 
-test('what a phone could not read before it was lost as well is there for the next one, with its edits', async () => {
+test('group messages that a phone could not read before it was lost are readable on the next phone, with their edits', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   const signIn = await loses(ann);
@@ -198,17 +200,17 @@ test('what a phone could not read before it was lost as well is there for the ne
   await eventually(() => expect(bob.thread(lab).every(({ isChangeWaiting }) => !isChangeWaiting)).toBe(true));
   goOffline(bob);
 
-  // Mail comes before it has found the keys of the former phone.
+  // Messages arrive before the new phone has noticed that the account had another one.
   const phone = await signIn(({ services }) => vi.spyOn(services.otherDevice, 'isKnown').mockReturnValue(false));
   await looksUntil(phone, () => expect(phone.thread(lab).filter(({ canSyncGroup }) => canSyncGroup)).toHaveLength(2));
-  // Long enough to tell the gateway what need not come again.
+  // By then, the app has told the gateway which messages were read.
   await new Promise((done) => setTimeout(done, 300));
   const next = await (await loses(phone))();
   goOnline(bob);
   await looksUntil(next, () => expect(texts(next, lab)).toEqual(['one', 'two!']));
 });
 
-test('what was written to a group waits until a full phone has room for the group', async () => {
+test('group messages wait at the gateway while a phone is too full to store the group', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await foundAndSeen(ann, 'Family', [bob]);
   const seedHex = await ann.services.session!.crypto.exportPrivateKey();
@@ -227,13 +229,13 @@ test('what was written to a group waits until a full phone has room for the grou
   await phone.connect();
   await eventually(() => expect(refused).toBeGreaterThan(0));
   isFull = false;
-  // With a new login everything comes once more.
+  // After a new login, the gateway delivers everything again.
   goOffline(phone);
   goOnline(phone);
   await looksUntil(phone, () => expect(texts(phone, lab)).toEqual(['hello']));
 });
 
-test('a text from a new phone can be read though the gateway has lost its key, and the question for that is unreadable', async () => {
+test('a group message from a new phone is readable although the gateway lost its key and the request for the key cannot be read', async () => {
   const [ann, bob, dan] = await people.friends('Ann', 'Bob', 'Dan');
   const lab = await foundAndSeen(ann, 'Family', [bob, dan]);
   await write(ann, lab, 'hello');
@@ -255,14 +257,14 @@ test('a text from a new phone can be read though the gateway has lost its key, a
   await eventually(() => expect(texts(ann, lab)).toContain('from my new phone'));
 });
 
-test('a request to join that the owner cannot read on a new phone is sent again', async () => {
+test('a request to join a group is sent again if the owner cannot read it on a new phone', async () => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   await write(eve, ann.did, 'May I come?');
   await write(ann, eve.did, 'Sure');
   await eventually(() => expect(texts(eve, ann.did)).toHaveLength(2));
   const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
-  // He could let her in as well.
+  // Bob could let Eve in as well, so he is offline.
   goOffline(bob);
   const signIn = await loses(ann);
   const { services } = eve;

@@ -1,4 +1,4 @@
-/** The gateway is brought back from a copy that lacks what everybody has seen. `MEMBERS=20` plays it with more people. */
+/** The gateway is restored from a copy that lacks changes which members have already seen. `MEMBERS=20` uses a larger group. */
 import { expect, test, vi } from 'vitest';
 import { asIfKilled, runGateway, temporaryFolder } from '../../server/testing/runGateway';
 import { stubPage } from '../device/testing/stubPage';
@@ -20,16 +20,16 @@ import {
 } from './testing/people';
 
 const people = peopleInGroups();
-const MEMBERS = Number(process.env.MEMBERS ?? 6);
+const MEMBER_COUNT = Number(process.env.MEMBERS ?? 6);
 
-/** With a gateway whose data lies in `dataDir`. All are in one another's contact list. */
+/** Starts a gateway with its data in `dataDir`, and users who are all friends of each other. */
 async function meet(dataDir: string, names: readonly string[]) {
   const gateway = await runGateway({ dataDir, lookupsPerMinute: 100_000 });
   stubPage(gateway.origin);
   const users = await Promise.all(names.map((name) => people.start(name, { origin: gateway.origin })));
   befriend(users);
   await Promise.all(users.map((user) => user.connect()));
-  /** Goes on at the same address, with what stood in the copy. */
+  /** Restarts the gateway at the same address with the data of the copy. */
   async function restart(copy: string) {
     await gateway.stop();
     await runGateway({ dataDir: copy, port: Number(new URL(gateway.origin).port), lookupsPerMinute: 100_000 });
@@ -37,18 +37,18 @@ async function meet(dataDir: string, names: readonly string[]) {
   return { users, restart };
 }
 
-test('what was changed comes back, though those who did it never do, and one notice says so', async () => {
+test('group changes that a restored gateway lost come back even if their authors stay offline, and one notice reports it', async () => {
   const dataDir = temporaryFolder();
-  const names = ['Ann', 'Bob', 'Cal', ...Array.from({ length: MEMBERS - 3 }, (_, i) => `Member ${i}`)];
+  const names = ['Ann', 'Bob', 'Cal', ...Array.from({ length: MEMBER_COUNT - 3 }, (_, i) => `Member ${i}`)];
   const { users, restart } = await meet(dataDir, names);
   const [ann, bob, cal, ...others] = users as [TestUser, TestUser, TestUser, ...TestUser[]];
   const [dan, ...more] = others as [TestUser, ...TestUser[]];
-  const late = more.slice(0, MEMBERS >> 1);
+  const late = more.slice(0, MEMBER_COUNT >> 1);
   const lab = await found(ann, 'Lab', [bob, cal, ...others]);
-  for (const user of users) await eventually(() => expect(groupOf(user, lab)?.members).toHaveLength(MEMBERS));
+  for (const user of users) await eventually(() => expect(groupOf(user, lab)?.members).toHaveLength(MEMBER_COUNT));
   const copy = asIfKilled(dataDir);
 
-  // Half of them are away and see none of it.
+  // Half of the other members are offline and miss these changes.
   for (const user of late) goOffline(user);
   const actions = ann.services.groupActions;
   await actions.handleSetGroupAdmins(lab, [bob.did]);
@@ -67,7 +67,7 @@ test('what was changed comes back, though those who did it never do, and one not
   for (const user of late) goOnline(user);
   for (const user of others) await eventually(() => expect(viewOf(user, lab), user.name).toEqual(before));
   await eventually(() => expect(dan.services.groupLogs.seqOf(lab)).toBe(11));
-  // Whoever comes once others have handed in everything finds nothing missing.
+  // Members who come back after the others have handed in everything find nothing missing.
   const told = others.flatMap((user) => groupOf(user, lab)?.split ?? []);
   expect(Math.max(...told.map(({ missing }) => missing))).toBe(10);
   expect(told.every(({ strange }) => strange === 0)).toBe(true);
@@ -83,7 +83,7 @@ test('what was changed comes back, though those who did it never do, and one not
   expect(groupOf(dan, lab)?.split).toBeUndefined();
 });
 
-test('whoever was removed since puts nobody out by the power that they had in the copy', async () => {
+test('an admin who was removed cannot use their old rights after the gateway was restored from a copy', async () => {
   const dataDir = temporaryFolder();
   const { users, restart } = await meet(dataDir, ['Ann', 'Bob', 'Cal', 'Eve']);
   const [ann, bob, cal, eve] = users as [TestUser, TestUser, TestUser, TestUser];
@@ -96,7 +96,7 @@ test('whoever was removed since puts nobody out by the power that they had in th
   for (const user of others) await eventually(() => expect(groupOf(user, lab)?.bannedDids).toEqual([eve.did]));
 
   for (const user of others) goOffline(user);
-  // Her app tells the gateway nothing of what it has read.
+  // Eve's modified app does not tell the gateway which commits it has read.
   const { gateway, crypto } = eve.services.session!;
   gateway.onGroupSync(() => {});
   let filed = 0;
@@ -111,7 +111,7 @@ test('whoever was removed since puts nobody out by the power that they had in th
   }
   await eventually(() => expect(filed).toBe(2));
 
-  // Both know better, and nobody else has to be there.
+  // Bob and Cal know that Eve was removed. That is enough, without any other member.
   for (const user of [bob, cal]) goOnline(user);
   const isRight = { members: didsOf(ann, bob, cal), banned: [eve.did] };
   for (const user of [bob, cal]) await eventually(() => expect(viewOf(user, lab), user.name).toMatchObject(isRight));
@@ -123,7 +123,7 @@ test('whoever was removed since puts nobody out by the power that they had in th
   expect(groupOf(bob, lab)?.split).toMatchObject({ held: 0, missing: 1 });
 });
 
-test('a removal by a changed app, which names no members, comes back with the member who has read it, and holds up nothing else', async () => {
+test('a removal without a list of members, made by a modified app and lost by the gateway, is restored and blocks no other change', async () => {
   const dataDir = temporaryFolder();
   const { users, restart } = await meet(dataDir, ['Ann', 'Bob', 'Cal']);
   const [ann, bob, cal] = users as [TestUser, TestUser, TestUser];
@@ -132,7 +132,7 @@ test('a removal by a changed app, which names no members, comes back with the me
   await eventually(() => expect(groupOf(bob, lab)?.admins).toEqual([bob.did]));
   const copy = asIfKilled(dataDir);
   goOffline(bob);
-  // Ann's changed app hands in nothing that is lost.
+  // Ann's modified app does not hand in commits that the gateway has lost.
   const { gateway } = ann.services.session!;
   gateway.onGroupSync(() => {});
   let filed = 0;
@@ -154,10 +154,10 @@ test('a removal by a changed app, which names no members, comes back with the me
 });
 
 test.each([
-  'the invitation comes again from the member who added them',
-  'the next text of another member tells them of the group',
+  'the invitation is sent again by the member who added them',
+  'the next message of another member mentions the group',
 ])(
-  'somebody is added, the gateway loses that, and a text reaches them before it is in the log again: %s',
+  'a new member finds the group even if the gateway lost their addition and a message arrived too early, because %s',
   async (how) => {
     const dataDir = temporaryFolder();
     const { users, restart } = await meet(dataDir, ['Ann', 'Bob', 'Eve']);

@@ -1,7 +1,7 @@
 /**
- * Five people change a group at random while devices go offline, restart and lose the line, the gateway is brought back from an older copy
- * of its data, and some apps do as they please. Afterwards everybody has to see the same group, read what was written while they belonged
- * to it, and nothing that was written without them. `SCHEDULES=100` runs more of it, `SEED=123` one again.
+ * Five people change a group at random while devices go offline, restart and lose their connection. The gateway may be restored from an
+ * older copy, and some people use modified apps. In the end, everybody must see the same group, must have the messages from the time when
+ * they were members, and must not be able to read any others. `SCHEDULES=100` plays 100 random schedules, `SEED=123` repeats one.
  */
 import { expect, test, vi } from 'vitest';
 import { type FragileHost, startFragileHost } from '../../server/testing/fragileHost';
@@ -41,23 +41,23 @@ type Sent = {
   to: readonly Did[];
   sk: GroupCiphertext;
   outside: readonly Did[];
-  /** The gateway has lost it. */
+  /** Whether the gateway has lost this message. */
   isForgotten: boolean;
 };
 type World = {
   host: FragileHost;
-  /** Does something on the device of this person. */
+  /** Does something on the device of the person with this index. */
   as<R>(at: number, work: (user: TestUser) => R): R;
-  /** The local storage of each. */
+  /** The local storage of each person's device. */
   devices: Storage[];
   lab: GroupId;
   users: TestUser[];
   sent: Sent[];
   gone: Map<Did, number>;
   log: string[];
-  /** Those who need not have all texts in the end. */
+  /** People who need not have all messages in the end, for example because they have a new phone. */
   forgetful: Set<Did>;
-  /** What happens now the gateway will forget. */
+  /** True while the gateway will later lose everything that happens now. */
   isForgotten: boolean;
 };
 
@@ -66,24 +66,24 @@ const isInside = (user: TestUser, lab: GroupId) => {
   return group !== undefined && !group.isClosed && !group.isProvisional && group.members.includes(user.did);
 };
 
-/** Notes what leaves, and who was put out. */
+/** Records which messages are sent and who leaves the group. */
 function observe(user: TestUser, world: World) {
   const { lab, sent, gone } = world;
   const { groupKeys, groupLogs } = user.services;
   const build = groupKeys.buildGroupFanout;
   groupKeys.buildGroupFanout = async (id, text, options) => {
-    // Who leaves after this moment may still get the key: the text is encrypted before its key is handed out.
+    // People who leave after this moment may still get the key, because a message is encrypted before its key is sent.
     const outside = [...gone.keys()].filter((did) => !groupLogs.logged(lab)?.members.includes(did));
     const built = await build(id, text, options);
     const { isForgotten } = world;
-    // Who is removed may not.
+    // People who are removed after this moment may not get the key.
     outside.push(...(groupOf(user, lab)?.bannedDids ?? []));
     const { body } = decodeEnvelope(text);
     const { contacts, groups } = user.store.get();
     const thread = findContact(contacts, id);
-    // It does not leave when its writer has read meanwhile that they are muted.
+    // The message is not sent if its writer has learned meanwhile that they are muted.
     const isRefused = thread && mayPost(thread, groups, user.did, Date.now());
-    // The token of the link goes the same way.
+    // Signals in JSON, such as the invite link, are sent by the same function and are not counted.
     if (!body.startsWith('{') && !isRefused)
       sent.push({
         by: user.did,
@@ -96,26 +96,37 @@ function observe(user: TestUser, world: World) {
     return built;
   };
   groupLogs.onCommitted(({ change, by, seq }: Committed) => {
-    // Once the gateway has forgotten that they came, they are members only from the moment at which others tell it again.
+    // If the gateway has lost the addition of a person, they are members only from the moment at which others hand it in again.
     if (change.kind === 'add' && world.isForgotten) for (const did of change.dids) world.forgetful.add(did);
     const out = change.kind === 'kick' ? change.did : change.kind === 'leave' ? by : null;
-    // A restored gateway gives the same number to another change.
+    // A restored gateway may give the same number to another commit.
     const commit = `${seq} ${by} ${change.kind} ${out}`;
     if (!out || heard.has(commit)) return;
     heard.add(commit);
     gone.set(out, (gone.get(out) ?? 0) + 1);
   });
 }
-/** Commits that somebody has told of already. */
+/** Departures that one of the apps has already reported. */
 const heard = new Set<string>();
 
-const CHANGES = ['add', 'kick', 'admins', 'rename', 'transfer', 'notice', 'mute', 'muteAll', 'add', 'admins'] as const;
+const CHANGE_KINDS = [
+  'add',
+  'kick',
+  'admins',
+  'rename',
+  'transfer',
+  'notice',
+  'mute',
+  'muteAll',
+  'add',
+  'admins',
+] as const;
 
 async function change(world: World, user: TestUser, other: TestUser, chance: Chance): Promise<string> {
   const { lab } = world;
   const actions = user.services.groupActions;
   const { did, name } = other;
-  const kind = chance.pick(CHANGES);
+  const kind = chance.pick(CHANGE_KINDS);
   const number = chance.below(1_000);
   const group = groupOf(user, lab);
   const admins = group?.admins ?? [];
@@ -137,10 +148,10 @@ async function change(world: World, user: TestUser, other: TestUser, chance: Cha
   return `${kind} ${name} ${outcome}`;
 }
 
-/** Where several gateways share a database, people are spread over them. */
+/** If several gateways share a database, people are spread over them. */
 const originFor = ({ gateways }: FragileHost, at: number) => gateways[at % gateways.length]!.origin;
 
-/** Another page, or another device, in the place of the present one. */
+/** Replaces a person's page or device by a new one. */
 async function startAgain(world: World, at: number, options: Parameters<typeof people.start>[1]): Promise<void> {
   const old = world.users[at]!;
   old.close();
@@ -152,7 +163,7 @@ async function startAgain(world: World, at: number, options: Parameters<typeof p
 
 type Step = (world: World, at: number, chance: Chance) => unknown;
 
-/** What happens, and how often. */
+/** What can happen in a schedule. An action with a higher weight happens more often. */
 const STEPS: readonly [weight: number, name: string, Step][] = [
   [30, 'writes', ({ users, lab, log }, at) => write(users[at]!, lab, `text ${log.length}`)],
   [40, 'changes', (world, at, chance) => change(world, world.users[at]!, chance.pick(world.users), chance)],
@@ -170,7 +181,7 @@ const STEPS: readonly [weight: number, name: string, Step][] = [
     'restarts',
     async (world, at, chance) => {
       const { disk, services } = world.users[at]!;
-      // Most pages have a moment left to store what they show.
+      // Most pages have enough time to save before they end.
       if (chance.below(4)) await services.stateSaver.save();
       await startAgain(world, at, { disk });
     },
@@ -237,11 +248,11 @@ const STEPS: readonly [weight: number, name: string, Step][] = [
     },
   ],
 ];
-const DRAWN = STEPS.flatMap((one) => Array.from({ length: one[0] }, () => one));
+const WEIGHTED_STEPS = STEPS.flatMap((one) => Array.from({ length: one[0] }, () => one));
 
 async function step(world: World, chance: Chance): Promise<string> {
   const at = chance.below(world.users.length);
-  const [, name, act] = chance.pick(DRAWN);
+  const [, name, act] = chance.pick(WEIGHTED_STEPS);
   return `${world.users[at]!.name} ${name}: ${(await world.as(at, () => act(world, at, chance))) ?? ''}`;
 }
 
@@ -275,7 +286,7 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
   for (const member of [bob, cal, dan]) await eventually(() => expect(isInside(member, lab), member.name).toBe(true));
 
   const length = 10 + chance.below(25);
-  // In every other schedule the gateway forgets what happens between these.
+  // In every second schedule, the gateway is copied at one of these steps and restored from the copy at the other.
   const copiedAt = chance.below(2 * length);
   const restoredAt = copiedAt + chance.below(10);
   let restore: (() => Promise<void>) | undefined;
@@ -294,13 +305,13 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
     world.isForgotten = false;
   }
   await each(goOnline);
-  // And in use: until then, a phone that has heard of another one of its account leaves the keys to that.
+  // All devices also have to be in use. Before that, a phone that has noticed another device of its account leaves the keys to that one.
   await each(({ services }) => services.session!.gateway.waitForAuth(30_000));
   await each((user) => user.touch());
 
   let truth: NonNullable<ReturnType<typeof viewOf>> | undefined;
   function compare({ isEverybodyTold }: { isEverybodyTold: boolean }) {
-    // Who has read the most knows best; whoever was removed is shown nobody any more.
+    // The person who has read the most commits knows the present group. People who were removed see no members any more.
     const isIn = users.filter((user) => groupOf(user, lab)?.members.length);
     const seqs = isIn.map((user) => user.services.groupLogs.seqOf(lab));
     truth = viewOf(isIn[seqs.indexOf(Math.max(...seqs))]!, lab)!;
@@ -311,7 +322,7 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
       if (belongs) expect(viewOf(user, lab), user.name).toEqual(truth);
     }
   }
-  // An invitation is lost with a gateway that forgets it, or with an old phone. Then the next text tells of the group.
+  // An invitation can be lost with the gateway's data or with an old phone. Then the next message tells the person about the group.
   await eventually(() => compare({ isEverybodyTold: false }));
   await each((user) => write(user, lab, `${user.name} is back`));
   await eventually(() => compare({ isEverybodyTold: true }));
@@ -329,11 +340,11 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
       ),
     );
 
-  // Nobody has left the owner without a say.
+  // The owner must still be able to change the group.
   const owner = members.find(({ did }) => did === truth!.owner);
   if (owner)
     await eventually(async () => {
-      // What a changed app of theirs has sent may still arrive and take the number of this change. Then they read so, and try again.
+      // Late changes from the owner's own modified app may take the number of this change. The owner is told and tries again.
       if (groupOf(owner, lab)?.name !== 'In order')
         await as(users.indexOf(owner), () => owner.services.groupActions.handleRenameGroup(lab, 'In order'));
       for (const member of members) expect(groupOf(member, lab)?.name, member.name).toBe('In order');
@@ -341,13 +352,14 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
 
   for (const { by, body, to, isForgotten } of world.sent) {
     if (world.gone.has(by) || world.forgetful.has(by)) continue;
-    // Readers learn that a text was lost when its writer sends the next one.
+    // Readers notice a lost message when its writer sends the next one.
     if (isForgotten && !speakers.some(({ did }) => did === by)) continue;
     for (const reader of members)
       if (to.includes(reader.did) && !world.gone.has(reader.did) && !world.forgetful.has(reader.did))
         await eventually(() => expect(texts(reader, lab), `${reader.name} reads`).toContain(body));
   }
-  // Who was put out once, and neither came back nor asks to, opens nothing from then on. A new member could: keys reach a bit back.
+  // People who left once and neither came back nor ask to must not be able to decrypt any later message. New members could, because a key
+  // also opens some earlier messages.
   const isOut = (user: TestUser) => !isInside(user, lab) && groupOf(user, lab)?.standing !== 'asked';
   for (const { sk, outside, body } of world.sent)
     for (const user of users)
@@ -355,7 +367,7 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
         await expect(user.services.session!.crypto.groupDecrypt(sk), `${user.name} opens ${body}`).rejects.toThrow();
 }
 
-test('whatever people do to a group, they see the same one afterwards', async () => {
+test('all members see the same group in the end, whatever people did to it at random', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const host = await startFragileHost({ lookupsPerMinute: 100_000 });
   stubPage(host.gateways[0]!.origin);

@@ -1,4 +1,7 @@
-/** Whoever was muted or removed may have an app that writes all the same. The others judge by what held when the gateway took it. */
+/**
+ * Muted and removed members may use a modified app that sends messages all the same. The other apps judge by whether the member was allowed
+ * to write when the gateway accepted the message.
+ */
 import { expect, test } from 'vitest';
 import type { GroupId } from '../foundation/records';
 import type { TestUser } from '../messaging/testing/testUser';
@@ -19,7 +22,7 @@ import {
 
 const people = peopleInGroups();
 
-/** What the gateway brings `to`, as taken at that time. */
+/** Delivers a message to `to` as if the gateway had accepted it at the given time. */
 async function bring(by: TestUser, to: TestUser, lab: GroupId, body: string, takenAt: number) {
   const sk = await by.services.session!.crypto.groupEncrypt(lab, encodeRichMessage({ body, id: takenAt }));
   const envelope = {
@@ -35,7 +38,7 @@ async function bring(by: TestUser, to: TestUser, lab: GroupId, body: string, tak
   gateway.injectIncoming({ envelope, relayed_at: takenAt, delivery_id: String(sk.id) });
 }
 
-test('a muted member is not heard, but for what was on its way, and stays muted when they come back', async () => {
+test('messages of a muted member are dropped, except those already on their way, and the member is still muted after rejoining', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
   await write(cal, lab, 'hello');
@@ -46,7 +49,7 @@ test('a muted member is not heard, but for what was on its way, and stays muted 
   await bring(cal, bob, lab, 'much later', mutedAt + 60_000);
   await bring(cal, bob, lab, 'on its way', mutedAt + 1);
   await eventually(() => expect(texts(bob, lab)).toEqual(['hello', 'on its way']));
-  // What waited when it happened does not leave any more.
+  // A message that was still waiting when its writer was muted is not sent any more.
   const job = {
     id: mutedAt,
     conversationId: lab,
@@ -65,14 +68,14 @@ test('a muted member is not heard, but for what was on its way, and stays muted 
   await eventually(() => expect(texts(bob, lab)).toEqual(['hello', 'on its way', 'thank you']));
 });
 
-test('what was written without a connection does not leave before its writer has read that they are muted', async () => {
+test("a message that was written offline is not sent before its writer's app has learned that they are muted", async () => {
   const [ann, cal] = await people.friends('Ann', 'Cal');
   const lab = await foundAndSeen(ann, 'Lab', [cal]);
   goOffline(cal);
   await ann.services.groupActions.handleMuteGroupMember(lab, cal.did, 0);
   await eventually(() => expect(ann.services.groupLogs.seqOf(lab)).toBe(2));
   const { gateway, crypto } = cal.services.session!;
-  // On a slow line the log comes later than the connection.
+  // On a slow connection, the log arrives later than the login.
   const check = crypto.checkCommits;
   crypto.checkCommits = (commits) => new Promise((done) => setTimeout(() => done(check(commits)), 500));
   goOnline(cal);
@@ -83,7 +86,7 @@ test('what was written without a connection does not leave before its writer has
   expect(await cal.services.messageOutbox.deliver(job)).toMatchObject({ outcome: 'parked', error: expect.any(Error) });
 });
 
-test('who was removed does not write on by texts that are dated back', async () => {
+test('a removed member cannot go on writing by sending messages with an earlier date', async () => {
   const [ann, cal] = await people.friends('Ann', 'Cal');
   let passed = 0;
   const bob = await people.start('Bob', { now: () => Date.now() + passed });

@@ -1,4 +1,4 @@
-/** What somebody reads who has recorded all that the gateway ever carried, and then copies a whole disk. */
+/** What an attacker can read who has recorded all traffic of the gateway and then copies a user's whole disk. */
 import { expect, test } from 'vitest';
 import { createCryptoEngine } from '../crypto/core/CryptoEngine';
 import { curvesReady } from '../crypto/core/curves';
@@ -13,10 +13,10 @@ import { didsOf, eventually, foundAndSeen, groupOf, peopleInGroups, seesGroup, t
 
 const people = peopleInGroups();
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
-const DAY = 86_400_000;
-const COUNT = 250;
+const DAY_MS = 86_400_000;
+const MESSAGES_PER_KEY = 250;
 
-/** Everything that lies there, opened as far as a thief can: the sealing key lies there, too. */
+/** Collects all keys on the disk. Encrypted records are opened too, because the key for them is on the same disk. */
 async function thiefOf({ app, crypto: keys }: TestDisk) {
   await curvesReady;
   const deps = { random: randomBytes, now: Date.now };
@@ -79,10 +79,10 @@ async function thiefOf({ app, crypto: keys }: TestDisk) {
 const say = (user: TestUser, lab: GroupId, from: number) =>
   fewAtOnce(
     10,
-    Array.from({ length: COUNT }, (_, i) => `${user.name} no ${from + i}`),
+    Array.from({ length: MESSAGES_PER_KEY }, (_, i) => `${user.name} no ${from + i}`),
     (body) => write(user, lab, body),
   );
-/** The keys of a group that lie in the crypto worker's database. */
+/** The names of the records for this group in the crypto worker's database. */
 const inWorker = async ({ disk }: TestUser, lab: GroupId) =>
   [...(await disk.crypto.getMany({ prefix: 'sessions:' })).keys()].filter((key) => key.includes(lab));
 const sentIn = (user: TestUser) =>
@@ -92,15 +92,15 @@ const sentIn = (user: TestUser) =>
       did === user.did && action === 'RelayFanout' ? (data.envelope as { sk: { chain_id: string } }).sk.chain_id : [],
     );
 
-test('of 500 texts in a group, the keys on the disk open the last 200 before each change of keys, for as long as mail may wait', async () => {
+test('a copied disk opens only the last 200 group messages before each change of keys, and later only the latest of these', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
   await write(bob, lab, 'Bob no 0');
   await say(ann, lab, 0);
   await cal.services.groupActions.leaveGroup(lab);
   await seesGroup(ann, lab, { members: didsOf(ann, bob) });
-  await say(ann, lab, COUNT);
-  for (const one of [ann, bob]) await eventually(() => expect(texts(one, lab)).toHaveLength(2 * COUNT + 1));
+  await say(ann, lab, MESSAGES_PER_KEY);
+  for (const one of [ann, bob]) await eventually(() => expect(texts(one, lab)).toHaveLength(2 * MESSAGES_PER_KEY + 1));
   await ann.services.conversationActions.clearChatLocal(lab);
   await ann.services.stateSaver.save();
   await eventually(async () => expect((await thiefOf(ann.disk)).inTheClear).not.toContain(' no '));
@@ -108,13 +108,13 @@ test('of 500 texts in a group, the keys on the disk open the last 200 before eac
   const chains = sentIn(ann);
   expect(new Set(chains).size).toBe(2);
   const sent = people.gateway().frames.filter(({ did, action }) => did === ann.did && action === 'RelayFanout');
-  expect(sent.length).toBeGreaterThanOrEqual(2 * COUNT);
+  expect(sent.length).toBeGreaterThanOrEqual(2 * MESSAGES_PER_KEY);
   const opened = await (await thiefOf(ann.disk)).read(lab);
   expect(opened.filter((text) => text.startsWith('Bob'))).toEqual([]);
   expect(opened).toHaveLength(400);
 
   ann.close();
-  const later = 45 * DAY;
+  const later = 45 * DAY_MS;
   await people.gateway().advance(later);
   const again = await people.start('Ann', { disk: ann.disk, now: () => Date.now() + later });
   await again.connect();
@@ -122,7 +122,7 @@ test('of 500 texts in a group, the keys on the disk open the last 200 before eac
   expect(groupOf(again, lab)?.members).toHaveLength(2);
 });
 
-test('of a group that was left, nothing opens once nobody can ask for its keys any more', async () => {
+test('a copied disk opens no messages of a group that the user has left, once nobody can ask for its keys any more', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await foundAndSeen(bob, 'Lab', [ann, cal]);
   for (const one of [ann, bob]) await write(one, lab, one.name);
@@ -130,10 +130,11 @@ test('of a group that was left, nothing opens once nobody can ask for its keys a
   expect(await inWorker(ann, lab)).not.toEqual([]);
   await ann.services.groupActions.leaveGroup(lab);
   await eventually(async () => expect(await inWorker(ann, lab)).toEqual([]));
-  // What Ann wrote there, Bob may still have to read on another device. The message with his key stays on her disk until the app has saved its effect.
+  // Bob may still have to read Ann's message on another device, so her key is kept. The message with Bob's key stays on her disk until the
+  // app has saved its effect.
   await eventually(async () => expect(await (await thiefOf(ann.disk)).read(lab)).toEqual(['Ann']));
 
-  // Whoever was put out keeps the chat for as long as they like.
+  // A removed member can keep the chat for as long as they like, and its keys with it.
   await bob.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
   await seesGroup(cal, lab, { members: [] });
   cal.services.groupKeys.afterLogin();
@@ -144,14 +145,14 @@ test('of a group that was left, nothing opens once nobody can ask for its keys a
 
   await seesGroup(bob, lab, { members: [bob.did] });
   ann.close();
-  const later = 45 * DAY;
+  const later = 45 * DAY_MS;
   await people.gateway().advance(later);
   const again = await people.start('Ann', { disk: ann.disk, now: () => Date.now() + later });
   await again.connect();
   await eventually(async () => expect(await (await thiefOf(ann.disk)).read(lab)).toEqual([]));
 });
 
-test('a text that is being encrypted while its writer leaves the group brings no key back', async () => {
+test('a group message that is being encrypted while its writer leaves the group does not create a new key', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await foundAndSeen(bob, 'Lab', [ann]);
   const { crypto } = ann.services.session!;

@@ -1,6 +1,6 @@
 import type { Rows } from '../foundation/texts/rows';
 
-/** Making a group, its information and its administration. */
+/** Texts for creating, showing and managing groups. */
 export const groupTexts = {
   infoTitle: ['群聊信息', 'Group info'],
   avatarUploading: ['正在上传群头像…', 'Uploading group photo…'],
@@ -117,7 +117,7 @@ export const groupTexts = {
   muteAllFail: ['全员禁言切换失败', 'Could not change who may send messages'],
 } satisfies Rows;
 
-/** What went wrong in a group, and what its encryption reports. */
+/** Error messages of groups, also about their encryption. */
 export const groupErrTexts = {
   identityGateway: ['身份或连接尚未就绪', 'Identity or gateway not ready'],
   groupMissing: ['该群聊不存在或已解散', 'This group does not exist or was dissolved'],
@@ -159,7 +159,7 @@ export const groupErrTexts = {
   ],
 } satisfies Rows;
 
-/** The security settings of a group. */
+/** Texts of a group's security settings. */
 export const groupSecurityTexts = {
   title: ['群安全设置', 'Group security'],
   entryTitle: ['群安全设置', 'Group security'],

@@ -26,7 +26,7 @@ beforeEach(() => {
     vi.stubGlobal(name, page[name].bind(page));
 });
 
-test('a device without the key leaves what it cannot read to the one that has it, and asks for it once it is in use', async () => {
+test("a device without the key of a group message leaves the message to the user's other device, and asks for the key once it is in use", async () => {
   const [laptop, bob] = await people.friends('Ann', 'Bob');
   const trip = await found(laptop, 'Trip', [bob]);
   await write(laptop, trip, 'hello');
@@ -45,11 +45,11 @@ test('a device without the key leaves what it cannot read to the one that has it
   const phone = await people.start('Ann', { seedHex, contacts });
   await phone.connect();
   await seesGroup(phone, trip, { name: 'Trip' });
-  // Nobody touches the phone from here on.
+  // From here on, nobody touches the phone.
   await eventually(() => expect(phone.services.otherDevice.isThere()).toBe(true));
   goOffline(laptop);
   await eventually(() => expect(phone.services.otherDevice.isThere()).toBe(false));
-  // One more than a key reaches back.
+  // One message more than a key can open.
   const count = GROUP_RETRY_MAX_PER_SENDER + 1;
   await Promise.all(Array.from({ length: count }, () => write(bob, trip, 'for the laptop')));
   const waits = () => phone.thread(trip).filter(({ canSyncGroup }) => canSyncGroup).length;
@@ -66,7 +66,7 @@ test('a device without the key leaves what it cannot read to the one that has it
   await eventually(() => expect(texts(phone, trip)).toContain('for the laptop'));
 });
 
-test('a phone gets the texts of a group that the laptop beside it has read, also those that its key does not open', async () => {
+test("a phone gets the group messages that the user's laptop has read, even those that its key cannot open", async () => {
   const { onDevice } = stubDevices();
   const onPhone = <R>(work: () => R): R => onDevice(storage, work);
   const storage = memoryStorage();
@@ -90,7 +90,7 @@ test('a phone gets the texts of a group that the laptop beside it has read, also
   expect(phone.services.otherDevice.isThere()).toBe(true);
 });
 
-test('a phone that was offline gets the texts of a group that the laptop took meanwhile, and counts them as unread', async () => {
+test('a phone that was offline gets the group messages that the laptop received meanwhile, and shows them as unread', async () => {
   const { onDevice } = stubDevices();
   const storage = memoryStorage();
   const onPhone = <R>(work: () => R): R => onDevice(storage, work);
@@ -100,7 +100,7 @@ test('a phone that was offline gets the texts of a group that the laptop took me
   const { contacts } = laptop.store.get();
   const phone = await onPhone(() => people.start('Ann', { seedHex, contacts }));
   await onPhone(phone.connect);
-  /** A phone asks for missing texts once its user touches it. */
+  /** Waits until the check succeeds, while the user keeps touching the phone. Missing messages are only requested by a device in use. */
   const inHandUntil = (check: () => void) =>
     eventually(() => {
       onPhone(phone.services.otherDevice.touched);
@@ -133,7 +133,7 @@ test('a phone that was offline gets the texts of a group that the laptop took me
   await write(bob, trip, 'taken by the laptop');
   await eventually(() => expect(texts(laptop, trip)).toContain('taken by the laptop'));
   await laptop.services.stateSaver.save();
-  // The gateway hears with the next heartbeat what it need not keep.
+  // The next heartbeat tells the gateway which messages it can delete.
   await new Promise((done) => setTimeout(done, 500));
 
   onPhone(() => goOnline(phone));
@@ -151,7 +151,7 @@ test('a phone that was offline gets the texts of a group that the laptop took me
   expect(unread).toEqual(texts(phone, trip));
 });
 
-/** What one device says of people and groups reaches the other by the gateway's copy of the account. */
+/** Brings the contact list of one device to the other, like the account's copy at the gateway does. */
 async function copyPeople(from: TestUser, to: TestUser) {
   await from.services.stateSaver.save();
   await to.services.contactStore.restoreKnown((await from.services.contactStore.loadKnown())!);
@@ -159,7 +159,7 @@ async function copyPeople(from: TestUser, to: TestUser) {
   dispatchWindowEvent('halvex:people:arrived');
 }
 
-/** Cal waits to be let in by Ann or Bob, who are not there. */
+/** Cal asks to join a group from her phone. Ann and Bob could let her in, but are offline. */
 async function askToBeLetIn() {
   const [ann, bob, laptop] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
@@ -178,7 +178,7 @@ async function askToBeLetIn() {
   return { ann, bob, laptop, phone, lab, link, seedHex };
 }
 
-test('a request that was withdrawn on one device takes nobody out who has asked again on another', async () => {
+test('a user who withdrew a request to join on one device, but asked again on another one, stays in the group', async () => {
   const { ann, bob, laptop, phone, lab, link } = await askToBeLetIn();
   await phone.services.groupActions.leaveGroup(lab);
   goOffline(phone);
@@ -190,16 +190,16 @@ test('a request that was withdrawn on one device takes nobody out who has asked 
   phone.services.accountCopy.followPeople = () => copyPeople(laptop, phone).then(() => true);
   goOnline(phone);
   await write(ann, lab, 'Welcome!');
-  // By then the phone has read the log.
+  // By now, the phone has read the group's log.
   await seesGroup(phone, lab, { members: didsOf(ann, bob, laptop) });
   await eventually(() => expect(texts(laptop, lab)).toEqual(['Welcome!']));
-  expect(ann.services.groupLogs.wentAt(lab, laptop.did)).toBe(undefined);
+  expect(ann.services.groupLogs.departedAt(lab, laptop.did)).toBe(undefined);
 });
 
-/** Where the user finds themselves once somebody reads the request. */
+/** Ways to withdraw a request to join. Each returns the device on which the user is when a member accepts it. */
 const places: [string, (asked: Awaited<ReturnType<typeof askToBeLetIn>>) => Promise<TestUser>][] = [
   [
-    'on another device',
+    'on another device of the user',
     async ({ laptop, phone, lab }) => {
       await copyPeople(phone, laptop);
       expect(laptop.store.get().contacts.some(({ did }) => did === lab)).toBe(true);
@@ -211,7 +211,7 @@ const places: [string, (asked: Awaited<ReturnType<typeof askToBeLetIn>>) => Prom
     },
   ],
   [
-    'where another device had asked',
+    'on a device after another one had made the request',
     async ({ laptop, phone, lab }) => {
       await copyPeople(phone, laptop);
       await eventually(() => expect(groupOf(laptop, lab)).toBeDefined());
@@ -224,7 +224,7 @@ const places: [string, (asked: Awaited<ReturnType<typeof askToBeLetIn>>) => Prom
     },
   ],
   [
-    'after signing out and in again',
+    'before signing out and in again',
     async ({ laptop, phone, lab, seedHex }) => {
       laptop.close();
       await phone.services.conversationActions.deleteConversationLocal(lab);
@@ -235,7 +235,7 @@ const places: [string, (asked: Awaited<ReturnType<typeof askToBeLetIn>>) => Prom
     },
   ],
   [
-    'after restoring a backup from before',
+    'before an older backup is restored',
     async ({ laptop, phone, lab, seedHex }) => {
       laptop.close();
       await phone.services.stateSaver.save();
@@ -256,7 +256,7 @@ const places: [string, (asked: Awaited<ReturnType<typeof askToBeLetIn>>) => Prom
     },
   ],
   [
-    'on a new device, once it has the account’s copy',
+    'before a new device gets the account’s copy',
     async ({ ann, bob, laptop, phone, lab, seedHex }) => {
       laptop.close();
       await phone.services.groupActions.leaveGroup(lab);
@@ -271,7 +271,7 @@ const places: [string, (asked: Awaited<ReturnType<typeof askToBeLetIn>>) => Prom
     },
   ],
   [
-    'when the page ends right then',
+    'just before the page ends',
     async ({ laptop, phone, lab, seedHex }) => {
       laptop.close();
       await phone.services.stateSaver.save();
@@ -285,26 +285,29 @@ const places: [string, (asked: Awaited<ReturnType<typeof askToBeLetIn>>) => Prom
     },
   ],
 ];
-test.each(places)('a request that was withdrawn lets nobody in: %s', async (_where, withdraw) => {
-  const asked = await askToBeLetIn();
-  const { ann, bob, lab } = asked;
-  const cal = await withdraw(asked);
-  const chats = new Set<string>();
-  const look = () => {
-    for (const { did, name } of cal.store.get().contacts) if (did === lab) chats.add(name);
-  };
-  look();
-  cal.store.subscribe(look);
-  if (!cal.services.session) await cal.connect();
-  for (const member of [ann, bob]) goOnline(member);
-  // In, and out again.
-  await eventually(() => expect(ann.services.groupLogs.wentAt(lab, cal.did)).toBeDefined());
-  await write(ann, lab, 'Without Cal');
-  await write(ann, cal.did, 'Are you there?');
-  await eventually(() => expect(texts(cal, ann.did)).toContain('Are you there?'));
-  expect([...chats]).toEqual([]);
+test.each(places)(
+  'a request to join that was withdrawn does not bring the user into the group: %s',
+  async (_where, withdraw) => {
+    const asked = await askToBeLetIn();
+    const { ann, bob, lab } = asked;
+    const cal = await withdraw(asked);
+    const chats = new Set<string>();
+    const look = () => {
+      for (const { did, name } of cal.store.get().contacts) if (did === lab) chats.add(name);
+    };
+    look();
+    cal.store.subscribe(look);
+    if (!cal.services.session) await cal.connect();
+    for (const member of [ann, bob]) goOnline(member);
+    // Ann has let Cal in, and Cal's app has left the group again.
+    await eventually(() => expect(ann.services.groupLogs.departedAt(lab, cal.did)).toBeDefined());
+    await write(ann, lab, 'Without Cal');
+    await write(ann, cal.did, 'Are you there?');
+    await eventually(() => expect(texts(cal, ann.did)).toContain('Are you there?'));
+    expect([...chats]).toEqual([]);
 
-  // Until somebody brings them in.
-  await ann.services.groupActions.handleAddMembers(lab, [cal.did]);
-  for (const member of [ann, bob, cal]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal) });
-});
+    // A member can still add Cal to the group.
+    await ann.services.groupActions.handleAddMembers(lab, [cal.did]);
+    for (const member of [ann, bob, cal]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal) });
+  },
+);

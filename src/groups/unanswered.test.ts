@@ -1,4 +1,4 @@
-/** What people can do to somebody who never asked for it, and what they cannot: invitations, links and refusals of any kind. */
+/** What strangers and members can do to a user who never asked for it, by invitations, links and refusals, and what they cannot do. */
 import { expect, test, vi } from 'vitest';
 import { buildGroupInviteUrl } from '../foundation/contactInput';
 import { resolvePublicOrigin } from '../foundation/origin';
@@ -20,7 +20,7 @@ import {
 
 const people = peopleInGroups();
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
-/** What others notice of a device. */
+/** Frames of this user that others can notice. */
 const noticeable = (user: TestUser) =>
   people
     .gateway()
@@ -28,7 +28,7 @@ const noticeable = (user: TestUser) =>
       did === user.did && ['GroupCommit', 'Relay', 'RelayFanout'].includes(action) ? action : [],
     );
 
-test('where strangers have brought the user in, nobody notices their device before they answer, whatever they are asked', async () => {
+test('a user whom strangers have added to a group sends nothing that others notice before writing there', async () => {
   const [eve, mal, dan] = await people.friends('Eve', 'Mal', 'Dan');
   const ann = await people.start('Ann');
   await ann.connect();
@@ -36,7 +36,7 @@ test('where strangers have brought the user in, nobody notices their device befo
   const lab = await foundAndSeen(eve, 'Spam', [ann, dan]);
   const { token } = groupOf(eve, lab)!.inviteLink!;
 
-  // A text without its key, somebody who has a link, and, now that she is an admin, somebody to be muted again.
+  // Ann gets a message without its key and a request to join. As an admin, her app would also have to mute a returning member again.
   const { crypto } = dan.services.session!;
   const { encrypt } = crypto;
   crypto.encrypt = (did, text) => (did === ann.did ? Promise.reject(new Error('PEER_NO_KEYS')) : encrypt(did, text));
@@ -64,7 +64,7 @@ test('where strangers have brought the user in, nobody notices their device befo
   await eventually(() => expect(texts(ann, lab)).toContain('Are you there?'));
 });
 
-test('a forged link, and whoever it names as the owner, keep nobody out of a group', async () => {
+test('neither a forged invite link nor the false owner named in it can keep a user out of a group', async () => {
   const [ann, bob, mal] = await people.friends('Ann', 'Bob', 'Mal');
   const lab = await found(bob, 'Lab', []);
   const link = bob.services.groupActions.inviteUrl(groupOf(bob, lab)!)!;
@@ -75,7 +75,7 @@ test('a forged link, and whoever it names as the owner, keep nobody out of a gro
   await eventually(() => expect(contact()).toMatchObject({ removedFromGroup: true }));
 
   await ann.services.groupActions.joinGroupFromUrlOrInput(link);
-  // The answer to the former request.
+  // Mal's answer to the earlier request arrives late.
   await mal.services.groupKeys.tell(ann.did, kickPayload(lab, ann.did, 'Ann', mal.did, 'Mal'));
   for (const one of [ann, bob]) await seesGroup(one, lab, { members: didsOf(ann, bob) });
   await write(bob, lab, 'Welcome');
@@ -83,7 +83,7 @@ test('a forged link, and whoever it names as the owner, keep nobody out of a gro
   expect(contact()?.removedFromGroup).toBeFalsy();
 });
 
-test('a friend’s invitation is shown, however often their word was in vain before', async () => {
+test("a friend's invitation is shown even after 25 invitations to groups that do not exist", async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await found(bob, 'Lab', []);
   for (let i = 0; i < 25; i++) {
@@ -98,12 +98,12 @@ test('a friend’s invitation is shown, however often their word was in vain bef
   await eventually(() => expect(ann.store.get().groups.map(({ id }) => id)).toEqual([lab]));
 });
 
-test('whoever is back because their removal was void is not handed what was written meanwhile', async () => {
+test('a member whose removal was void does not get the messages that were written while they were out', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await foundAndSeen(ann, 'Lab', [bob, cal, dan]);
   await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
   for (const one of [bob, cal, dan]) await seesGroup(one, lab, { admins: [bob.did] });
-  // Ann removes Bob, and on a slow line the gateway hears of it late.
+  // Ann removes Bob, but on a slow connection the gateway learns of it late.
   const { gateway } = ann.services.session!;
   const submit = gateway.submitGroupCommit.bind(gateway);
   const removal = new Promise<() => void>((then) => {
@@ -130,7 +130,7 @@ test('whoever is back because their removal was void is not handed what was writ
   expect(texts(cal, lab)).toEqual(['with Cal']);
 });
 
-test('whoever leaves on a new phone that still reads the log is gone for all, and whom they let in is not', async () => {
+test('a member can leave a group on a new phone that is still reading its log, and the people whom they added stay', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   await eventually(() => expect(bob.services.groupLogs.logged(lab)?.members).toHaveLength(2));

@@ -1,4 +1,4 @@
-/** People who are blocked, former members and strangers write to groups of every kind: nobody else's mail waits for theirs. */
+/** Blocked people, former members and strangers send many messages to groups. Messages from others must not wait for theirs. */
 import { expect, test, vi } from 'vitest';
 import { randomHex } from '../foundation/bytes';
 import type { GroupId } from '../foundation/records';
@@ -14,19 +14,19 @@ import {
   foundAndSeen,
   goOffline,
   goOnline,
-  lose,
   peopleInGroups,
   seesGroup,
   texts,
   write,
+  writeAndDrop,
 } from './testing/people';
 
 const people = peopleInGroups();
 
-/** More than a device takes in at once. */
-const MANY = 150;
+/** More envelopes than a device handles at once. */
+const FLOOD_SIZE = 150;
 
-/** Texts that nobody can open, as a changed app may send them. `seq`: how far their writer says they have read. */
+/** Sends messages that nobody can decrypt, as a modified app could. `seq`: how much of the group's log their writer claims to have read. */
 async function flood(from: TestUser, to: TestUser, groupOf: (i: number) => GroupId, seq = 1_000_000) {
   const send = (i: number) => {
     const group_id = groupOf(i);
@@ -35,10 +35,10 @@ async function flood(from: TestUser, to: TestUser, groupOf: (i: number) => Group
     const fanout = { type: 'GROUP_FANOUT', ...named, sk, seq: seq + i, notify: true };
     return from.services.session!.gateway.deliverFanout([to.did], fanout as never);
   };
-  await Promise.all(Array.from({ length: MANY }, (_, i) => send(i)));
+  await Promise.all(Array.from({ length: FLOOD_SIZE }, (_, i) => send(i)));
 }
 
-test('a friend’s text waits for none that name groups which the user left, was never in, or shares with others', async () => {
+test("a friend's messages do not wait for a flood of messages to groups that the user left, never joined, or shares with the attacker", async () => {
   const [ann, bob, eve, dan] = await people.friends('Ann', 'Bob', 'Eve', 'Dan');
   const left = await found(bob, 'Left', [ann, eve]);
   const kept = await found(bob, 'Kept', [ann, eve]);
@@ -60,14 +60,14 @@ test('a friend’s text waits for none that name groups which the user left, was
   const after = ann.store.get();
   expect(after.groups.map(({ id }) => id)).toEqual([kept]);
   expect(after.contacts.map(({ did }) => did)).toEqual(before.contacts.map(({ did }) => did));
-  // Nothing of it comes again.
+  // The gateway has been told about all of these messages, so it does not deliver them again.
   const { frames } = people.gateway();
   const saved = () => new Set(frames.flatMap(({ did, data }) => (did === ann.did && (data.saved as string[])) || []));
   await ann.services.stateSaver.save();
-  await eventually(() => expect(saved().size).toBeGreaterThan(3 * MANY));
+  await eventually(() => expect(saved().size).toBeGreaterThan(3 * FLOOD_SIZE));
 });
 
-test('whoever was removed and asks for the key again hears that, and not what the other one calls them', async () => {
+test("a removed member who asks for the group's key is told about the removal, but not the private name that the user gave them", async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   ann.store.set('contacts', (all) => all.map((one) => (one.did === bob.did ? { ...one, remark: 'the miser' } : one)));
@@ -79,7 +79,7 @@ test('whoever was removed and asks for the key again hears that, and not what th
   expect(JSON.stringify(said())).not.toContain('the miser');
 });
 
-test('whoever asks without end, and cannot be reached, has one answer waiting', async () => {
+test('a removed member who keeps asking for keys and cannot be reached causes only one waiting answer', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');
@@ -87,7 +87,7 @@ test('whoever asks without end, and cannot be reached, has one answer waiting', 
     const waiting = Object.values(((await ann.disk.app.get(GROUP_PAYLOADS_KEY)) ?? {}) as Record<string, PayloadJob>);
     return waiting.filter(({ to }) => to.includes(bob.did)).length;
   };
-  // He has heard that.
+  // Bob has received the news of his removal.
   await eventually(async () => expect(await waitingForBob()).toBe(0));
   const { gateway } = ann.services.session!;
   const deliver = gateway.deliverEnvelope.bind(gateway);
@@ -102,7 +102,7 @@ test('whoever asks without end, and cannot be reached, has one answer waiting', 
   expect(await waitingForBob()).toBe(1);
 });
 
-test('a group that this app is too old for takes no more room in the chat than its notice', async () => {
+test('an invitation to a group that this app is too old for stores only a short notice, however long the invitation is', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const invitation = { kind: 'group_invite', protocolVersion: 9, groupName: 'x'.repeat(300_000) };
   await bob.services.groupKeys.tell(ann.did, JSON.stringify(invitation));
@@ -112,7 +112,7 @@ test('a group that this app is too old for takes no more room in the chat than i
   expect(rows()[0]!.text.length).toBeLessThan(100);
 });
 
-test('nor does an invitation that says more than it has to', async () => {
+test('an invitation with a lot of additional data stores only a short notice', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const { crypto } = bob.services.session!;
   const encrypt = crypto.encrypt.bind(crypto);
@@ -128,22 +128,22 @@ test('nor does an invitation that says more than it has to', async () => {
   expect(row!.text.length).toBeLessThan(500);
 });
 
-test('whoever is blocked reaches the user only in groups that both were in before, or to which others have brought them', async () => {
+test('a blocked person reaches the user only in groups that both were in before or to which somebody else has added the user', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const shared = await found(cal, 'Shared', [ann, bob]);
   const older = await found(bob, 'Older', [ann, cal]);
   for (const lab of [shared, older]) await seesGroup(ann, lab, { members: didsOf(ann, bob, cal) });
   await ann.services.conversationActions.blockContact(bob.did);
-  // Device and gateway agree on the time to within some milliseconds.
+  // The clocks of the device and the gateway differ by some milliseconds.
   await new Promise((resolve) => setTimeout(resolve, 50));
   const trap = await found(bob, 'Hi again', [ann, cal]);
   await write(bob, trap, 'you cannot get rid of me');
-  // Nor by somebody who does not belong to it either.
+  // The group also stays hidden when a stranger mentions it.
   await flood(dan, ann, () => trap);
   for (const lab of [shared, older]) await write(bob, lab, 'who brings the tent?');
   for (const lab of [shared, older]) await eventually(() => expect(texts(ann, lab)).toEqual(['who brings the tent?']));
   expect(ann.store.get().groups.map(({ id }) => id)).not.toContain(trap);
-  // A friend who writes there has something to say.
+  // The group becomes visible when a friend writes there.
   await eventually(() => expect(texts(cal, trap)).toEqual(['you cannot get rid of me']));
   await write(cal, trap, 'Ann, are you here?');
   await eventually(() => expect(texts(ann, trap)).toEqual(['Ann, are you here?']));
@@ -152,7 +152,7 @@ test('whoever is blocked reaches the user only in groups that both were in befor
   await eventually(() => expect(texts(ann, shared)).toContain('I will'));
   expect(texts(ann, trap)).toEqual(['Ann, are you here?']);
 
-  // Nor is a new phone a way around it: it knows whom the user has blocked, and since when.
+  // A blocked person stays blocked on the user's new phone.
   const { contacts, blockedPeers } = ann.store.get();
   const seedHex = await ann.services.session!.crypto.exportPrivateKey();
   ann.close();
@@ -168,7 +168,7 @@ test('whoever is blocked reaches the user only in groups that both were in befor
   expect(texts(phone, trap)).not.toContain('and now?');
 });
 
-test('in a group, also what a gateway drops between the user and somebody blocked comes after all', async () => {
+test('group messages that the gateway drops between a user and a person whom they blocked arrive later', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   await ann.services.conversationActions.blockContact(bob.did);
@@ -180,13 +180,13 @@ test('in a group, also what a gateway drops between the user and somebody blocke
     reader.store.set('inThread', true);
     await write(writer, lab, 'one');
     await eventually(() => expect(texts(reader, lab)).toContain('one'));
-    await lose(writer, reader, lab, `two by ${writer.name}`);
+    await writeAndDrop(writer, reader, lab, `two by ${writer.name}`);
     await write(writer, lab, 'three');
     await eventually(() => expect(texts(reader, lab), reader.name).toContain(`two by ${writer.name}`));
   }
 });
 
-test('what somebody blocked writes where others have brought the user in may come before the invitation', async () => {
+test("a blocked person's message to a group that a friend created is shown even if it arrives before the friend's invitation", async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   await ann.services.conversationActions.blockContact(bob.did);
   const { gateway } = cal.services.session!;
@@ -207,7 +207,7 @@ test('what somebody blocked writes where others have brought the user in may com
   release();
 });
 
-test('nobody keeps the user from a group by speaking of it before they are let in', async () => {
+test('a user can be added to a group although a member had sent many messages about it before', async () => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
   const lab = await foundAndSeen(bob, 'Lab', [eve]);
   await flood(eve, ann, () => lab);
@@ -219,7 +219,7 @@ test('nobody keeps the user from a group by speaking of it before they are let i
   await eventually(() => expect(texts(ann, lab)).toEqual(['welcome']));
 });
 
-test('after leaving without a connection nothing more comes of the group', async () => {
+test('a user who leaves a group while offline gets no more messages from it', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await found(bob, 'Lab', [ann]);
   await seesGroup(ann, lab, { members: didsOf(ann, bob) });

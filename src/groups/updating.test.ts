@@ -1,4 +1,4 @@
-/** What becomes of groups when apps are updated, one after the other. */
+/** What happens to groups while some apps are already updated and others are not. */
 import { expect, onTestFinished, test } from 'vitest';
 import { fromHex, fromUtf8, toHex, utf8 } from '../foundation/bytes';
 import { translate } from '../foundation/translate';
@@ -23,7 +23,7 @@ import {
 
 const people = peopleInGroups();
 
-test('a log that was read by other rules is read again, and shown as before until then', async () => {
+test('a group log that was read by the rules of another app version is read again, and the group is shown as before until then', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   await ann.services.groupActions.handleUpdateGroupNotice(lab, 'Bring tea');
@@ -43,7 +43,7 @@ test('a log that was read by other rules is read again, and shown as before unti
   await eventually(() => expect(texts(ann, lab)).toEqual(['as ever']));
 });
 
-/** A change as the next release would sign it: this one cannot read it. */
+/** Signs a change in the form of the next release, which this app cannot read. */
 async function newerChange({ services }: TestUser, groupId: string, name: string, number: number) {
   const { crypto } = services.session!;
   const proof = { id: name, number, identityKey: crypto.ed25519Hex };
@@ -52,7 +52,7 @@ async function newerChange({ services }: TestUser, groupId: string, name: string
   return { known, newer: toHex(utf8(JSON.stringify({ ...body, needs: 2 }))) };
 }
 
-test('an app that is too old for a change keeps its group, says so, and reads on after the update', async () => {
+test("an app that is too old for a group's latest change says so, and continues after the update", async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
   const { query } = people.gateway().store;
@@ -60,7 +60,7 @@ test('an app that is too old for a change keeps its group, says so, and reads on
   goOffline(bob);
   await write(cal, lab, 'still here');
   await eventually(() => expect(texts(ann, lab)).toEqual(['still here']));
-  // As a newer gateway has taken it, which shares the database.
+  // A newer gateway with the same database has accepted this change.
   await query('INSERT INTO commits VALUES (?, 2, ?, ?, ?)', lab, ann.did, Date.now(), newer);
   goOnline(bob);
 
@@ -84,7 +84,7 @@ test('an app that is too old for a change keeps its group, says so, and reads on
   await eventually(() => expect(texts(cal, lab)).toEqual(['still here', 'back again']));
 });
 
-test('an app that is too old for a group can still leave it', async () => {
+test('a user can leave a group for which their app is too old', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   const { query } = people.gateway().store;
@@ -100,7 +100,7 @@ test('an app that is too old for a group can still leave it', async () => {
   await eventually(async () => expect([...(await stored()).values()]).toMatchObject([{ user: { is: 'left' } }]));
 });
 
-test('strangers leave nothing on a device that is too old for their group, and their texts come after the update', async () => {
+test("a stranger's group for which the app is too old is not stored, and its messages arrive after the update", async () => {
   const [eve, bob] = [await people.start('Eve'), await people.start('Bob')];
   await eve.connect();
   const { query } = people.gateway().store;
@@ -125,7 +125,7 @@ test('strangers leave nothing on a device that is too old for their group, and t
   await eventually(() => expect(texts(updated, lab)).toEqual(['Buy this']));
 });
 
-test('a group stays closed to an old app when later changes come, and its log is not fetched again for each', () => {
+test("an app that is too old for a group's log does not request the log again for each later commit", () => {
   const later: ReadCommit = { seq: 9, by: { did: 'did:quor:ann' }, at: 1, top: 'x' };
   const stopped = newEntry(`did:quor:group:${'1'.repeat(16)}`, { needs: 2 });
   expect(readOn(stopped, { commits: [later] }, 'did:quor:bob', 1)).toMatchObject({
@@ -134,7 +134,7 @@ test('a group stays closed to an old app when later changes come, and its log is
   });
 });
 
-test('no member stops the others by a change that claims to be newer than it is', async () => {
+test("a member cannot block the others' apps by a change that falsely claims to need a newer version", async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   const { newer } = await newerChange(ann, lab, 'Laboratory', 2);
@@ -144,7 +144,7 @@ test('no member stops the others by a change that claims to be newer than it is'
   expect([bob.services.groupLogs.seqOf(lab), groupOf(bob, lab)?.needsUpdate]).toEqual([2, undefined]);
 });
 
-test('a change of a new kind that its maker has no right to any more stops nobody, and goes from their app', async () => {
+test('a change of a new kind whose author has lost the right to make it blocks nobody, and their app drops it', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
@@ -166,7 +166,7 @@ test('a change of a new kind that its maker has no right to any more stops nobod
   expect(ann.services.groupLogs.seqOf(lab)).toBe(3);
 });
 
-test('a change of a new kind that reaches the gateway twice takes none with it that waits behind it', async () => {
+test('a change of a new kind that reaches the gateway twice does not remove the next waiting change', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await foundAndSeen(ann, 'Lab', [bob]);
   const versions = VERSION_NEEDED as Record<string, number>;

@@ -8,19 +8,21 @@ import { useT } from '../foundation/LocaleProvider';
 import { IconButton } from '../ui';
 import styles from './Card.module.css';
 
-const CLOSED_KEY: LocalKey = 'halvex_hide_pwa_banner_v2';
+const INSTALL_CARD_CLOSED_KEY: LocalKey = 'halvex_hide_pwa_banner_v2';
 
 const isIos = () => /iphone|ipad|ipod/i.test(navigator.userAgent);
 
-/** A phone's browser, and not yet an app on its home screen. */
+/**
+ * Whether to explain how to install the app: only in the browser of a phone, unless the app is installed or the user has closed the card.
+ */
 function isWanted(): boolean {
   const { userAgent, standalone } = navigator as Navigator & { standalone?: boolean };
   const isInstalled = isNativeShell() || standalone === true || matchMedia('(display-mode: standalone)').matches;
   const isMobile = isIos() || /android/i.test(userAgent) || matchMedia('(pointer: coarse)').matches;
-  return isMobile && !isInstalled && readLocal(CLOSED_KEY) !== '1';
+  return isMobile && !isInstalled && readLocal(INSTALL_CARD_CLOSED_KEY) !== '1';
 }
 
-/** Shows how the app gets onto the home screen. */
+/** A card that explains how to add the app to the home screen. */
 export function HomeBanners() {
   const t = useT();
   const [isShown, setShown] = useState(isWanted);
@@ -28,7 +30,7 @@ export function HomeBanners() {
 
   function close() {
     Haptics.light();
-    writeLocal(CLOSED_KEY, '1');
+    writeLocal(INSTALL_CARD_CLOSED_KEY, '1');
     setShown(false);
   }
 

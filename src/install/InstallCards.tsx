@@ -4,10 +4,10 @@ import { HomeBanners } from './HomeBanners';
 import { UpdatePrompt } from './UpdatePrompt';
 import { versionCheck } from './versionCheck';
 
-/** One at a time, and nothing but an update beside an open conversation. */
+/** Shows a card about an update, or one about installing the app. An open conversation shows only the card about an update. */
 export function InstallCards({ isInThread }: { isInThread: boolean }) {
   const update = useSyncExternalStore(versionCheck.subscribe, versionCheck.getUpdate);
-  // Whoever has nobody to write to needs the room for the code that they show to a friend.
+  // A user without contacts needs the room for the QR code that they show to a friend.
   const hasCompany = useApp(({ contacts }) => contacts.some(({ isAi }) => !isAi));
   if (update) return <UpdatePrompt record={update} />;
   return isInThread || !hasCompany ? null : <HomeBanners />;

@@ -19,7 +19,7 @@ const icons: Record<UpdateStep['phase'], ReactNode> = {
   error: <CircleAlert size={22} />,
 };
 
-/** Offers a new build and brings it onto the device. */
+/** A card that offers a new version of the app and installs it. */
 export function UpdatePrompt({ record }: { record: VersionRecord }) {
   const { t, locale } = useLocale();
   const step = useSyncExternalStore(updateSteps.subscribe, () => updateSteps.stepOf(record));
@@ -54,7 +54,7 @@ export function UpdatePrompt({ record }: { record: VersionRecord }) {
 
 type Props = { record: VersionRecord; step: UpdateStep };
 
-const ENDED = {
+const ENDED_BY_UPDATE_TEXT_KEYS = {
   call: 'update.duringCall',
   voice: 'update.duringVoice',
   drawing: 'update.duringDrawing',
@@ -67,7 +67,11 @@ function InBrowser({ record, step }: Props) {
   const { stateSaver, overlays, unfinished } = useServices();
   async function mayLeave() {
     const what = unfinished.what();
-    if (what && !(await overlays.confirm({ title: t(ENDED[what]), confirmLabel: t('update.action') }))) return false;
+    if (
+      what &&
+      !(await overlays.confirm({ title: t(ENDED_BY_UPDATE_TEXT_KEYS[what]), confirmLabel: t('update.action') }))
+    )
+      return false;
     unfinished.giveUp();
     return true;
   }

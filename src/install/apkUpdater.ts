@@ -1,4 +1,4 @@
-/** The phone's own installer: it downloads a package, checks it, and hands it to the system. */
+/** Updates the app on Android: downloads a package, checks it, and asks the system to install it. */
 import { type NativeBridge, nativeBridge } from '../device/nativeBridge';
 import { translate } from '../foundation/translate';
 
@@ -7,7 +7,7 @@ export type ApkDownloadProgress = { percent: number; bytesRead: number; totalByt
 export interface ApkUpdaterPlugin {
   canInstallUnknownApps(): Promise<{ canInstall: boolean }>;
   openInstallPermissionSettings(): Promise<void>;
-  /** Installs only a package with this digest. Events tell how it goes. */
+  /** Downloads a package, and installs it only if it has this SHA-256 hash. Events report the progress. */
   downloadAndInstall(download: { url: string; expectedSha256: string }): Promise<void>;
   installDownloadedApk(): Promise<void>;
   openBrowserDownload(download: { url: string }): Promise<void>;
@@ -39,11 +39,11 @@ export function createApkUpdater(native: NativeBridge, openInBrowser = openPage)
       ),
     openInstallPermissionSettings: (): Promise<void> =>
       native.call('ApkUpdater', 'openInstallPermissionSettings').catch(warn('openInstallPermissionSettings')),
-    /** Once more what has been downloaded. */
+    /** Installs the package again that was downloaded before. */
     installDownloadedApk: (): Promise<void> =>
       native.call('ApkUpdater', 'installDownloadedApk').catch(warn('installDownloadedApk')),
 
-    /** Returns what stops the callbacks. Nothing is installed whose digest is not known beforehand. */
+    /** Downloads and installs a package. Refuses packages without a valid hash. Returns a function that stops the callbacks. */
     startDownloadAndInstall(
       url: string,
       sha256: string,
@@ -69,7 +69,7 @@ export function createApkUpdater(native: NativeBridge, openInBrowser = openPage)
       };
     },
 
-    /** Helps those for whom the installer does not work. */
+    /** Downloads the package in the browser, for phones on which the app cannot install it. */
     async openBrowserDownload(url: string): Promise<void> {
       if (!isSecure(url)) return;
       await native.call('ApkUpdater', 'openBrowserDownload', { url }).catch(() => openInBrowser(url));

@@ -47,7 +47,7 @@ const openOn = (device: string) => {
   show(<HomeBanners key={device} />);
 };
 
-test('phones are shown the way to their home screen until somebody closes it, and desktops never', async () => {
+test('phone browsers explain how to install the app until the user closes the card, and desktops never do', async () => {
   const steps = page.getByRole('listitem');
   openOn('X11; Linux x86_64');
   await expect.element(page.getByRole('heading', { name: 'Chats' })).toBeVisible();
@@ -63,7 +63,7 @@ test('phones are shown the way to their home screen until somebody closes it, an
   expect(steps.elements()).toEqual([]);
 });
 
-test('the cards pass the rules of WCAG in both themes', async () => {
+test('the cards for installing and updating the app are accessible (WCAG) in both themes', async () => {
   const record = readVersionRecord({ version: '2.2', releaseNoteEn: 'Better' })!;
   Object.defineProperty(navigator, 'userAgent', { value: 'Android', configurable: true });
   show([<UpdatePrompt key="update" record={record} />, <HomeBanners key="home" />]);

@@ -8,7 +8,7 @@ declare module '../foundation/texts/catalogs' {
   }
 }
 
-/** How the app gets onto the device, and how newer builds of it do. */
+/** The feature that installs the app on the device and updates it. */
 export const install = {
   texts: () => import('./texts').then(({ pwaTexts, updateTexts }) => ({ pwa: pwaTexts, update: updateTexts })),
   life: () =>

@@ -1,4 +1,4 @@
-/** Looks for newer builds for as long as somebody is signed in. Home's cards offer them. */
+/** Looks for updates while somebody is signed in. `InstallCards` offers them to the user. */
 import { withoutReload } from '../foundation/bootReloadGuard';
 
 export function lookForUpdates(): () => void {

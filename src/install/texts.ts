@@ -1,6 +1,6 @@
 import type { Rows } from '../foundation/texts/rows';
 
-/** Installing the app on the home screen. */
+/** Texts about adding the app to the home screen. */
 export const pwaTexts = {
   close: ['关闭', 'Close'],
   homeTitle: ['添加到主屏幕（支持锁屏来电）', 'Add to Home Screen (Lockscreen Call Privilege)'],
@@ -15,7 +15,7 @@ export const pwaTexts = {
   androidStep2: ['选择“安装应用”或“添加到主屏幕”', 'Choose “Install app” or “Add to Home screen”'],
 } satisfies Rows;
 
-/** The card that offers a new version. */
+/** Texts of the card that offers a new version of the app. */
 export const updateTexts = {
   label: ['有新版本', 'App Update Available'],
   available: ['有新版本', 'Update Available'],

@@ -18,11 +18,11 @@ function phone(answers = {}) {
   const steps = createUpdateSteps({ apk, fetchNewBuild: async () => false, reload() {} });
   return { native, opened, ...steps };
 }
-/** The first call to the installer that is about a package. */
+/** The packages that the phone was told to download and install. */
 const downloads = ({ calls }: ReturnType<typeof phone>['native']) =>
   calls.filter(([operation]) => operation === 'ApkUpdater.downloadAndInstall').map(([, download]) => download);
 
-test('a phone installs the package with its digest, and tells each event once, after a second try too', async () => {
+test('a phone gets the hash of an update for checking it, and reports each event once, also after a retry', async () => {
   const { native, updateInApp, download, stepOf, subscribe } = phone();
   await updateInApp(release);
   expect(downloads(native)).toEqual([{ url: release.apkUrl, expectedSha256: digest.toLowerCase() }]);
@@ -41,7 +41,7 @@ test('a phone installs the package with its digest, and tells each event once, a
   expect(stepOf({ ...release, version: '4' })).toEqual({ phase: 'idle' });
 });
 
-test('without the right to install, the phone asks for it first', async () => {
+test('a phone that may not install packages asks the user to allow it before an update', async () => {
   const { native, updateInApp, grantAndDownload, stepOf } = phone({ 'ApkUpdater.canInstallUnknownApps': new Error() });
   await updateInApp(release);
   expect([stepOf(release), downloads(native)]).toEqual([{ phase: 'perm_nudge' }, []]);
@@ -51,10 +51,10 @@ test('without the right to install, the phone asks for it first', async () => {
 });
 
 test.each([
-  ['without a digest', { apkSha256: '' }],
-  ['with half a digest', { apkSha256: 'ab'.repeat(16) }],
-  ['over an open line', { apkUrl: 'http://halvex.example/app.apk' }],
-])('nothing is installed %s', async (_what, flaw) => {
+  ['without a hash', { apkSha256: '' }],
+  ['with an incomplete hash', { apkSha256: 'ab'.repeat(16) }],
+  ['over plain HTTP', { apkUrl: 'http://halvex.example/app.apk' }],
+])('no update is installed %s', async (_what, flaw) => {
   const { native, updateInApp, stepOf } = phone();
   const flawed = { ...release, ...flaw };
   await updateInApp(flawed);
@@ -62,7 +62,7 @@ test.each([
   expect(downloads(native)).toEqual([]);
 });
 
-test('the browser gets only secure addresses, also where the shell cannot hand them over', async () => {
+test('an update is downloaded in the browser only from an https address', async () => {
   const { native, opened, downloadInBrowser } = phone({ 'ApkUpdater.openBrowserDownload': new Error() });
   for (const apkUrl of ['javascript:alert(1)', 'http://halvex.example/app.apk', release.apkUrl])
     await downloadInBrowser({ ...release, apkUrl });
@@ -70,7 +70,7 @@ test('the browser gets only secure addresses, also where the shell cannot hand t
   expect(opened).toEqual([release.apkUrl]);
 });
 
-test('a build is fetched once, also for whoever presses early, who sees how far it is; and a call is ended by its user alone', async () => {
+test('an update is downloaded once, shows its progress, and reloads the page only if the user agrees', async () => {
   const asked: string[] = [];
   let arrive = (_isHere: boolean) => {};
   let tell = (_share: number) => {};
@@ -100,7 +100,7 @@ test('a build is fetched once, also for whoever presses early, who sees how far 
   arrive(true);
   await refused;
   expect([steps.stepOf(record), reloads]).toEqual([{ phase: 'idle' }, 0]);
-  // What cannot be saved holds nobody up.
+  // The update goes on even if data cannot be saved.
   await steps.applyUpdate(
     record,
     async () => true,

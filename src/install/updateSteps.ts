@@ -1,4 +1,4 @@
-/** What becomes of an update that was offered, step by step. It goes on while the card is somewhere else or nowhere. */
+/** The progress of an update that the user has accepted. It goes on while the card that shows it is not on the screen. */
 import { fetchNewBuild, loadAnew } from '../device/serviceWorker';
 import { createStore } from '../foundation/app';
 import { translate } from '../foundation/translate';
@@ -7,21 +7,21 @@ import { buildName, type VersionRecord } from './versionRecord';
 
 export type UpdateStep =
   | { phase: 'idle' | 'perm_nudge' | 'completed' }
-  /** `share` of the build is here, from 0 to 1, where somebody has to wait for it. */
+  /** The update is being downloaded. `share` says how much has arrived, from 0 to 1. */
   | { phase: 'updating'; share?: number }
   | { phase: 'downloading'; progress: ApkDownloadProgress }
   | { phase: 'error'; text: string };
 
 type Deps = {
   apk: ReturnType<typeof createApkUpdater>;
-  /** False when it could not, and changed nothing. */
+  /** Downloads a build. Resolves with false if that failed, and has changed nothing then. */
   fetchNewBuild(build: string, onShare: (share: number) => void): Promise<boolean>;
   reload(): void;
 };
 
 const IDLE: UpdateStep = { phase: 'idle' };
-/** What is written is stored long before. */
-const SAVE_MS = 2_000;
+/** How long an update waits for unsaved data to be stored. Usually everything is stored long before. */
+const SAVE_TIMEOUT_MS = 2_000;
 
 export function createUpdateSteps({ apk, fetchNewBuild, reload }: Deps) {
   const now = createStore<{ step: UpdateStep; record: VersionRecord | null }>({ step: IDLE, record: null });
@@ -32,30 +32,28 @@ export function createUpdateSteps({ apk, fetchNewBuild, reload }: Deps) {
       now.set('record', record);
       now.set('step', step);
     });
-  const goOn = (step: UpdateStep) => now.set('step', step);
+  const setStep = (step: UpdateStep) => now.set('step', step);
 
   function download(record: VersionRecord): void {
     stopListening();
     start(record, { phase: 'downloading', progress: { percent: 0, bytesRead: 0, totalBytes: 0 } });
     stopListening = apk.startDownloadAndInstall(record.apkUrl, record.apkSha256, {
-      onProgress: (progress) => goOn({ phase: 'downloading', progress }),
-      onComplete: () => goOn({ phase: 'completed' }),
-      onError: (text) => goOn({ phase: 'error', text: text || translate('update.downloadFailed') }),
+      onProgress: (progress) => setStep({ phase: 'downloading', progress }),
+      onComplete: () => setStep({ phase: 'completed' }),
+      onError: (text) => setStep({ phase: 'error', text: text || translate('update.downloadFailed') }),
     });
   }
 
-  /** The builds that are here, or on their way. */
+  /** The builds that were downloaded or are being downloaded, by name. */
   const builds = new Map<string, Promise<boolean>>();
-  /**
-   * Fetches a build for a browser, which shows it when the page is loaded again. False when it could not be fetched.
-   */
+  /** Downloads a build in a browser, which uses it when the page is loaded again. Resolves with false if that failed. */
   function fetchBuild(record: VersionRecord): Promise<boolean> {
     const name = buildName(record);
     const known = builds.get(name);
     if (known) return known;
     const fetching = fetchNewBuild(record.build, (share) => {
       const { record, step } = now.get();
-      if (record && buildName(record) === name && step.phase === 'updating') goOn({ phase: 'updating', share });
+      if (record && buildName(record) === name && step.phase === 'updating') setStep({ phase: 'updating', share });
     });
     builds.set(name, fetching);
     void fetching.then((isHere) => isHere || builds.delete(name));
@@ -65,23 +63,26 @@ export function createUpdateSteps({ apk, fetchNewBuild, reload }: Deps) {
   return {
     subscribe: now.subscribe,
     fetchBuild,
-    /** A newer build than the one that was begun with begins anew. */
+    /** The progress of the update to this version. It is idle if another version was being installed. */
     stepOf: (record: VersionRecord): UpdateStep => (now.get().record === record ? now.get().step : IDLE),
 
-    /** In a browser. `mayLeave` asks the user where there is a reason to, and `save` stores what is not stored yet. */
+    /** Updates the app in a browser. `mayLeave` asks the user if something is unfinished, and `save` stores unsaved data. */
     async applyUpdate(
       record: VersionRecord,
       mayLeave: () => Promise<boolean>,
       save: () => Promise<void>,
     ): Promise<void> {
       start(record, { phase: 'updating' });
-      if (!(await fetchBuild(record))) return goOn({ phase: 'error', text: translate('update.failed') });
-      if (!(await mayLeave())) return goOn(IDLE);
-      await Promise.race([save().catch(() => undefined), new Promise((resolve) => setTimeout(resolve, SAVE_MS))]);
+      if (!(await fetchBuild(record))) return setStep({ phase: 'error', text: translate('update.failed') });
+      if (!(await mayLeave())) return setStep(IDLE);
+      await Promise.race([
+        save().catch(() => undefined),
+        new Promise((resolve) => setTimeout(resolve, SAVE_TIMEOUT_MS)),
+      ]);
       reload();
     },
 
-    /** On a phone, which may have to be asked for the right first. */
+    /** Updates the app on a phone. The user may have to allow the app to install packages first. */
     async updateInApp(record: VersionRecord): Promise<void> {
       if (await apk.canInstallUnknownApps()) download(record);
       else start(record, { phase: 'perm_nudge' });

@@ -3,29 +3,29 @@ import { stubPage } from '../device/testing/stubPage';
 import { createVersionCheck } from './versionCheck';
 import { isNewerVersion, readVersionRecord, type VersionRecord } from './versionRecord';
 
-const BUILT = 1_796_605_948_253;
+const BUILD_TIME = 1_796_605_948_253;
 const MINUTE = 60_000;
-const build = (version: string, buildTime = BUILT, name = '') =>
+const build = (version: string, buildTime = BUILD_TIME, name = '') =>
   readVersionRecord({ version, buildTime, build: name })!;
-const own = build('2.1.49-vell', BUILT, 'fern');
+const own = build('2.1.49-vell', BUILD_TIME, 'fern');
 
 beforeEach(() => stubPage());
 afterEach(() => vi.unstubAllGlobals());
 
 test.each<[remote: VersionRecord, isNewer: boolean, why?: string]>([
-  [build('2.1.49-vell', BUILT + 10_000), false],
-  [build('2.1.49-vell', BUILT + 10_001), true],
-  [build('2.1.49', BUILT + 10_001), true],
-  // Another gateway built the same sources later.
-  [build('2.1.49-vell', BUILT + MINUTE, 'fern'), false],
+  [build('2.1.49-vell', BUILD_TIME + 10_000), false],
+  [build('2.1.49-vell', BUILD_TIME + 10_001), true],
+  [build('2.1.49', BUILD_TIME + 10_001), true],
+  // Another gateway has built the same sources later.
+  [build('2.1.49-vell', BUILD_TIME + MINUTE, 'fern'), false],
   [build('2.1.49', 0), false],
   [build('v2.1.50'), true],
   [build('2.2'), true],
   [build('2.1.49-vell-r2'), true],
-  [build('2.1.49-Patch3', BUILT - MINUTE), true],
-  [build('2.1.48-r9', BUILT + MINUTE), false],
+  [build('2.1.49-Patch3', BUILD_TIME - MINUTE), true],
+  [build('2.1.48-r9', BUILD_TIME + MINUTE), false],
   [build('10.0'), true],
-])('%o is newer than 2.1.49-vell: %s', (remote, isNewer) => {
+])('version %o is newer than 2.1.49-vell: %s', (remote, isNewer) => {
   expect(isNewerVersion(remote, own)).toBe(isNewer);
 });
 
@@ -33,7 +33,7 @@ function checker() {
   let now = 0;
   let answer: () => Response = () => Response.json(own);
   const asked: string[] = [];
-  /** The builds on their way to the device, and what lets each arrive or fail. */
+  /** The versions that are being downloaded, each with a function that ends its download. */
   const coming = new Map<VersionRecord, (isHere: boolean) => void>();
   const check = createVersionCheck({
     build: own,
@@ -64,7 +64,7 @@ function checker() {
   };
 }
 
-test('asks once a minute at most, and offers what it found until it is gone', async () => {
+test('the app checks for updates at most once a minute, and offers an update until the gateway no longer has it', async () => {
   const { checkUpdate, getUpdate, getLastCheckError, asked, after, tells, arrive } = checker();
   const newer = build('2.1.50');
   tells(() => Response.json(newer));
@@ -75,7 +75,8 @@ test('asks once a minute at most, and offers what it found until it is gone', as
   expect(asked).toHaveLength(1);
   expect(asked[0]).toMatch(/^https:\/\/halvex\.example\/version\.json\?t=\d+$/);
 
-  // Trouble says nothing about the update. The same one again is the same object, so that a download goes on.
+  // A check that fails does not withdraw the update. If the same update is found again, the same object is offered, so its download goes
+  // on.
   const offered = getUpdate();
   const troubles: [error: string, answer: () => Response][] = [
     ['HTTP 503', () => new Response('', { status: 503 })],
@@ -101,7 +102,7 @@ test('asks once a minute at most, and offers what it found until it is gone', as
   expect(getUpdate()).toBeNull();
 });
 
-test('a build is offered once all of it is here, and not when the gateway took it back meanwhile', async () => {
+test('an update is offered when it was downloaded completely, unless the gateway no longer has it', async () => {
   const { checkUpdate, getUpdate, tells, coming, arrive } = checker();
   const newer = build('2.1.50');
   tells(() => Response.json(newer));
@@ -123,7 +124,7 @@ test('a build is offered once all of it is here, and not when the gateway took i
   expect(getUpdate()).toBeNull();
 });
 
-test('what the user does not want comes back for whoever asks, and a later build of it by itself', async () => {
+test('a dismissed update is offered again when the user checks for updates, or when a later build of it exists', async () => {
   const { checkUpdate, dismissUpdate, resetDismissed, getUpdate, tells } = checker();
   const newer = build('2.1.50');
   tells(() => Response.json(newer));
@@ -135,7 +136,7 @@ test('what the user does not want comes back for whoever asks, and a later build
   expect(await checkUpdate(true)).toEqual(newer);
 
   dismissUpdate(newer);
-  const rebuilt = build('2.1.50', BUILT + MINUTE);
+  const rebuilt = build('2.1.50', BUILD_TIME + MINUTE);
   tells(() => Response.json(rebuilt));
   expect(await checkUpdate(true)).toEqual(rebuilt);
 });

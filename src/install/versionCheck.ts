@@ -1,4 +1,4 @@
-/** Asks now and then whether there is a newer build, and remembers which one the user does not want. */
+/** Checks regularly whether there is a newer version of the app, and remembers which one the user has dismissed. */
 import { buildSettings } from '../device/buildSettings';
 import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import { isNativeShell } from '../device/nativeBridge';
@@ -8,20 +8,20 @@ import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { updateSteps } from './updateSteps';
 import { BUILD_VERSION_INFO, buildName, isNewerVersion, readVersionRecord, type VersionRecord } from './versionRecord';
 
-const DISMISSED_KEY: LocalKey = 'hv_dismissed_update_version';
-const CHECK_EVERY_MS = 30 * 60_000;
-/** Where a build was found but did not arrive. */
-const AGAIN_EVERY_MS = 5 * 60_000;
-/** However often the user comes back to the page. */
-const LEAST_SPACING_MS = 60_000;
-const FIRST_AFTER_MS = 3_000;
+const DISMISSED_UPDATE_KEY: LocalKey = 'hv_dismissed_update_version';
+const CHECK_FOR_UPDATES_EVERY_MS = 30 * 60_000;
+/** How often to try again when a newer version was found but could not be downloaded. */
+const RETRY_DOWNLOAD_EVERY_MS = 5 * 60_000;
+/** The shortest time between two checks for updates, however often the user comes back to the page. */
+const MIN_TIME_BETWEEN_CHECKS_MS = 60_000;
+const FIRST_CHECK_DELAY_MS = 3_000;
 
 type Deps = {
   build: VersionRecord;
   fetch(url: string, options: RequestInit): Promise<Response>;
-  /** Runs on while the device's clock is set. */
+  /** The time in milliseconds, by a clock that does not jump when the device's clock is set. */
   now(): number;
-  /** Brings it onto the device. False when that did not work. */
+  /** Downloads a version. Resolves with false if that failed. */
   fetchBuild(record: VersionRecord): Promise<boolean>;
 };
 
@@ -29,15 +29,15 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
   const found = createStore<{ update: VersionRecord | null }>({ update: null });
   let lastCheckedTime = Number.NEGATIVE_INFINITY;
   let lastCheckError: string | null = null;
-  /** What the last answer said. */
+  /** The newest version, as the gateway's last answer named it. */
   let newest: VersionRecord | null = null;
-  /** It could not be fetched. */
-  let isMissing = false;
+  /** Whether the newest version could not be downloaded. */
+  let hasDownloadFailed = false;
 
-  const isDismissed = (record: VersionRecord) => readLocal(DISMISSED_KEY) === buildName(record);
+  const isDismissed = (record: VersionRecord) => readLocal(DISMISSED_UPDATE_KEY) === buildName(record);
 
   async function fetchNewest(): Promise<VersionRecord | null> {
-    // The phone has its files from the last installation, not from a gateway.
+    // On a phone the page comes from the installed app, so its own address is not that of a gateway.
     const base = isNativeShell() ? buildSettings.prodGatewayOrigin : location.origin;
     const options = { cache: 'no-store', headers: { Accept: 'application/json' } } as const;
     const answer = await fetch(`${base}/version.json?t=${Date.now()}`, options);
@@ -45,31 +45,31 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
     return readVersionRecord(await answer.json());
   }
 
-  /** The same one again changes nothing: it may be on its way already. */
+  /** Offers an update to the user. Offering the same one again changes nothing, because it may already be installing. */
   function offer(update: VersionRecord | null) {
     const known = found.get().update;
     if (!update || !known || buildName(update) !== buildName(known)) found.set('update', update);
   }
 
   async function offerOnceHere(update: VersionRecord) {
-    isMissing = !(await fetchBuild(update));
-    if (isMissing || !newest || buildName(newest) !== buildName(update) || isDismissed(update)) return;
+    hasDownloadFailed = !(await fetchBuild(update));
+    if (hasDownloadFailed || !newest || buildName(newest) !== buildName(update) || isDismissed(update)) return;
     offer(update);
   }
 
   /**
-   * The newer build, if there is one. It is offered once it is on the device, so that nobody waits for it, and not when the user has
-   * said no to it; `ignoreDismissed` is for somebody who asks, and sees it at once. Without an answer all stays as it was, and
-   * `getLastCheckError` says why.
+   * Returns the newer version, if there is one. It is offered to the user when it was downloaded, unless they have dismissed it. With
+   * `ignoreDismissed`, for a check that the user has started, it is offered at once in any case. If the check fails, nothing changes, and
+   * `getLastCheckError` has the reason.
    */
   async function checkUpdate(force = false, ignoreDismissed = false): Promise<VersionRecord | null> {
-    if (!force && now() - lastCheckedTime < LEAST_SPACING_MS) return found.get().update;
+    if (!force && now() - lastCheckedTime < MIN_TIME_BETWEEN_CHECKS_MS) return found.get().update;
     lastCheckedTime = now();
     lastCheckError = null;
-    lookForWorker();
+    lookForNewWorker();
     try {
       newest = await fetchNewest();
-      isMissing = false;
+      hasDownloadFailed = false;
       const update = newest && isNewerVersion(newest, build) ? newest : null;
       if (update && !ignoreDismissed && isDismissed(update)) return null;
       if (update && !ignoreDismissed) void offerOnceHere(update);
@@ -84,26 +84,26 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
   return {
     checkUpdate,
     getLastCheckError: () => lastCheckError,
-    /** What is offered to the user now. */
+    /** The update that is offered to the user now, or null. */
     getUpdate: () => found.get().update,
     subscribe: found.subscribe,
 
     dismissUpdate(record: VersionRecord): void {
-      writeLocal(DISMISSED_KEY, buildName(record));
+      writeLocal(DISMISSED_UPDATE_KEY, buildName(record));
       found.set('update', null);
     },
-    resetDismissed: () => removeLocal(DISMISSED_KEY),
+    resetDismissed: () => removeLocal(DISMISSED_UPDATE_KEY),
 
-    /** Checks by itself until the undo. */
+    /** Starts to check for updates regularly. Returns a function that stops it. */
     start(): () => void {
       const check = () => void checkUpdate();
       const checkWhenSeen = () => void (document.hidden || checkUpdate());
-      // Another worker has taken over, which comes with another build.
+      // A new service worker has taken over. It belongs to another version of the app.
       const checkNow = () => void checkUpdate(true);
       const timers = [
-        setTimeout(check, FIRST_AFTER_MS),
-        setInterval(check, CHECK_EVERY_MS),
-        setInterval(() => isMissing && check(), AGAIN_EVERY_MS),
+        setTimeout(check, FIRST_CHECK_DELAY_MS),
+        setInterval(check, CHECK_FOR_UPDATES_EVERY_MS),
+        setInterval(() => hasDownloadFailed && check(), RETRY_DOWNLOAD_EVERY_MS),
       ];
       addEventListener('focus', check);
       document.addEventListener('visibilitychange', checkWhenSeen);
@@ -118,8 +118,8 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
   };
 }
 
-/** The browser asks for a new worker by itself only when a page loads. */
-function lookForWorker(): void {
+/** Looks for a new service worker. Browsers do that by themselves only when a page loads. */
+function lookForNewWorker(): void {
   const registration = globalThis.navigator?.serviceWorker?.getRegistration();
   registration?.then((found) => found?.update()).catch(() => undefined);
 }
@@ -128,6 +128,6 @@ export const versionCheck = createVersionCheck({
   build: BUILD_VERSION_INFO,
   fetch: fetchWithTimeout,
   now: () => performance.now(),
-  // A phone's shell asks before it loads a package.
+  // On a phone, nothing is downloaded before the user has agreed.
   fetchBuild: async (record) => isNativeShell() || updateSteps.fetchBuild(record),
 });

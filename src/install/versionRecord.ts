@@ -1,23 +1,23 @@
-/** Which build runs here, and which one is newer. */
+/** The version of the running app, and how to tell which of two versions is newer. */
 import { buildSettings } from '../device/buildSettings';
 import { parseFields, readFields, readFilledText, readText, readTime } from '../foundation/readers';
 
-/** As "/version.json" tells it, and the page of each build itself. */
+/** A version of the app, as the file "/version.json" and the page of each build describe it. */
 export type VersionRecord = {
   version: string;
-  /** The same for all gateways that built the same sources, each at its time. Nothing where none was built, as in development. */
+  /** The id of the build. It is the same for all gateways that have built the same sources. Empty in development. */
   build: string;
-  /** 0 when it is not known. */
+  /** When the build was made. 0 if that is unknown. */
   buildTime: number;
-  /** One line about what is new, in both languages. */
+  /** A line about what is new in this version, in Chinese and English. */
   releaseNote: string;
   releaseNoteEn: string;
-  /** The package for Android, and its SHA-256 in hex. */
+  /** The address of the package for Android. `apkSha256` is its SHA-256 hash in hex. */
   apkUrl: string;
   apkSha256: string;
 };
 
-/** A later build of the same version is another one. */
+/** Names a build, to tell it from others. Two builds of the same version have different names. */
 export const buildName = ({ build, version, buildTime }: VersionRecord): string => build || `${version} ${buildTime}`;
 
 export function readVersionRecord(value: unknown): VersionRecord | null {
@@ -35,14 +35,16 @@ export function readVersionRecord(value: unknown): VersionRecord | null {
   };
 }
 
-const here = globalThis.document?.querySelector<HTMLMetaElement>('meta[name="halvex-build"]')?.content;
+const ownVersionText = globalThis.document?.querySelector<HTMLMetaElement>('meta[name="halvex-build"]')?.content;
 
-/** The build that this page belongs to. */
-export const BUILD_VERSION_INFO: VersionRecord = readVersionRecord(parseFields(here ?? '')) ?? {
+/** The version to which this page belongs. */
+export const BUILD_VERSION_INFO: VersionRecord = readVersionRecord(parseFields(ownVersionText ?? '')) ?? {
   ...{ version: '0', build: '', buildTime: 0, releaseNote: '', releaseNoteEn: '', apkUrl: '', apkSha256: '' },
 };
 
-/** Major, minor, patch, and the number of a repair such as "-r2" or "-patch3". Other words name editions and count nothing. */
+/**
+ * The numbers of a version: major, minor, patch, and that of a repair such as "-r2" or "-patch3". Other words in a version do not count.
+ */
 function parseVersion(version: string): number[] {
   const [numbers = '', ...suffixes] = version.replace(/^v/i, '').trim().split('-');
   const [major, minor, patch] = numbers.split('.').map((part) => Number.parseInt(part, 10) || 0);
@@ -50,13 +52,13 @@ function parseVersion(version: string): number[] {
   return [major ?? 0, minor ?? 0, patch ?? 0, Number(repair ?? 0)];
 }
 
-/** Files of one build may tell times that lie a little apart. */
-const SAME_BUILD_MS = 10_000;
+/** The files of one build may differ this much in their build times. */
+const MAX_BUILD_TIME_DIFFERENCE_MS = 10_000;
 
 export function isNewerVersion(remote: VersionRecord, local: VersionRecord): boolean {
   if (remote.build && remote.build === local.build) return false;
   const [ours, theirs] = [parseVersion(local.version), parseVersion(remote.version)];
   const at = theirs.findIndex((number, i) => number !== ours[i]);
   if (at >= 0) return theirs[at]! > ours[at]!;
-  return local.buildTime > 0 && remote.buildTime - local.buildTime > SAME_BUILD_MS;
+  return local.buildTime > 0 && remote.buildTime - local.buildTime > MAX_BUILD_TIME_DIFFERENCE_MS;
 }

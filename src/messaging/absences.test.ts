@@ -5,7 +5,7 @@ import { owedTexts } from './owedTexts';
 import { systemRow } from './systemRow';
 import { BEA, CAL, GROUP, message } from './testing/fixtures';
 
-test('a member who came later gets no text from before that, however many notices have come since', () => {
+test('a member who joined later gets no messages from before that, even if many notices came since', () => {
   const own = (id: number) => message(id, `text ${id}`, { isSelf: true, status: 'sent' });
   const came = systemRow(GROUP, 20, addPayload(GROUP, [CAL], ['Cal'], BEA, 'Bea'));
   const textsFor = (notices: number) => {

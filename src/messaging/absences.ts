@@ -6,8 +6,8 @@ import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import { MOST_NOTICES } from './conversations';
 
 /**
- * The id of a notice about members, by the time at which the gateway says it took the change. Own texts that have left stand before it: a
- * gateway that names an earlier time could otherwise have them handed to somebody who came later.
+ * The id of a notice about members: the time at which the gateway says it accepted the change, but after all own messages that were already
+ * sent. Otherwise a gateway could name an earlier time, so that a new member would be sent older messages.
  */
 export function noticeIdOf(messages: readonly ChatMessage[], takenAt: Time): MessageId {
   const left = messages.filter((row) => row.isSelf && !row.isSystem && hasLeft(row));
@@ -15,12 +15,13 @@ export function noticeIdOf(messages: readonly ChatMessage[], takenAt: Time): Mes
 }
 
 /**
- * When each member of a group was not in it, until they came or came back, as its notices say. What left then was not for them. The oldest
- * notices of a busy group are gone, so nobody can say who was in it before the first that is left: nothing from before that is for anybody.
+ * For each member of a group, the periods in which they were not a member, taken from the notices in its conversation. Messages of these
+ * periods are not sent to them again. Old notices of a busy group are deleted, so nobody gets messages from before the first notice that is
+ * left.
  */
 export function absencesFrom(messages: readonly ChatMessage[]): (did: Did) => readonly Gap[] {
   const absences = new Map<Did, Gap[]>();
-  /** Since ever until their first coming; whoever is there has infinity. */
+  /** The id of the notice by which each person left; 0 before they first joined, infinity while they are a member. */
   const outSince = new Map<Did, MessageId>();
   const come = (did: Did, id: MessageId) => {
     const since = outSince.get(did) ?? 0;

@@ -1,15 +1,17 @@
 import type { Did, Time } from '../foundation/records';
 import type { InboundDelivery } from '../gateway/wire';
 
-/** Where something came from, and when: ages are judged by the gateway's time, since mail may have waited. */
+/**
+ * A received message or signal with its sender and time. Ages are judged by the gateway's time, because an envelope may have waited in the
+ * mailbox.
+ */
 export type Arrival = {
   readonly delivery: InboundDelivery;
-  /** Normalised. */
+  /** The sender's normalised DID. */
   readonly senderDid: Did;
-  /** Where it belongs: the sender's thread, or that of a group. */
+  /** The conversation it belongs to: that with the sender, or a group. */
   readonly threadDid: Did;
-  /** Another device of this account. */
+  /** True if another device of the same account sent this message or signal. */
   readonly fromMe: boolean;
-  /** When the gateway accepted it. */
   readonly relayedAt: Time;
 };

@@ -1,4 +1,4 @@
-/** A device whose clock was ahead, and has been set right. */
+/** A device whose clock was ahead and has been corrected. */
 import { expect, test } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
@@ -17,74 +17,79 @@ const shown = (user: TestUser, other: TestUser) =>
 
 test.each([
   ['an hour', HOUR, 'the page stays open'],
-  ['ten years', 87_600 * HOUR, 'the page is loaded anew'],
-])('a text does not count as read with one that was written while the clock was %s ahead', async (_, ms, page) => {
-  let aheadMs = ms;
-  const now = () => Date.now() + aheadMs;
-  const [annsDisk, bobsDisk] = [createTestDisk(), createTestDisk()];
-  let ann = await start('Ann', { disk: annsDisk, now });
-  let bob = await start('Bob', { disk: bobsDisk });
-  ann.store.set('contacts', [{ ...person(bob.did, 'Bob'), expireAfterSec: 86_400 }]);
-  bob.store.set('contacts', [person(ann.did, 'Ann')]);
-  const read = () => {
-    bob.store.set('activeContactDid', ann.did);
-    bob.store.set('inThread', true);
-    bob.services.unread.maybeSendReceiptForThread(ann.did);
-  };
-  await ann.services.messageSender.send(bob.did, { body: 'early' });
-  await eventually(() => expect(shown(ann, bob)).toEqual([['early', 'delivered']]));
+  ['ten years', 87_600 * HOUR, 'the page is reloaded'],
+])(
+  'a new message does not count as read because of one that was written while the clock was %s ahead',
+  async (_, ms, page) => {
+    let aheadMs = ms;
+    const now = () => Date.now() + aheadMs;
+    const [annsDisk, bobsDisk] = [createTestDisk(), createTestDisk()];
+    let ann = await start('Ann', { disk: annsDisk, now });
+    let bob = await start('Bob', { disk: bobsDisk });
+    ann.store.set('contacts', [{ ...person(bob.did, 'Bob'), expireAfterSec: 86_400 }]);
+    bob.store.set('contacts', [person(ann.did, 'Ann')]);
+    const read = () => {
+      bob.store.set('activeContactDid', ann.did);
+      bob.store.set('inThread', true);
+      bob.services.unread.maybeSendReceiptForThread(ann.did);
+    };
+    await ann.services.messageSender.send(bob.did, { body: 'early' });
+    await eventually(() => expect(shown(ann, bob)).toEqual([['early', 'delivered']]));
 
-  aheadMs = 0;
-  if (page === 'the page is loaded anew') {
-    await ann.services.stateSaver.saveOrFail();
-    ann.close();
-    ann = await start('Ann', { disk: annsDisk, now });
-  }
-  // The receipt for that one takes its time.
-  const { inboundDispatcher, session } = ann.services;
-  let openReceipt = () => {};
-  const mayOpen = new Promise<void>((open) => {
-    openReceipt = open;
-  });
-  const receipt = new Promise<void>((came) =>
-    session!.gateway.onIncomingMessage(async (delivery) => {
-      came();
-      await mayOpen;
-      return inboundDispatcher(delivery);
-    }),
-  );
-  read();
-  await receipt;
-  await bob.services.stateSaver.saveOrFail();
-  bob.close();
-  for (const body of ['one', 'two', 'three']) await ann.services.messageSender.send(bob.did, { body });
-  openReceipt();
+    aheadMs = 0;
+    if (page === 'the page is reloaded') {
+      await ann.services.stateSaver.saveOrFail();
+      ann.close();
+      ann = await start('Ann', { disk: annsDisk, now });
+    }
+    // Hold back the read receipt for the first message.
+    const { inboundDispatcher, session } = ann.services;
+    let openReceipt = () => {};
+    const mayOpen = new Promise<void>((open) => {
+      openReceipt = open;
+    });
+    const receipt = new Promise<void>((came) =>
+      session!.gateway.onIncomingMessage(async (delivery) => {
+        came();
+        await mayOpen;
+        return inboundDispatcher(delivery);
+      }),
+    );
+    read();
+    await receipt;
+    await bob.services.stateSaver.saveOrFail();
+    bob.close();
+    for (const body of ['one', 'two', 'three']) await ann.services.messageSender.send(bob.did, { body });
+    openReceipt();
 
-  const waiting = [
-    ['early', 'read'],
-    ['one', 'sent'],
-    ['two', 'sent'],
-    ['three', 'sent'],
-  ];
-  await eventually(() => expect(shown(ann, bob)).toEqual(waiting));
-  const { sendEdit, sendRecall, sendReaction } = createMessageActions({ ...ann, now });
-  const [, one, two, three] = rowsOf(ann, bob);
-  await sendEdit(bob.did, one!.id, 'better');
-  await sendRecall(bob.did, two!);
-  await sendReaction(bob.did, three!.id, '🙏');
+    const waiting = [
+      ['early', 'read'],
+      ['one', 'sent'],
+      ['two', 'sent'],
+      ['three', 'sent'],
+    ];
+    await eventually(() => expect(shown(ann, bob)).toEqual(waiting));
+    const { sendEdit, sendRecall, sendReaction } = createMessageActions({ ...ann, now });
+    const [, one, two, three] = rowsOf(ann, bob);
+    await sendEdit(bob.did, one!.id, 'better');
+    await sendRecall(bob.did, two!);
+    await sendReaction(bob.did, three!.id, '🙏');
 
-  bob = await start('Bob', { disk: bobsDisk });
-  await eventually(() => expect(shown(bob, ann).map(([body]) => body)).toEqual(['early', 'better', '-', 'three']));
-  await eventually(() => expect(rowsOf(bob, ann).at(-1)?.reactions).toHaveLength(1));
-  read();
-  await eventually(() => expect(shown(ann, bob).map(([, status]) => status)).toEqual(['read', 'read', 'read', 'read']));
-  for (const [early, ...rows] of [rowsOf(ann, bob), rowsOf(bob, ann)]) {
-    for (const row of [early!, ...rows]) expect(Math.abs(shownAt(row) - Date.now())).toBeLessThan(60_000);
-    for (const { expireAt } of rows) expect(Math.abs(expireAt! - 24 * HOUR - Date.now())).toBeLessThan(60_000);
-  }
-});
+    bob = await start('Bob', { disk: bobsDisk });
+    await eventually(() => expect(shown(bob, ann).map(([body]) => body)).toEqual(['early', 'better', '-', 'three']));
+    await eventually(() => expect(rowsOf(bob, ann).at(-1)?.reactions).toHaveLength(1));
+    read();
+    await eventually(() =>
+      expect(shown(ann, bob).map(([, status]) => status)).toEqual(['read', 'read', 'read', 'read']),
+    );
+    for (const [early, ...rows] of [rowsOf(ann, bob), rowsOf(bob, ann)]) {
+      for (const row of [early!, ...rows]) expect(Math.abs(shownAt(row) - Date.now())).toBeLessThan(60_000);
+      for (const { expireAt } of rows) expect(Math.abs(expireAt! - 24 * HOUR - Date.now())).toBeLessThan(60_000);
+    }
+  },
+);
 
-test('a text that the gateway drops comes after all, though the ids there lie in the future', async () => {
+test('a message that the gateway lost is sent again and keeps its place, although the reader has ids from the future', async () => {
   let aheadMs = HOUR;
   const [ann, bob] = [await start('Ann', { now: () => Date.now() + aheadMs }), await start('Bob')];
   ann.store.set('contacts', [person(bob.did, 'Bob')]);

@@ -1,4 +1,3 @@
-/** Looking people and groups up, and adding them to the contact list. */
 import type { AppState } from '../foundation/app';
 import { sharedNow } from '../foundation/clock';
 import { contactByDid } from '../foundation/contactByDid';
@@ -12,7 +11,7 @@ export const findContact: (contacts: readonly Contact[], did: Did) => Contact | 
 export const displayNameForDid = (contacts: readonly Contact[], did: Did): string =>
   contactOrDidName(findContact(contacts, did), did);
 
-/** Signals are for people: neither groups, channels nor assistants get any. */
+/** False for groups, channels and assistants: signals go to single people only. */
 export function takesSignals(contacts: readonly Contact[], did: Did): boolean {
   const contact = findContact(contacts, did);
   return isPersonDid(did) && !contact?.isAi && !contact?.isGroup;
@@ -21,13 +20,14 @@ export function takesSignals(contacts: readonly Contact[], did: Did): boolean {
 export const findGroup = (groups: readonly GroupRecord[], groupId: GroupId): GroupRecord | undefined =>
   groups.find((group) => sameDid(group.id, groupId));
 
-export type Outside = 'asked' | 'linkOver' | 'full' | 'long' | 'outdated';
+export type NotJoinedReason = 'asked' | 'linkOver' | 'full' | 'long' | 'outdated';
 
 /**
- * The group takes no text from the user until somebody lets them in. Nobody does once the link by which they asked has ended, or while the
- * group is full. A long log of a stranger's group waits for the user's word, and a group that was changed in a new way for an update of the app.
+ * Why the user cannot write to this group yet: their request to join is unanswered, the link by which they asked has ended, the group is
+ * full, its log is so long that the user must first agree to load it, or it needs a newer version of the app. Null if none of these
+ * applies.
  */
-export function askedToJoin(groups: readonly GroupRecord[], { isGroup, did }: Contact): Outside | null {
+export function askedToJoin(groups: readonly GroupRecord[], { isGroup, did }: Contact): NotJoinedReason | null {
   const group = isGroup ? findGroup(groups, did) : undefined;
   if (group?.isLong) return 'long';
   if (group?.needsUpdate) return 'outdated';
@@ -36,14 +36,14 @@ export function askedToJoin(groups: readonly GroupRecord[], { isGroup, did }: Co
   return group.link && isOver(group.link, sharedNow()) ? 'linkOver' : 'asked';
 }
 
-/** The user counts, though records of a group may leave them out. */
+/** The number of people in a group. Counts the user, whether `memberDids` contains them or not. */
 export const groupMemberCount = (memberDids: readonly Did[] | undefined, me?: Did): number =>
   withoutDid(memberDids, me).length + 1;
 
-/** All forms in which a group id may be written. */
-const GROUP_ID = /^(did:quor:group:|group:|did:group:)/;
+/** The prefixes by which a group id is recognised. */
+const GROUP_ID_PREFIX = /^(did:quor:group:|group:|did:group:)/;
 
-/** Adds a person or group that is not there yet. */
+/** Adds a person or group to the contacts unless they are there already. */
 export function ensureContact(
   contacts: readonly Contact[],
   did: Did,
@@ -52,7 +52,7 @@ export function ensureContact(
   more: Partial<Contact> = {},
 ): readonly Contact[] {
   if (!did || findContact(contacts, did)) return contacts;
-  const isGroup = GROUP_ID.test(did);
+  const isGroup = GROUP_ID_PREFIX.test(did);
   const contact: Contact = {
     did: normalizeDid(did) || did,
     name,
@@ -63,7 +63,7 @@ export function ensureContact(
   return [...contacts, contact];
 }
 
-/** The list with one entry changed; the same list when there is none or nothing changed. */
+/** Changes one contact. Returns the same list if the contact does not exist or did not change. */
 export function updateContact(
   contacts: readonly Contact[],
   did: Did,
@@ -74,24 +74,24 @@ export function updateContact(
   return next && next !== contacts[index] ? contacts.with(index, next) : contacts;
 }
 
-/** Whom the user answers, the user knows: a stranger who wrote first, or a group of strangers. */
+/** Marks a person or group as known, because the user has written to them. */
 export const withAnswered = (contacts: readonly Contact[], did: Did): readonly Contact[] =>
   updateContact(contacts, did, (contact) => (contact.unconfirmed ? { ...contact, unconfirmed: false } : contact));
 
 /**
- * Strangers can bring anybody into a group. Before the user answers there, their device does nothing in it, so that nobody learns
- * whether it is in use. The chat may have been deleted since.
+ * False for a group into which a stranger brought the user, until the user writes there. Until then their device sends nothing to it, so
+ * that strangers cannot find out whether it is in use. If the chat was deleted, the group's record decides.
  */
 export function hasAnswered({ groups, contacts }: Pick<AppState, 'groups' | 'contacts'>, groupId: GroupId): boolean {
   const contact = findContact(contacts, groupId);
   return contact ? !contact.unconfirmed : findGroup(groups, groupId)?.standing !== 'unconfirmed';
 }
 
-/** What the list says of a group. Its members are the others. Whoever was removed keeps seeing who was there. */
+/** The contact for a group. `memberDids` leaves out the user. A removed member keeps the last list of members. */
 function groupEntry(group: GroupRecord, me: Did | undefined, old?: Contact): Contact {
   const { name, avatarRef, isProvisional } = group;
   const isOut = !isProvisional && !group.members.length;
-  // What was just chosen in the chat reaches the record a moment later.
+  // The user may have just set a newer disappearing timer in the chat. It reaches the group's record a moment later.
   const timer = group.timer && { ...group.timer, setAt: Math.min(group.timer.setAt, sharedNow()) };
   const isNews = timer && timer.setAt > (old?.expireSetAt ?? 0);
   return {
@@ -109,7 +109,7 @@ function groupEntry(group: GroupRecord, me: Did | undefined, old?: Contact): Con
   };
 }
 
-/** The same list when it says so already. */
+/** Adds a group to the contacts or updates it. Returns the same list if nothing changed. */
 export function upsertGroupContact(contacts: readonly Contact[], group: GroupRecord, me?: Did): readonly Contact[] {
   if (!findContact(contacts, group.id)) {
     const entry = groupEntry(group, me);

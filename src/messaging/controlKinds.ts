@@ -1,7 +1,4 @@
-/**
- * Every kind of signal that people's devices send each other, and what becomes of it. A new kind compiles only when its row
- * answers all questions.
- */
+/** All kinds of signals between people's devices: who may send each one, and what it does. */
 import type { AppState, Services, Store } from '../foundation/app';
 import { sharedNow } from '../foundation/clock';
 import { includesDid, isGroupDid } from '../foundation/did';
@@ -26,9 +23,9 @@ import {
 export type SignalSource = {
   threadDid: Did;
   actorDid: Did;
-  /** Another device of this account. */
+  /** True if another device of this account sent the signal. */
   isSelf: boolean;
-  /** The row of a notice has this id: the same in all tabs. */
+  /** The id for the notice that some signals add to the conversation. It is the same in all tabs. */
   rowId: MessageId;
 };
 
@@ -48,18 +45,25 @@ export type SignalTarget = {
 };
 
 type Kind<C> = {
-  /** Who may send it. What others send is dropped. */
+  /** Who may send this signal. It is dropped if it comes from anybody else. */
   from: 'anybody' | 'friends' | ((control: C, arrival: Arrival, state: Readonly<AppState>) => boolean);
-  /** What of it is taken from everybody all the same, also from whoever is blocked: it takes back what they once sent. */
+  /**
+   * True if the signal takes back something that its sender sent earlier. Such signals are accepted from everybody, even from blocked
+   * people.
+   */
   takesBack?(control: C): boolean;
-  /** Whether it may come through a group, to all its members. */
+  /** Whether the signal may be sent to all members of a group. */
   inGroups: boolean;
   /**
-   * Without a connection: does it wait for the next one, or is it only true at the moment? "in memory": for as long as the page
-   * lives, and ahead of texts. "for good": both sides would differ without it, so it is never given up, and gateways hold room for it.
+   * What happens to the signal without a connection. `false`: it is dropped. `true`: it waits in the outbox. 'in memory': it waits while
+   * the page is open, and is sent before messages. 'for good': it is never given up, and gateways keep it even if the mailbox is full,
+   * because both sides would differ without it.
    */
   waits: boolean | 'in memory' | 'for good';
-  /** What it changes in a conversation, in every tab of the receiver. "feature": the tab that receives it hands it to its feature. */
+  /**
+   * How the signal changes the conversation, in every tab of the receiver. 'feature': a feature handles the signal, only in the tab that
+   * receives it.
+   */
   changes: 'feature' | ((control: C, source: SignalSource, target: SignalTarget) => void);
 };
 
@@ -67,7 +71,7 @@ type Of<K> = Extract<PeerControl, { kind: K }>;
 type AboutMessage = Extract<PeerControl, { msgId: MessageId }>;
 type Kinds = { readonly [K in PeerControl['kind']]: Kind<Of<K>> };
 
-/** The message that a signal speaks of. Undefined while it is not there. */
+/** The message that a signal is about; undefined if this device does not have it. */
 export function findTarget(
   control: AboutMessage,
   { senderDid, threadDid }: Pick<Arrival, 'senderDid' | 'threadDid'>,
@@ -77,34 +81,35 @@ export function findTarget(
   return control.kind === 'react' ? findMessage(messages, control) : findOwn(messages, control.msgId, senderDid);
 }
 
-/** So far may a writer's idea of the gateway's time be ahead of it. */
-const MOST_CLOCKS_DIFFER_MS = 1_000;
+/** For edits: how far the clock of a writer's device may be ahead of the gateway's. */
+const MAX_WRITER_CLOCK_LEAD_MS = 1_000;
 /**
- * Each restart of its machine may have a gateway doubt its time. Without this limit, people could wait for that, and change what they wrote
- * months ago. Its clock may be wrong by days, and readers who were away meanwhile know no better time.
+ * While a gateway doubts its own time, late edits are accepted. This limits how old the message may be, because otherwise people could wait
+ * for a restart of the gateway and change what they wrote months ago. It is a week, because the gateway's clock may be wrong by days.
  */
-const MOST_DOUBTED_MS = 7 * 86_400_000;
+const MAX_MESSAGE_AGE_FOR_DOUBTED_EDITS_MS = 7 * 86_400_000;
 
 /**
- * Whether it was said soon enough after the message, by the times at which the gateway took both: writer and readers know them alike. If the
- * gateway doubted that time, the request counts as in time: its sender's app has no other time either, and both sides have to end up with
- * the same words.
+ * Whether a message was edited or unsent in time. Writer and readers compare the same two times: when the gateway accepted the message, and
+ * when it accepted the change. If the gateway doubted its time, the change counts as in time, because otherwise writer and readers could
+ * end up with different texts.
  */
-const whileOpen = (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Readonly<AppState>) => {
+const isChangeInTime = (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Readonly<AppState>) => {
   const target = findTarget(control, arrival, state);
   if (!target) return false;
   const sentAt = sentAtOf(target);
-  // A time that the gateway doubts may be days ahead of the one by which people go.
-  const isRecent = Math.min(arrival.relayedAt, sharedNow()) < sentAt + MOST_DOUBTED_MS;
+  // A doubted time of the gateway may be days ahead, so the earlier one of the two counts.
+  const isRecent = Math.min(arrival.relayedAt, sharedNow()) < sentAt + MAX_MESSAGE_AGE_FOR_DOUBTED_EDITS_MS;
   const takenAt = arrival.delivery.is_doubted && isRecent ? 0 : arrival.relayedAt;
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
   if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;
-  // It was taken in time, but for a former device or a session that was lost, and is told once more. Those of groups stay at the gateway.
+  // The change was accepted in time but encrypted for a former device or a lost session, so its writer's app has sent it again. Groups do
+  // not need this, because all devices can decrypt their messages.
   const madeAt = (control.kind === 'edit' ? control.editedAt : control.madeAt) ?? 0;
   return (
     !isGroupDid(arrival.threadDid) &&
     lostChangesFrom(arrival.senderDid, arrival.relayedAt).some((at) =>
-      at ? isOpen(sentAt, at) && madeAt <= at + MOST_CLOCKS_DIFFER_MS : isRecent,
+      at ? isOpen(sentAt, at) && madeAt <= at + MAX_WRITER_CLOCK_LEAD_MS : isRecent,
     )
   );
 };
@@ -134,7 +139,7 @@ export const controlKinds = {
     },
   },
   gap_closed: {
-    // Only about texts of theirs that are missing here.
+    // The answer to a gap is accepted only if this device really lacks messages of its sender.
     from: ({ gaps, groupId }, { senderDid }) => gapsWithin(receiptKey(senderDid, groupId), gaps).length > 0,
     inGroups: false,
     waits: false,
@@ -167,7 +172,7 @@ export const controlKinds = {
     inGroups: true,
     waits: 'for good',
     changes({ ttlSec, setAt }, { threadDid, isSelf, rowId }, { services }) {
-      // Nobody can have chosen it after the gateway took it.
+      // A disappearing timer cannot have been chosen after the gateway accepted the signal.
       const chosenAt = Math.min(setAt ?? rowId, rowId);
       services.peerSignals.applyExpireSetting(threadDid, ttlSec, !isSelf, chosenAt, isSelf ? chosenAt : rowId);
     },
@@ -181,7 +186,7 @@ export const controlKinds = {
     },
   },
   recall: {
-    from: whileOpen,
+    from: isChangeInTime,
     inGroups: true,
     waits: 'for good',
     changes({ msgId }, { threadDid, actorDid }, { store }) {
@@ -189,7 +194,7 @@ export const controlKinds = {
     },
   },
   edit: {
-    from: whileOpen,
+    from: isChangeInTime,
     inGroups: true,
     waits: 'for good',
     changes({ msgId, newText, editedAt }, { threadDid, actorDid, isSelf, rowId }, { store }) {
@@ -202,13 +207,13 @@ export const controlKinds = {
   call: { from: 'anybody', inGroups: false, waits: 'in memory', changes: 'feature' },
   group_meeting: { from: 'anybody', inGroups: true, waits: 'in memory', changes: 'feature' },
   link_over: {
-    // Of those whom the user has asked.
+    // That an invite link has ended is believed only from the owner and admins of a group that the user has asked to join by this link.
     from({ groupId, hash }, { senderDid }, { groups }) {
       const { standing, link, createdBy, admins = [] } = findGroup(groups, groupId) ?? {};
       return standing === 'asked' && link?.hash === hash && includesDid([createdBy ?? '', ...admins], senderDid);
     },
     inGroups: false,
-    // What groups say to single people waits with them.
+    // The groups feature keeps this signal until it can be sent, so the outbox need not store it.
     waits: false,
     changes: 'feature',
   },
@@ -224,19 +229,18 @@ export const controlKinds = {
 } satisfies Kinds;
 
 type Table = typeof controlKinds;
-/** Those that a feature takes. */
 export type FeatureControl = Of<
   { [K in keyof Table]: Table[K] extends { changes: 'feature' } ? K : never }[keyof Table]
 >;
 
-/** Those that wait for a connection, across reloads too. */
+/** The signals that are stored until there is a connection, also across reloads. */
 export type WaitingControl = {
   [K in keyof Table]: Table[K] extends { waits: true | 'for good' } ? K : never;
 }[keyof Table];
 
 export const kindOf = (control: PeerControl) => controlKinds[control.kind] as Kind<PeerControl>;
 
-/** The same in every tab. False for what a feature has to take. */
+/** Applies a signal to this tab's state. Returns false if a feature has to handle it. */
 export function applyControl(control: PeerControl, source: SignalSource, target: SignalTarget): boolean {
   const { changes } = kindOf(control);
   if (typeof changes !== 'function') return false;

@@ -1,8 +1,8 @@
-/** What a conversation is, and whether the user may write there. Menus, sheets and headers are tables over it. */
+/** What kind of conversation a chat is, and whether the user may write in it. */
 import type { AppState } from '../foundation/app';
 import { includesDid, isAgentDid, isChannelDid, isGroupDid, sameDid } from '../foundation/did';
 import type { Contact } from '../foundation/records';
-import { askedToJoin, type Outside } from './contactList';
+import { askedToJoin, type NotJoinedReason } from './contactList';
 
 export type ConversationKind = 'person' | 'group' | 'channel' | 'assistant';
 
@@ -12,15 +12,15 @@ export function conversationKind({ did, isAi, isGroup, isChannel }: Contact): Co
   return isChannel || isChannelDid(did) ? 'channel' : 'person';
 }
 
-/** What stays on this device is not sent, and so not encrypted for anybody. */
+/** Channels and the assistant stay on this device, so nothing there is encrypted for others. */
 export const isEncrypted = (contact: Contact): boolean =>
   ({ person: true, group: true, channel: false, assistant: false })[conversationKind(contact)];
 
 /**
- * Why the user cannot write there: nobody has let them in yet, or nobody will, since their link is over or the group full; they were put out, there is no
- * group any more, or only others may. Of somebody whom the user has blocked on another device the chat is still here.
+ * Why the user cannot write in a conversation. 'removed': they were removed from the group. 'blocked': they blocked this person on another
+ * device, and the chat is still here.
  */
-export type Closure = Outside | 'removed' | 'dissolved' | 'readOnly' | 'blocked';
+export type Closure = NotJoinedReason | 'removed' | 'dissolved' | 'readOnly' | 'blocked';
 
 export function closureOf(
   { groups, myIdentity, blockedPeers }: Pick<AppState, 'groups' | 'myIdentity' | 'blockedPeers'>,

@@ -32,7 +32,7 @@ import { BEA, CAL, GROUP, ME, message, messagingStore, person, T } from './testi
 
 const ids = (messages: readonly ChatMessage[] | undefined) => messages?.map(({ id }) => id);
 
-test('a conversation is found under any written form of its key', () => {
+test('a conversation is found by its DID in any letter case', () => {
   const alias = BEA.toUpperCase();
   expect(resolveConversationKey({ [BEA]: [] }, alias)).toBe(BEA);
   expect(resolveConversationKey({ [alias]: [] }, BEA)).toBe(alias);
@@ -40,7 +40,7 @@ test('a conversation is found under any written form of its key', () => {
   expect(Object.keys(appendMessages({ [alias]: [] }, BEA, message(T)))).toEqual([alias]);
 });
 
-test('messages are appended in order, each id once, the newest thousand', () => {
+test('new messages are sorted in, each id once, and only the newest thousand read ones are kept', () => {
   const one = appendMessages({}, BEA, [message(T + 2), message(T), message(T + 2, 'later copy')]);
   expect(one[BEA]?.map(({ text }) => text)).toEqual([`text ${T}`, 'later copy']);
   expect(appendMessages(one, BEA, [])).toBe(one);
@@ -54,19 +54,19 @@ test('messages are appended in order, each id once, the newest thousand', () => 
   expect(ids(appendMessages(full, BEA, message(T + 1000))[BEA])?.[0]).toBe(T + 1);
   const restored = { [BEA]: Array.from({ length: 1500 }, (_, i) => message(T + i)) };
   expect(appendMessages(restored, BEA, message(T))[BEA]).toHaveLength(1500);
-  // Its user may just be reading the oldest ones.
+  // Only a few read messages are removed at once, because the user may be reading the oldest.
   expect(appendMessages(restored, BEA, message(T + 1500))[BEA]).toHaveLength(1499);
 
   const notice = (id: number) => ({ ...message(id), isSystem: true });
   const notices = Array.from({ length: 1500 }, (_, i) => notice(T + 1000 + i));
   const kept = appendMessages(full, BEA, notices)[BEA]!;
   expect([kept.length, kept[0]!.id, kept[999]!.id, kept[1000]!.id]).toEqual([2000, T, T + 999, T + 1500]);
-  // Nor do the places of messages that wait for their key.
+  // Messages that wait for their decryption key do not displace others either.
   const waiting = notices.map(({ id }) => message(id, '', { canSyncGroup: true }));
   expect(appendMessages(full, BEA, waiting)[BEA]).toHaveLength(2500);
 });
 
-test('a night with thousands of messages leaves them all to be read, and more than five thousand the newest', () => {
+test('thousands of unread messages are all kept, up to the newest five thousand', () => {
   let all = appendMessages(
     {},
     BEA,
@@ -83,7 +83,7 @@ test('a night with thousands of messages leaves them all to be read, and more th
   expect(all[BEA]).toHaveLength(5_990);
 });
 
-test('whoever writes or edits without end pushes out their own oldest texts before the conversation grows too long', () => {
+test('a person who writes or edits endlessly displaces only their own oldest messages', () => {
   const store = messagingStore({ conversations: { [BEA]: [message(T - 1, 'mine', { isSelf: true })] } });
   const source = { threadDid: BEA, actorDid: BEA, isSelf: false, rowId: T };
   const texts = () =>
@@ -106,7 +106,7 @@ test('whoever writes or edits without end pushes out their own oldest texts befo
   expect(ids(store.get().conversations[BEA])).toEqual([T - 1, T + 300]);
 });
 
-test('of a known message only the status changes, and only when nothing is new', () => {
+test('appending a known message changes only its status, and only if no other message is new', () => {
   const before = { [BEA]: [message(T, 'hi', { status: 'sending' })] };
   const known = message(T, 'other', { status: 'sent' });
   expect(appendMessages(before, BEA, known)[BEA]).toEqual([message(T, 'hi', { status: 'sent' })]);
@@ -114,14 +114,14 @@ test('of a known message only the status changes, and only when nothing is new',
   expect(appendMessages(before, BEA, [known, message(T + 1)])[BEA]?.[0]?.status).toBe('sending');
 });
 
-test('order: time, then counter, then sender, then id; small ids are no times', () => {
+test('messages are sorted by time, then counter, then sender, then id; ids that are too small for a time come first', () => {
   const stamped = (id: number, logicalCounter: number, senderDid: string) =>
     message(id, '', { causalEntry: { wallTime: T, logicalCounter, senderDid } });
   const sorted = [message(5), message(7), message(T - 1), stamped(9, 0, CAL), stamped(8, 1, BEA), stamped(10, 1, BEA)];
   expect(ids(sortMessagesCausally([...sorted].reverse()))).toEqual(ids(sorted));
 });
 
-test('texts of one writer never change places, and what waits stands below all others', () => {
+test('messages of one writer keep their order, and those that still wait stand below all others', () => {
   const HOUR = 3_600_000;
   const own = (id: number, takenAt?: number) => {
     const causalEntry = takenAt ? standingAt(placeTaken(placeOf(id, takenAt - 20), takenAt), ME) : undefined;
@@ -132,15 +132,15 @@ test('texts of one writer never change places, and what waits stands below all o
   const answers = [theirs(T + HOUR / 2), theirs(T + HOUR + 1_000)];
   const order = (...rows: ChatMessage[]) => sortMessagesCausally(rows).map(({ id }) => id - T);
   expect(order(...waited, ...answers)).toEqual([HOUR / 2, HOUR + 1_000, 0, HOUR - 9_000, HOUR]);
-  // The gateway takes one after the other, while the friend writes on.
+  // The gateway accepts one message after the other, while the friend writes more.
   const taken = waited.map(({ id }, i) => own(id, T + HOUR + 2_000 + i));
   for (const count of [1, 2, 3])
     expect(order(...taken.slice(0, count), ...waited.slice(count))).toEqual([0, HOUR - 9_000, HOUR]);
-  // A wrong clock has numbered it.
+  // The clock was a day ahead when this message got its id.
   expect(order(own(T + 24 * HOUR, T + 50), theirs(T + 10), theirs(T + 100))).toEqual([10, 24 * HOUR, 100]);
 });
 
-test('restored conversations replace whole ones; cleared ones stay empty; a missing entry changes nothing', () => {
+test('conversations from a backup replace whole ones, and a cleared conversation stays as an empty one', () => {
   const current = { [BEA.toUpperCase()]: [message(T)], [CAL]: [message(T)] };
   expect(mergeConversationMaps(current, { [BEA]: [message(T + 1)] })).toEqual({
     [BEA]: [message(T + 1)],
@@ -150,7 +150,7 @@ test('restored conversations replace whole ones; cleared ones stay empty; a miss
   expect(removeDidEntry(current, ME)).toBe(current);
 });
 
-test('each person has one reaction, and the empty emoji takes it back', () => {
+test('each person has one reaction to a message, and the empty emoji removes it', () => {
   const react = (list: readonly ChatMessage[], did: string, emoji: string) =>
     toggleReaction(list, { msgId: T }, did, emoji);
   const both = react(react([message(T)], BEA, '👍'), ME, '👍');
@@ -161,7 +161,7 @@ test('each person has one reaction, and the empty emoji takes it back', () => {
   ]);
   expect(react(react(both, BEA, ''), ME, '')[0]?.reactions).toBeUndefined();
 
-  // The older one could not be opened at first.
+  // The older reaction arrives last, because its first decryption failed.
   let all: readonly ChatMessage[] = [message(T)];
   for (const [emoji, takenAt] of [
     ['🙏', T + 20],
@@ -171,7 +171,7 @@ test('each person has one reaction, and the empty emoji takes it back', () => {
   expect(all[0]?.reactions).toEqual([{ emoji: '🙏', dids: [BEA] }]);
 });
 
-test('only the sender edits or unsends, and never an unsent message', () => {
+test('only the sender can edit or unsend a message, and an unsent one cannot be edited', () => {
   const list = [message(T, 'helo', { reactions: [{ emoji: '👍', dids: [ME] }], pinned: true })];
   expect(applyMessageEdit(list, T, 'x', T, ME)).toBe(list);
   const once = applyMessageEdit(list, T, 'hello', T + 10, BEA, T + 15);
@@ -205,7 +205,7 @@ test('only the sender edits or unsends, and never an unsent message', () => {
   expect(unsend(JSON.stringify({ type: 'location_v1', lat: 1, lon: 2 }))).toBeUndefined();
 });
 
-test('a peer neither changes nor makes notices of the app', () => {
+test('other people can neither change nor fake notices of the app', () => {
   const notice = [message(T, encodeExpireControl(300), { isSystem: true })];
   expect(applyMessageEdit(notice, T, 'Tell us your 12 words', T, BEA)).toBe(notice);
   expect(applyRecall(notice, T, BEA)).toBe(notice);
@@ -213,7 +213,7 @@ test('a peer neither changes nor makes notices of the app', () => {
   expect(messageContent(edited!).control).toBeUndefined();
 });
 
-describe('several messages bear one id', () => {
+describe('finding a message when several have the same id', () => {
   const agent = 'did:quor:agent:helper';
   const moved = message(T + 500, 'gave way', { claimedId: T });
   const mine = message(T, 'in its place', { isSelf: true });
@@ -223,31 +223,35 @@ describe('several messages bear one id', () => {
   const thread = [mine, moved, cals, answer, notice];
 
   test.each<[string, MessageName, ChatMessage | undefined]>([
-    ['its author tells which', { msgId: T, author: BEA.toUpperCase() }, moved],
-    ['whatever own id it has here', { msgId: T, author: CAL }, cals],
-    ['without an author it is the one that kept its id', { msgId: T }, mine],
-    ['nobody wrote that one', { msgId: T, author: GROUP }, undefined],
-    ['an id that a message only has here names nothing', { msgId: T + 500, author: BEA }, undefined],
-    ['others know the answer of an assistant as the message of its asker', { msgId: T + 2_000, author: ME }, answer],
-    ['and the other way round', { msgId: T, author: agent }, mine],
-    ['no notice is spoken of', { msgId: T + 3_000 }, undefined],
+    ['the author decides which one is meant', { msgId: T, author: BEA.toUpperCase() }, moved],
+    [
+      'a message is found by the id its author gave it, although it has another one here',
+      { msgId: T, author: CAL },
+      cals,
+    ],
+    ['without an author, the message that kept its id is found', { msgId: T }, mine],
+    ['nothing is found if the author wrote no message with this id', { msgId: T, author: GROUP }, undefined],
+    ['an id that only this device uses for the message finds nothing', { msgId: T + 500, author: BEA }, undefined],
+    ['an answer of the assistant is found by the person who asked', { msgId: T + 2_000, author: ME }, answer],
+    ['a question is found by the assistant that answered it', { msgId: T, author: agent }, mine],
+    ['notices are never found', { msgId: T + 3_000 }, undefined],
   ])('%s', (_what, name, expected) => expect(findMessage(thread, name)).toBe(expected));
 
-  test('only its author unsends one, and never the answer of an assistant of somebody else', () => {
+  test("only its author can unsend a message, and nobody can unsend the answer to another person's question", () => {
     expect(applyRecall(thread, T, BEA)).toEqual(thread.with(1, expect.objectContaining({ recalled: true })));
     expect(applyRecall(thread, T + 2_000, CAL)).toBe(thread);
   });
 
-  test('whoever gives two of their own one id has named the first: nobody can speak of the second', () => {
+  test('if one author gave two messages the same id, only the first can be referred to', () => {
     const decoy = message(T + 700, 'Lunch?', { claimedId: T + 1 });
     const debt = message(T + 1, 'You owe me 1000');
     expect([debt, decoy].map((one) => canBeNamed([debt, decoy], one))).toEqual([true, false]);
   });
 });
 
-test('a message as it stood at a time, for which its author has no say', () => {
+test('an edited message is shown as it stood at a given time, whatever time its author claims', () => {
   const versions = ['two', 'three'].reduce<readonly ChatMessage[]>(
-    // They pretend to have changed it at once.
+    // The author claims to have edited the message right after sending it.
     (all, text, i) => applyMessageEdit(all, T, text, T + 1 + i, BEA, T + 100 * (i + 1)),
     [message(T, 'one')],
   );
@@ -262,7 +266,7 @@ test('a message as it stood at a time, for which its author has no say', () => {
   expect([5, 35, 70].map((ms) => textAt(ms, often))).toEqual(['unknown', '2', '6']);
 });
 
-test('a late report never lowers a status, and only a failed message starts anew', () => {
+test('a late report never lowers the status of a message, and only a failed message can be sent again', () => {
   const cases: [MessageStatus | undefined, MessageStatus, MessageStatus][] = [
     [undefined, 'sending', 'sending'],
     ['sending', 'failed', 'failed'],
@@ -279,7 +283,7 @@ test('a late report never lowers a status, and only a failed message starts anew
   expect(setOutgoingStatus(read, CAL, T, 'sent')).toBe(read);
 });
 
-test('a send that a reload cut off shows as failed, unless it waits or is quite new', () => {
+test('a message whose sending was interrupted by a reload shows as failed, unless it is in the outbox or less than a minute old', () => {
   const own = (id: number, status: MessageStatus = 'sending') => message(id, '', { isSelf: true, status });
   const loaded = { [BEA]: [own(T), own(T + 1), own(T + 2, 'sent'), own(T + 50_000)], [CAL]: [own(T + 9, 'read')] };
   const result = failLostSends(loaded, new Set([T + 1]), T + 61_000);
@@ -287,13 +291,13 @@ test('a send that a reload cut off shows as failed, unless it waits or is quite 
   expect(result[CAL]).toBe(loaded[CAL]);
 });
 
-test('own ids rise by at least one, also when the clock stands still or goes back', () => {
+test('ids of own messages increase, even if the clock stands still or goes back', () => {
   const times = [100, 100, 100, 101, 50, 200];
   const next = createMessageClock(() => times.shift()!);
   expect(Array.from({ length: 6 }, next)).toEqual([100, 101, 102, 103, 104, 200]);
 });
 
-test('no two tabs give one id, however many they need in one moment; a clock that was ahead leaves no trace', () => {
+test('two tabs never create the same id, and ids are correct again after a clock that was ahead is corrected', () => {
   let time = T + 3_600_000;
   const tabs = Array.from({ length: 8 }, (_, tab) =>
     createMessageClock(
@@ -308,7 +312,7 @@ test('no two tabs give one id, however many they need in one moment; a clock tha
   for (const [first] of given) expect(first! - T).toBeLessThan(256);
 });
 
-test('people and groups are added once; a removed member keeps the member list', () => {
+test('people and groups are added once, and a removed member keeps the list of members', () => {
   const contacts = ensureContact([], BEA.toUpperCase(), 'Bea');
   expect(contacts).toEqual([{ did: BEA, name: 'Bea', avatarEmoji: '🙂' }]);
   expect(ensureContact(contacts, BEA, 'Other')).toBe(contacts);

@@ -1,6 +1,6 @@
 /**
- * The map of all conversations and the operations on it, free of side effects. Each returns a new map, or the same object when
- * nothing changed. Keys are normalised DIDs; lookups also find keys in another letter case.
+ * The map of all conversations, and pure functions to read and change it. Each function returns the same object if nothing changed. Keys
+ * are normalised DIDs, and are also found in another letter case.
  */
 import { normalizeDid } from '../foundation/did';
 import { entryOf } from '../foundation/entryOf';
@@ -9,17 +9,18 @@ import { withinShare } from '../foundation/withinShare';
 import { compareMessages, mergeCausalStreams, withRow } from './messageOrder';
 import { advanceStatus } from './messageStatus';
 
-/** What is unread has a limit of its own: a night may bring more than a thousand messages. */
-const MOST_ROWS = { read: 1_000, unread: 5_000, notices: 1_000 };
-export const MOST_NOTICES = MOST_ROWS.notices;
-export const MAX_ROWS_PER_CONVERSATION = MOST_ROWS.read + MOST_ROWS.unread + MOST_ROWS.notices;
+/** How many messages of each kind a conversation keeps. Unread ones have a limit of their own, because thousands may come in one night. */
+const MAX_MESSAGES_BY_KIND = { read: 1_000, unread: 5_000, notices: 1_000 };
+export const MOST_NOTICES = MAX_MESSAGES_BY_KIND.notices;
+export const MAX_MESSAGES_PER_CONVERSATION =
+  MAX_MESSAGES_BY_KIND.read + MAX_MESSAGES_BY_KIND.unread + MAX_MESSAGES_BY_KIND.notices;
 /**
- * Characters, in all versions of all texts: as many as eight novels have. Each change writes the conversation anew, and nothing else
- * happens in the page meanwhile; a record that is too large for the database would keep all others from being saved, too.
+ * In characters, with all earlier versions of edited messages. A conversation is stored as a whole, which blocks the page meanwhile, and
+ * one that is too large for the database would stop all others from being saved.
  */
-const MAX_LENGTH_OF_CONVERSATION = 4_000_000;
+const MAX_CHARACTERS_PER_CONVERSATION = 4_000_000;
 
-/** The key under which a conversation lies, or will lie. */
+/** The key under which a conversation is stored in the map; the normalised DID if there is none yet. */
 export function resolveConversationKey(conversations: Conversations, did: Did): Did {
   if (Object.hasOwn(conversations, did)) return did;
   const normal = normalizeDid(did);
@@ -27,13 +28,13 @@ export function resolveConversationKey(conversations: Conversations, did: Did): 
   return Object.keys(conversations).find((key) => normalizeDid(key) === normal) ?? normal;
 }
 
-/** One object, so that a screen which selects it sees no change. */
+/** Always the same empty list, so that screens which select it are not drawn again. */
 const NO_MESSAGES: readonly ChatMessage[] = [];
 
 export const messagesOf = (conversations: Conversations, did: Did): readonly ChatMessage[] =>
   entryOf(conversations, resolveConversationKey(conversations, did)) ?? NO_MESSAGES;
 
-/** Puts a list back in place of the old one; nothing happens for a conversation that does not exist. */
+/** Replaces the messages of a conversation. Does nothing if the conversation does not exist. */
 export function updateMessages(
   conversations: Conversations,
   did: Did,
@@ -48,30 +49,36 @@ export function updateMessages(
 const lengthOf = ({ text, editHistory = [] }: ChatMessage) =>
   editHistory.reduce((sum, former) => sum + former.text.length, text.length);
 
-/** What of a conversation may be kept. The same list when all may stay. */
+/**
+ * If a conversation has too much text, removes the oldest messages of the people with the most. Returns the same list if nothing has to go.
+ */
 export const withinLength = (messages: readonly ChatMessage[]): readonly ChatMessage[] =>
-  withinShare(messages, MAX_LENGTH_OF_CONVERSATION, { ownerOf: ({ senderDid }) => senderDid, sizeOf: lengthOf });
+  withinShare(messages, MAX_CHARACTERS_PER_CONVERSATION, { ownerOf: ({ senderDid }) => senderDid, sizeOf: lengthOf });
 
 type Countable = Pick<ChatMessage, 'isSystem' | 'isUnread' | 'canSyncGroup'>;
-/** Nobody has read a message that waits for its key, and its place must not drive out others. */
+/** A message that waits for its decryption key counts as unread, so that it displaces no read ones. */
 const kindOf = ({ isSystem, isUnread, canSyncGroup }: Countable) =>
   isSystem ? 'notices' : isUnread || canSyncGroup ? 'unread' : 'read';
 
 /**
- * The newest messages and, counted apart, the newest notices. Members who come and go without end would otherwise drive out what people
- * wrote. The same list when all may stay. Opening a chat counts all of it as read, but the user may still be at its beginning: so only two
- * read messages go for each one that was `added`.
+ * Keeps the newest messages and the newest notices of a conversation. They are counted apart, so that members who join and leave repeatedly
+ * do not displace messages. For each of the `added` messages, at most two read ones are removed, because the user may still be reading the
+ * oldest. Returns the same list if nothing has to go.
  */
 export function newestOf<M extends Countable>(messages: readonly M[], added = Number.POSITIVE_INFINITY): readonly M[] {
-  if (messages.length <= Math.min(MOST_ROWS.read, MOST_ROWS.notices)) return messages;
-  const excess = { read: -MOST_ROWS.read, unread: -MOST_ROWS.unread, notices: -MOST_ROWS.notices };
+  if (messages.length <= Math.min(MAX_MESSAGES_BY_KIND.read, MAX_MESSAGES_BY_KIND.notices)) return messages;
+  const excess = {
+    read: -MAX_MESSAGES_BY_KIND.read,
+    unread: -MAX_MESSAGES_BY_KIND.unread,
+    notices: -MAX_MESSAGES_BY_KIND.notices,
+  };
   for (const message of messages) excess[kindOf(message)]++;
   excess.read = Math.min(excess.read, 2 * added);
   if (Math.max(...Object.values(excess)) <= 0) return messages;
   return messages.filter((message) => excess[kindOf(message)]-- <= 0);
 }
 
-/** New messages are put in order; of known ones, when nothing is new, only the status changes. */
+/** Sorts new messages into a conversation. If all of them are known, only their status is updated. */
 export function appendMessages(
   conversations: Conversations,
   did: Did,
@@ -100,7 +107,7 @@ export function appendMessages(
   return { ...conversations, [key]: withinLength(newestOf(merged, fresh.length)) };
 }
 
-/** Whole conversations of a backup replace those of the same DID. */
+/** Replaces conversations by those of a backup. */
 export function mergeConversationMaps(current: Conversations, incoming: Conversations): Conversations {
   const merged: Record<Did, readonly ChatMessage[]> = { ...current };
   for (const [did, messages] of Object.entries(incoming)) {
@@ -112,7 +119,7 @@ export function mergeConversationMaps(current: Conversations, incoming: Conversa
   return merged;
 }
 
-/** Per unchanged conversation. */
+/** A cache: the number of unread messages for each list of messages. */
 const counted = new WeakMap<readonly ChatMessage[], number>();
 
 export function countUnread(messages: readonly ChatMessage[]): number {
@@ -124,11 +131,11 @@ export function countUnread(messages: readonly ChatMessage[]): number {
   return count;
 }
 
-/** Says how many are unread in a conversation whose end alone is there. */
+/** Sets the number of unread messages for a conversation of which only the last messages are loaded. */
 export const setUnreadCount = (messages: readonly ChatMessage[], count: number): void =>
   void counted.set(messages, count);
 
-/** All of it, or certain rows. */
+/** Marks all messages of a conversation as read, or only those with the given ids. */
 export const markRead = (conversations: Conversations, did: Did, ids?: ReadonlySet<MessageId>): Conversations =>
   updateMessages(conversations, did, (messages) => {
     const isSeen = ({ isUnread, id }: ChatMessage) => isUnread && (!ids || ids.has(id));
@@ -136,7 +143,7 @@ export const markRead = (conversations: Conversations, did: Did, ids?: ReadonlyS
     return messages.map((message) => (isSeen(message) ? { ...message, isUnread: undefined } : message));
   });
 
-/** One message, the newest unless another is named. */
+/** Marks one message as unread: the given one, or else the newest. */
 export const markUnread = (conversations: Conversations, did: Did, msgId?: MessageId): Conversations =>
   updateMessages(conversations, did, (messages) => {
     const index = msgId === undefined ? messages.length - 1 : messages.findLastIndex(({ id }) => id === msgId);
@@ -144,19 +151,19 @@ export const markUnread = (conversations: Conversations, did: Did, msgId?: Messa
     return message && !message.isUnread ? messages.with(index, { ...message, isUnread: true }) : messages;
   });
 
-/** Leaves an empty conversation, so that the chat stays in the list. */
+/** Removes all messages of a conversation but keeps the empty one, so that the chat stays in the list. */
 export const clearConversation = (conversations: Conversations, did: Did): Conversations => ({
   ...removeDidEntry(conversations, did),
   [normalizeDid(did)]: [],
 });
 
-/** Removes somebody from any map keyed by DID. */
+/** Removes a person or group from a map whose keys are DIDs. */
 export function removeDidEntry<T>(map: Readonly<Record<Did, T>>, did: Did): Readonly<Record<Did, T>> {
   const rest = Object.entries(map).filter(([key]) => normalizeDid(key) !== normalizeDid(did));
   return rest.length === Object.keys(map).length ? map : Object.fromEntries(rest);
 }
 
-/** What became of an own message, which another tab may have put elsewhere. A late report never lowers its status. */
+/** Updates the status of an own message, which may have another id here if a second tab moved it. A late report never lowers the status. */
 export const setOutgoingStatus = (
   conversations: Conversations,
   did: Did,
@@ -172,16 +179,20 @@ export const setOutgoingStatus = (
     return withRow(messages, messages.indexOf(message), { ...message, status: known ?? next, reported: undefined });
   });
 
-const LOST_AFTER_MS = 60_000;
+const INTERRUPTED_SEND_FAILS_AFTER_MS = 60_000;
 
-/** A text that a reload cut off, and that waits nowhere, will never be sent by itself. `waiting` are the ids in outboxes. */
+/** Marks own messages as failed that were interrupted by a reload and are in no outbox. `waiting`: the ids of all messages in outboxes. */
 export function failLostSends(
   conversations: Conversations,
   waiting: ReadonlySet<MessageId>,
   now: number,
 ): Conversations {
   const isLost = ({ isSelf, status, id, claimedId = id }: ChatMessage) =>
-    isSelf && status === 'sending' && !waiting.has(id) && !waiting.has(claimedId) && now - id > LOST_AFTER_MS;
+    isSelf &&
+    status === 'sending' &&
+    !waiting.has(id) &&
+    !waiting.has(claimedId) &&
+    now - id > INTERRUPTED_SEND_FAILS_AFTER_MS;
   let result = conversations;
   for (const [did, messages] of Object.entries(conversations))
     for (const message of messages) if (isLost(message)) result = setOutgoingStatus(result, did, message.id, 'failed');

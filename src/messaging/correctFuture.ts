@@ -1,4 +1,4 @@
-/** What was noted while the shared time was ahead: it happened before the moment in which that came out. */
+/** Corrects times that were stored while the app's clock was ahead, because nothing can have happened in the future. */
 import type { Services, Store } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
 import type { ChatMessage, Did } from '../foundation/records';
@@ -29,7 +29,8 @@ export function correctFuture(
     const moved = notices.map((notice, i) => ({ ...notice, id: now + i }));
     store.set('conversations', (all) => placeMessages(all, did, moved));
   }
-  // A text that disappears stands as long as its writer wanted, counted from now on. After that its end lies before its id.
+  // After the clock was corrected, a disappearing message stays as long as its writer chose, counted from now. Its `expireAt` is lower than
+  // its id then, so this happens only once.
   const isTooLong = ({ id, expireAt = 0 }: ChatMessage) => id > now + MESSAGE_ID_SKEW_MS && expireAt >= id;
   for (const [did, messages] of Object.entries(store.get().conversations))
     if (messages.some(isTooLong))

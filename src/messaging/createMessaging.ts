@@ -1,6 +1,6 @@
 /**
- * The services of messaging, put together once: for the app, and for the people of the tests. Some have features of their own:
- * `receiving` and `schedule`.
+ * Creates the services of messaging, for the app and for simulated users in tests. `receiving` and `schedule` are features and create their
+ * own.
  */
 import type { Kv } from '../device/kv';
 import { privateFiles } from '../device/privateFiles';
@@ -26,7 +26,7 @@ import { createStateSaver } from './stored/stateSaver';
 
 export type MessagingDeps = {
   store: Store;
-  /** Where the answer is put, beside the services of other rooms: all read one another there when they are called. */
+  /** All services of the app. They look each other up here when they are called. */
   services: Services;
   kv: Kv;
   contactStore: ContactStore;
@@ -34,11 +34,11 @@ export type MessagingDeps = {
   clock: Pick<SharedClock, 'isKnown' | 'onKnown' | 'whenKnown'>;
   nextMessageId(): MessageId;
   network: Omit<NetworkDeps, 'now'>;
-  /** Keeps the tabs of one person from sending the same at once. */
+  /** Browser locks, which keep two tabs from sending the same message at once. */
   locks?: LockManager;
 };
 
-/** Drawing pictures is needed only once one was chosen. */
+/** The code that draws photos is loaded on demand, because it is only needed when a picture was chosen. */
 const drawing = () => import('./media/prepareFile');
 
 export function createMessaging({ kv, locks, contactStore, network, ...common }: MessagingDeps) {
@@ -49,11 +49,9 @@ export function createMessaging({ kv, locks, contactStore, network, ...common }:
     emptied.catch((error) => console.warn('[MessageOutbox] still quotes what is gone', error));
   });
   return {
-    // What this device keeps.
     historyStore,
     stateSaver: createStateSaver({ store, historyStore }),
 
-    // The way out.
     sendRateLimiter: createSendRateLimiter(),
     networkWatchdog: createNetworkWatchdog({ ...network, now }),
     messageOutbox: createMessageOutbox({ ...common, kv, locks }),
@@ -66,7 +64,6 @@ export function createMessaging({ kv, locks, contactStore, network, ...common }:
       quote: (...name) => services.messageActions.quote(...name),
     }),
 
-    // Photos, files and voice.
     mediaCache: createMediaCache({
       kv,
       now,

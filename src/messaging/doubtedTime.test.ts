@@ -1,4 +1,4 @@
-/** The gateway's clock is wrong by some hours, and it does not know yet. */
+/** The gateway's clock is wrong by an hour, and the gateway has not noticed yet. */
 import { expect, test } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
@@ -12,7 +12,7 @@ const HOUR = 3_600_000;
 let aheadMs = 0;
 const { start } = testPeople({ clock: () => Date.now() + aheadMs });
 
-test('a reader who was away has each message where its writer has it, with the edits that were made in time', async () => {
+test('a reader who was offline sees messages in the same order as their writer, with all edits that were made in time', async () => {
   const disk = createTestDisk();
   const [ann, bob] = [await start('Ann'), await start('Bob', { disk })];
   ann.store.set('contacts', [person(bob.did, 'Bob')]);
@@ -34,12 +34,12 @@ test('a reader who was away has each message where its writer has it, with the e
   const written = rows(ann, bob);
   expect(written.map(([, body]) => body)).toEqual(['before', 'one', 'better']);
 
-  // By then that time looks as if it had been right.
+  // The gateway's wrong time lies in the past by now, so it looks plausible.
   const again = await start('Bob', { disk, now: () => Date.now() + 2 * HOUR });
   await eventually(() => expect(rows(again, ann)).toEqual(written));
 });
 
-test('an unsending that the gateway took while its clock was weeks ahead was made in time', () => {
+test('an unsending counts as in time if the gateway accepted it while its clock was weeks ahead', () => {
   const writtenAt = Date.now();
   const { get } = messagingStore({ conversations: { [BEA]: [message(writtenAt, 'unwise', { senderDid: BEA })] } });
   const relayedAt = writtenAt + 400 * HOUR;

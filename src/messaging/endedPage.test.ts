@@ -1,4 +1,4 @@
-/** A page ends while its user changes a text. Another tab, or the next start, has to go on from what was stored by then. */
+/** A page closes while its user changes a message. Another tab or the next start has to continue from what was stored until then. */
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { Kv } from '../device/kv';
 import { createMemoryKv } from '../device/testing/memoryKv';
@@ -22,14 +22,14 @@ import { outboxHarness } from './testing/outboxHarness';
 keepQuiet();
 beforeEach(() => {
   vi.useFakeTimers({ now: T });
-  // The disk is full on purpose.
+  // These tests fill the disk on purpose, which logs errors.
   vi.spyOn(console, 'error').mockReturnValue();
 });
 afterEach(() => void vi.useRealTimers());
 
 const settle = () => vi.advanceTimersByTimeAsync(20);
 
-/** The disk as a page sees it that ends before its next write but `writes`. While it is full, none counts. */
+/** A disk for a page that closes after a given number of `writes`. While the disk is full, writes fail and are not counted. */
 function untilEnd(disk: Kv) {
   const page = { writes: Number.POSITIVE_INFINITY, isFull: false };
   const guard =
@@ -49,7 +49,7 @@ async function openTab(disk: Kv) {
   const { store, services, outbox, world } = tab;
   const { crypto: worker } = services.session;
   const { encrypt } = worker;
-  // The gateway knows each by its own, whichever tab it comes from.
+  // Envelope ids have to be unique across all tabs.
   worker.encrypt = (did, text, bundle, id = crypto.randomUUID()) => encrypt(did, text, bundle, id);
   const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: Date.now });
   await Promise.all([historyStore.loadContacts(), historyStore.loadDrafts()]);
@@ -64,18 +64,18 @@ async function openTab(disk: Kv) {
   return { ...tab, world, page, actions, save: services.stateSaver.save };
 }
 
-/** Knows what comes once more by its envelope. */
+/** A gateway that recognises a repeated envelope by its id. */
 function createGateway() {
   const taken = new Map<string, { at: number; text: string }>();
   return {
     take({ world }: Tab, isAnswering = true): Accepted | Promise<Accepted> {
       const { id, text } = world.envelopes.at(-1) as { id?: string; text?: string };
-      const letter = taken.get(id!) ?? { at: Date.now(), text: text! };
-      taken.set(id!, letter);
-      return isAnswering ? letter.at : new Promise(() => {});
+      const envelope = taken.get(id!) ?? { at: Date.now(), text: text! };
+      taken.set(id!, envelope);
+      return isAnswering ? envelope.at : new Promise(() => {});
     },
 
-    /** What their friend holds, who has read all of it. */
+    /** The conversation as the friend's app shows it after receiving everything. */
     read(): readonly ChatMessage[] {
       const store = messagingStore({ myIdentity: { did: BEA, nickname: 'Bea', createdAt: 0 } });
       for (const { at, text } of taken.values()) {
@@ -116,12 +116,14 @@ const moments = [false, true].flatMap((isFull) =>
 );
 const cases = Object.keys(ways).flatMap((way) =>
   Object.keys(changes).flatMap((change) =>
-    ['a tab that knows it', 'a tab that does not', 'the next start'].map((next) => [way, change, next] as const),
+    ['a tab that has loaded it', 'a tab that has not loaded it', 'the next start'].map(
+      (next) => [way, change, next] as const,
+    ),
   ),
 );
 
 test.each(cases)(
-  'a text that %s and is %s has the same words for all, whenever the page ends: %s goes on',
+  'a message that %s and is %s looks the same to both sides, whenever the page closes and %s continues',
   async (way, change, next) => {
     for (const { writes, isFull, hours } of moments) {
       const when = `after ${writes} writes${isFull ? ', for which there was no room at first' : ''}; ${hours} hours later`;
@@ -137,7 +139,7 @@ test.each(cases)(
       void tab.outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text });
       await settle();
       await tab.save();
-      if (next === 'a tab that knows it') await beside.services.stateSaver.reread([BEA]);
+      if (next === 'a tab that has loaded it') await beside.services.stateSaver.reread([BEA]);
 
       Object.assign(tab.page, { writes, isFull });
       void changes[change]!(tab, tab.store.get().conversations[BEA]![0]!);
@@ -145,7 +147,7 @@ test.each(cases)(
       void tab.save();
       if (isFull) {
         tab.page.isFull = false;
-        // After this time it is tried again.
+        // After a failed write to a full disk, the app tries again after five seconds.
         await vi.advanceTimersByTimeAsync(6_000);
       }
       await settle();
@@ -163,14 +165,14 @@ test.each(cases)(
       const { store } = await openTab(disk);
       const mine = store.get().conversations[BEA]!;
       expect(said(mine), when).toEqual(said(gateway.read()));
-      // Whether anybody has what was unsent too late, nobody can tell.
+      // The status of a message that was unsent too late may stay open, because nobody can tell whether the reader has it.
       const isKnown = ({ recalled, status }: ChatMessage) => recalled || status === 'sent' || hours > 0;
       expect(mine.every(isKnown), when).toBe(true);
     }
   },
 );
 
-test('a waiting message that is unsent stays unsent for every random id that the unsending can get', async () => {
+test('a message that is unsent while it waits stays unsent, with the lowest and highest random id for the unsending', async () => {
   const random = vi.spyOn(Math, 'random');
   onTestFinished(() => void random.mockRestore());
   for (const drawn of [0, 1 - 2 ** -53]) {
@@ -182,7 +184,7 @@ test('a waiting message that is unsent stays unsent for every random id that the
     tab.world.isOnline = false;
     void tab.outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text });
     await settle();
-    // The page ends once the unsending is stored, and before its row is.
+    // The page closes after the unsending is stored, and before the changed message is.
     tab.page.writes = 1;
     void tab.actions.sendRecall(BEA, tab.store.get().conversations[BEA]![0]!);
     await settle();
@@ -195,7 +197,7 @@ test('a waiting message that is unsent stays unsent for every random id that the
   }
 });
 
-test('a reaction stands on both sides whose page ended right then, and another tab writes before it has read of that', async () => {
+test('a reaction shows on both sides although the page closed at once and another tab then saved an older state', async () => {
   const disk = createMemoryKv();
   const beside = await openTab(disk);
   const tab = await openTab(disk);
@@ -203,7 +205,7 @@ test('a reaction stands on both sides whose page ended right then, and another t
     [BEA]: [message(T, encodeRichMessage({ id: T, body: 'at six' }), { senderDid: BEA })],
   });
   await tab.save();
-  // What it tells others is stored before its row.
+  // The page closes after the reaction's signal is stored, and before the changed message is.
   tab.page.writes = 1;
   void tab.actions.sendReaction(BEA, T, '👍');
   tab.world.isOnline = false;

@@ -1,4 +1,4 @@
-/** A phone has no room for a while. */
+/** A phone whose disk is full for a while. */
 import { expect, test, vi } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { findUnheard } from '../shell/unheard/findUnheard';
@@ -33,7 +33,7 @@ function diskWithLimit() {
   return state;
 }
 
-/** Both are there, and know each other. */
+/** Ann and Bob, who are both online and friends. */
 async function friends(disks: { Ann?: TestUserOptions; Bob?: TestUserOptions }): Promise<[TestUser, TestUser]> {
   const [ann, bob] = [await open('Ann', disks.Ann), await open('Bob', disks.Bob)];
   ann.store.set('contacts', [person(bob.did, 'Bob')]);
@@ -42,8 +42,8 @@ async function friends(disks: { Ann?: TestUserOptions; Bob?: TestUserOptions }):
   return [ann, bob];
 }
 
-// It may never be switched on again.
-test('what a full phone cannot keep is not delivered, and comes to the one that takes its place', async () => {
+// Bob's full phone may never be switched on again, so it must not confirm messages that it could not store.
+test("messages that a full phone cannot store do not count as delivered, and arrive on the user's next phone", async () => {
   const phone = diskWithLimit();
   const [ann, old] = await friends({ Bob: phone });
   await old.services.stateSaver.saveOrFail();
@@ -62,7 +62,7 @@ test('what a full phone cannot keep is not delivered, and comes to the one that 
   expect(texts(bob, ann)).toEqual(written);
 });
 
-test('what is unsent, edited, set or answered by a reaction on a full phone reaches the others once it has room', async () => {
+test('unsendings, edits, reactions and timers made on a full phone reach the friend once there is room again', async () => {
   const phone = diskWithLimit();
   const [ann, bob] = await friends({ Ann: phone });
   for (const body of ['one', 'two']) await ann.services.messageSender.send(bob.did, { body });
@@ -81,10 +81,10 @@ test('what is unsent, edited, set or answered by a reaction on a full phone reac
   await eventually(() => expect(bob.store.get().contacts[0]?.expireAfterSec).toBe(3_600));
 });
 
-test('a text that is deleted on a full phone before it has left never leaves', async () => {
+test('a waiting message that is deleted on a full phone is never sent', async () => {
   const phone = diskWithLimit();
   const [ann, bob] = await friends({ Ann: phone });
-  const line = vi.spyOn(ann.services.session!.gateway, 'isReady').mockReturnValue(false);
+  const readiness = vi.spyOn(ann.services.session!.gateway, 'isReady').mockReturnValue(false);
   await ann.services.messageSender.send(bob.did, { body: 'one' });
   phone.isFull = true;
   const { batchDeleteMessages } = createMessageActions({ ...ann, now: Date.now });
@@ -92,13 +92,13 @@ test('a text that is deleted on a full phone before it has left never leaves', a
   await ann.services.stateSaver.save();
   phone.isFull = false;
   await ann.services.stateSaver.save();
-  line.mockRestore();
+  readiness.mockRestore();
   await ann.services.messageSender.send(bob.did, { body: 'two' });
   await eventually(() => expect(texts(bob, ann)).toContain('two'));
   expect(texts(bob, ann)).toEqual(['two']);
 });
 
-test('a text that a full phone cannot keep fails at once, also in a group', async () => {
+test('a message that cannot be stored on a full phone fails at once, also in a group', async () => {
   const phone = diskWithLimit();
   const ann = await open('Ann', phone);
   ann.store.set('contacts', [person(BEA, 'Bea'), person(GROUP, 'Hikers', { isGroup: true })]);
@@ -110,8 +110,8 @@ test('a text that a full phone cannot keep fails at once, also in a group', asyn
   }
 });
 
-// A conversation takes more room than one text.
-test('what has left while there was no room for its conversation still stands there on the next page, as sent', async () => {
+// The outbox entry can still be stored here, because it is smaller than a whole conversation.
+test('messages that were sent while their conversation could not be stored show as sent after a restart', async () => {
   const phone = diskWithLimit();
   const [ann, bob] = await friends({ Ann: phone });
   await ann.services.stateSaver.saveOrFail();
@@ -129,13 +129,13 @@ test('what has left while there was no room for its conversation still stands th
   await eventually(async () => expect(await again.services.messageOutbox.getPendingCount()).toBe(0));
 });
 
-test('what has left while there was no room for its conversation reaches the new phone of its reader, never fails, and comes back to nobody who deleted it', async () => {
+test("messages sent while their conversation could not be stored reach the reader's new phone, and deleted ones do not come back", async () => {
   const [phone, formerPhone] = [diskWithLimit(), diskWithLimit()];
   const [ann, old] = await friends({ Ann: phone, Bob: formerPhone });
   clearUpGone({ ...ann, services: { ...ann.services, fileTransfers: { forget: () => {} } } } as never);
   await ann.services.stateSaver.saveOrFail();
   phone.isFullForThreads = true;
-  // What the former phone stores would not come again.
+  // The former phone must not store the messages, or they would count as delivered.
   formerPhone.isFullForThreads = true;
   for (const body of ['one', 'two', 'three']) await ann.services.messageSender.send(old.did, { body });
   await eventually(() => expect(texts(old, ann)).toEqual(['one', 'two', 'three']));
@@ -151,7 +151,7 @@ test('what has left while there was no room for its conversation reaches the new
   await eventually(() => expect(texts(bob, ann)).toEqual(['one', 'two']));
   await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['one', 'two']));
   await eventually(async () => expect(await findUnheard(phone.disk.app)).toEqual(new Map()));
-  // Another device has taken over.
+  // `holdBack` is called when another device takes over the account.
   await ann.services.messageOutbox.holdBack();
   ann.close();
 
@@ -161,7 +161,7 @@ test('what has left while there was no room for its conversation reaches the new
   expect(texts(again, bob)).toEqual(['one', 'two']);
 });
 
-test('a note for which its channel has no room still stands there on the next page', async () => {
+test('a note in a channel that could not be stored is there after a restart', async () => {
   const phone = diskWithLimit();
   const ann = await open('Ann', phone);
   const notes = { did: 'did:quor:channel:notes' } as TestUser;

@@ -1,4 +1,4 @@
-/** A friend's mailbox is full of texts when some of these are unsent or edited, and a timer is set. */
+/** A friend's mailbox is full of messages when some of them are unsent or edited, and a timer is set. */
 import { expect, test } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
@@ -7,8 +7,8 @@ import { person } from './testing/fixtures';
 import { testPeople } from './testing/testPeople';
 import type { TestUser } from './testing/testUser';
 
-const ROOM = 30;
-const { gateway, open } = testPeople({ mailboxCount: ROOM });
+const MAILBOX_LIMIT = 30;
+const { gateway, open } = testPeople({ mailboxCount: MAILBOX_LIMIT });
 
 const bodies = (user: TestUser, other: TestUser, status?: string) =>
   user
@@ -16,16 +16,16 @@ const bodies = (user: TestUser, other: TestUser, status?: string) =>
     .filter((message) => !message.isSystem && (!status || message.status === status))
     .map(({ text, recalled }) => (recalled ? null : decodeEnvelope(text).body));
 
-test('an unsend, an edit and a timer hold once the owner of a full mailbox is back', async () => {
+test('an unsending, an edit and a timer reach a friend whose mailbox was full', async () => {
   const [ann, old] = [await open('Ann'), await open('Bob')];
   ann.store.set('contacts', [person(old.did, 'Bob')]);
   old.store.set('contacts', [person(ann.did, 'Ann')]);
   await Promise.all([ann.connect(), old.connect()]);
   await old.services.stateSaver.saveOrFail();
   old.close();
-  const written = Array.from({ length: ROOM + 1 }, (_, i) => `text ${i}`);
+  const written = Array.from({ length: MAILBOX_LIMIT + 1 }, (_, i) => `text ${i}`);
   for (const body of written) await ann.services.messageSender.send(old.did, { body });
-  await eventually(() => expect(bodies(ann, old, 'sent')).toHaveLength(ROOM));
+  await eventually(() => expect(bodies(ann, old, 'sent')).toHaveLength(MAILBOX_LIMIT));
 
   const actions = createMessageActions({ ...ann, now: Date.now });
   const [first, second] = ann.thread(old.did).filter(({ isSystem }) => !isSystem);
@@ -36,25 +36,25 @@ test('an unsend, an edit and a timer hold once the owner of a full mailbox is ba
   const bob = await open('Bob', { disk: old.disk });
   await bob.connect();
   const shown = [null, 'better', ...written.slice(2)];
-  await eventually(() => expect(bodies(bob, ann).slice(0, ROOM)).toEqual(shown.slice(0, ROOM)));
+  await eventually(() => expect(bodies(bob, ann).slice(0, MAILBOX_LIMIT)).toEqual(shown.slice(0, MAILBOX_LIMIT)));
   await eventually(() => expect(bob.store.get().contacts[0]).toMatchObject({ expireAfterSec: 3_600 }));
   expect(bodies(ann, old)).toEqual(shown);
 });
 
-test('whose mailbox is full keeps no other friend from hearing of a new name', async () => {
+test("a friend with a full mailbox does not keep others from getting the user's new name", async () => {
   const [ann, bob, cal] = [await open('Ann'), await open('Bob'), await open('Cal')];
   ann.store.set('contacts', [person(bob.did, 'Bob'), person(cal.did, 'Cal')]);
   cal.store.set('contacts', [person(ann.did, 'Somebody')]);
   await Promise.all([ann.connect(), bob.connect(), cal.connect()]);
   bob.close();
-  for (let i = 0; i <= ROOM; i++) await ann.services.messageSender.send(bob.did, { body: `text ${i}` });
-  await eventually(() => expect(bodies(ann, bob, 'sent')).toHaveLength(ROOM));
+  for (let i = 0; i <= MAILBOX_LIMIT; i++) await ann.services.messageSender.send(bob.did, { body: `text ${i}` });
+  await eventually(() => expect(bodies(ann, bob, 'sent')).toHaveLength(MAILBOX_LIMIT));
 
   await ann.services.peerSignals.broadcastProfile();
   await eventually(() => expect(cal.store.get().contacts[0]?.name).toBe('Ann'));
 });
 
-test('what a friend lacks on a new phone comes, though its writer was away and their mailbox has filled up since', async () => {
+test('messages that a friend lacks on a new phone arrive, although their writer was offline and has a full mailbox since', async () => {
   const [ann, old, cal] = [await open('Ann'), await open('Bob'), await open('Cal')];
   ann.store.set('contacts', [person(old.did, 'Bob'), person(cal.did, 'Cal')]);
   old.store.set('contacts', [person(ann.did, 'Ann')]);
@@ -76,7 +76,7 @@ test('what a friend lacks on a new phone comes, though its writer was away and t
     const sent = gateway().frames.flatMap(({ did, data }) => (did === bob.did ? (data.envelope ?? []) : []));
     expect(sent).toContainEqual(expect.objectContaining({ type: 'SESSION_RESET' }));
   });
-  for (let i = 0; i <= ROOM; i++) await cal.services.messageSender.send(ann.did, { body: `text ${i}` });
+  for (let i = 0; i <= MAILBOX_LIMIT; i++) await cal.services.messageSender.send(ann.did, { body: `text ${i}` });
 
   const back = await open('Ann', { disk: ann.disk });
   await back.connect();

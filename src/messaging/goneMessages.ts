@@ -2,7 +2,7 @@ import type { ChatMessage, Conversations, Did } from '../foundation/records';
 
 type Thread = Conversations[Did];
 
-/** What stood in a conversation and does so no longer: messages that have left it, and those that say something else now. */
+/** Messages that were removed from a conversation, and those whose text has changed. */
 export function goneMessages(before: Thread, after: Thread = []): ChatMessage[] {
   const kept = new Set(after);
   const changed = before.filter((message) => !kept.has(message));

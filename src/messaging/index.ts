@@ -6,7 +6,7 @@ import { addTexts } from '../foundation/texts/catalogs';
 import { nextMessageId } from './messageClock';
 import type { ConnectionInfo } from './sending/networkWatchdog';
 
-/** Writing to others, and what this device keeps of it. Nobody does so before an account is open. */
+/** The feature for messages and contacts, and their storage. Its services are loaded when an account is open. */
 export const messaging = {
   sessionServices: async () => {
     const [{ createMessaging }, { sessionTexts }] = await Promise.all([

@@ -4,7 +4,10 @@ import type { Did } from '../foundation/records';
 
 type Screen = Pick<AppState, 'inThread' | 'activeContactDid' | 'appLocked' | 'isShielded' | 'isCovered'>;
 
-/** Whether the user has this conversation before their eyes: nobody reads behind the lock, the shield, a call in full size, or in a hidden page. */
+/**
+ * Whether the user can see this conversation now: not while the page is hidden or locked, or covered by the privacy shield or a full-size
+ * call.
+ */
 export const isBeingRead = (
   { inThread, activeContactDid, appLocked, isShielded, isCovered }: Screen,
   did: Did,

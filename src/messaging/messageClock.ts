@@ -1,17 +1,23 @@
-/** Every id that this tab gives to a message comes from here: increasing, for as long as the clock is not set right. */
+/** Creates the ids of this tab's messages. They always increase, except after a clock that was ahead is corrected. */
 import { tabNumber } from '../device/tabNumber';
 import { sharedNow } from '../foundation/clock';
 import type { MessageId, Time } from '../foundation/records';
 import { MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
 
-/** Those of one moment run ahead of the clock, a few milliseconds each. What is farther ahead came from a wrong clock. */
+/** How far message ids may run ahead of the clock when many are needed at once. If the clock falls behind by more, it was set back. */
 export const MOST_AHEAD_MS = 1_000;
-/** Each has half as many numbers as the one before it. The last one's are shared by all that come after it. */
-const MOST_TABS = 8;
+/**
+ * How many tabs have message ids of their own. Each tab has half as many ids as the one before it, and all later tabs share those of the
+ * last.
+ */
+const MAX_TABS_WITH_OWN_IDS = 8;
 
-/** No two tabs give the same number: the first has the odd ones, the second those that can be halved once, and so on. */
+/**
+ * The first id from `from` on that belongs to this tab. The first tab has the odd numbers, the second those that can be halved once, and so
+ * on.
+ */
 function firstOfTab(from: number, tab: number): number {
-  const own = 2 ** Math.min(tab, MOST_TABS - 1);
+  const own = 2 ** Math.min(tab, MAX_TABS_WITH_OWN_IDS - 1);
   return Math.ceil((from - own) / (2 * own)) * 2 * own + own;
 }
 
@@ -28,27 +34,26 @@ export function createMessageClock(now: () => number, tab?: () => number): () =>
   };
 }
 
-/** A multiple of all tabs' steps, so that their numbers stay apart. */
-const ROUND_MS = 4_096;
+/** A multiple of the steps between the ids of each tab. If it is added to an id, that id still belongs to the same tab. */
+const ID_STEP_THAT_FITS_ALL_TABS = 4_096;
 
 /**
- * The id by which others know a text. Receipts cover all lower ids, so it is higher than those of the user's former texts there, also after a
- * clock that was ahead has been set right.
+ * The id by which others know a message. Receipts cover all lower ids, so it is always higher than those of the user's earlier messages in
+ * this conversation, even if the clock was ahead and has been corrected.
  */
 export const sharedIdBehind = (newest: MessageId, id: MessageId): MessageId =>
-  id + ROUND_MS * Math.max(0, Math.ceil((newest + 1 - id) / ROUND_MS));
+  id + ID_STEP_THAT_FITS_ALL_TABS * Math.max(0, Math.ceil((newest + 1 - id) / ID_STEP_THAT_FITS_ALL_TABS));
 
 /**
- * An id for a signal, which has no row: between that of a message and the next one. Near either end the fraction would be lost to rounding,
- * and the signal would replace the message in the outbox.
+ * An id for a signal about a message: between that message's id and the next one. It stays away from both ends, because rounding would
+ * otherwise make it the message's own id, and the signal would replace the message in the outbox.
  */
 export const signalIdAfter = (id: MessageId): MessageId => id + 0.25 + Math.random() / 2;
 
 /**
- * No message is from later than this. The device's own clock counts, too: the gateway's may have been set back since it took the message, and
- * its writer and readers would put it in different places.
+ * The latest time that a message may have. The device's own clock counts, too: if the gateway's clock was set back since, writer and
+ * readers would otherwise see the message in different places.
  */
 export const latestTime = (now: Time): Time => Math.max(now, Date.now()) + MESSAGE_ID_SKEW_MS;
 
-/** The page's one clock. */
 export const nextMessageId: () => MessageId = createMessageClock(sharedNow, tabNumber);

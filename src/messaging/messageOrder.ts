@@ -1,51 +1,51 @@
-/** The order of messages: by time, then by what their senders say, so that all devices agree. */
+/** Sorts messages by time, then by data from their senders, so that all devices show the same order. */
 import type { CausalEntry, ChatMessage, Did, MessageId, Time } from '../foundation/records';
 import { MESSAGE_ID_SKEW_MS, type Passage } from '../protocol/messageEnvelope';
 
-/** Smaller ids are no times: such a message stands before all others. */
-const FIRST_REAL_TIME = 1e9;
-/** So long before it left a message may stand: its writer saw it there at once. */
-const MOST_EARLIER_MS = 5_000;
+/** Message ids are times in milliseconds. Smaller ids are no times, and such messages come first. */
+const MIN_ID_THAT_IS_A_TIME = 1e9;
+/** How long before the time of sending a message may stand in the conversation, because its writer saw it there at once. */
+const MAX_SHOWN_BEFORE_SENT_TIME_MS = 5_000;
 
 /**
- * Where a message stands, for its writer and all readers: by its id, which never changes, but hardly earlier than it first left. Both only
- * grow with what one person writes, so their messages keep their order, however long some of them waited. It travels with the message:
- * a gateway may take a message several times, and then writer and readers hear of different times.
+ * The time by which a message is sorted, for its writer and all readers: its id, or shortly before it was first sent if that is later. Both
+ * values only increase, so messages of one person keep their order however long they waited. It is sent with the message, because a gateway
+ * may accept a message several times, and then writer and readers know different times.
  */
-export const placeOf = (id: MessageId, leftAt: Time): Time => Math.max(id, leftAt - MOST_EARLIER_MS);
+export const placeOf = (id: MessageId, leftAt: Time): Time => Math.max(id, leftAt - MAX_SHOWN_BEFORE_SENT_TIME_MS);
 
 /**
- * The same once the gateway has taken it. If that was long after it left, it stands where it was taken, since its readers would not see it
- * farther above: in front of what its writer sent after it.
+ * Like `placeOf`, after the gateway has accepted the message. If that was long after it was sent, the message moves to shortly before the
+ * time of acceptance, because readers see it there.
  */
 export const placeTaken = (place: Time, takenAt: Time): Time =>
-  takenAt - place > MESSAGE_ID_SKEW_MS ? takenAt - 2 * MOST_EARLIER_MS : Math.min(place, takenAt);
+  takenAt - place > MESSAGE_ID_SKEW_MS ? takenAt - 2 * MAX_SHOWN_BEFORE_SENT_TIME_MS : Math.min(place, takenAt);
 
 type Placed = Pick<ChatMessage, 'id' | 'claimedId' | 'causalEntry'>;
 
-/** When it was written, as far as this device knows. */
+/** The time at which a message was written, as far as this device knows. */
 export const shownAt = ({ id, claimedId = id, causalEntry }: Placed): number => causalEntry?.wallTime ?? claimedId;
 
-/** What its readers have to know of a message that was sent before. */
+/** The position, time and edit of a message that is sent again. Its readers need them to show it like the original. */
 export const passageOf = (row: ChatMessage): Passage => ({
   place: shownAt(row) === (row.claimedId ?? row.id) ? undefined : shownAt(row),
   takenAt: row.takenAt,
   editedAt: row.isEdited ? row.editedAt : undefined,
 });
 
-/** The gateway has yet to take it, and others may write before that. */
+/** True for an own message that the gateway has not accepted yet. It stands below all others. */
 export const isWaiting = ({ isSelf, isSystem, recalled, status, takenAt }: ChatMessage) =>
   status === 'sending' && isSelf && !isSystem && !recalled && takenAt === undefined;
 
 function wallTime(message: ChatMessage): number {
   if (isWaiting(message)) return Number.MAX_SAFE_INTEGER;
   const time = shownAt(message);
-  return time > FIRST_REAL_TIME ? time : 0;
+  return time > MIN_ID_THAT_IS_A_TIME ? time : 0;
 }
 
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;
 
-/** For a message that stands elsewhere than its id says. */
+/** The sorting data for a message that stands at another time than its id says. */
 export const standingAt = (place: Time, senderDid: Did): CausalEntry => ({
   wallTime: place,
   logicalCounter: 0,
@@ -64,7 +64,7 @@ export function compareMessages(a: ChatMessage, b: ChatMessage): number {
 export const sortMessagesCausally = (messages: readonly ChatMessage[]): ChatMessage[] =>
   [...messages].sort(compareMessages);
 
-/** Puts a changed row in place of the one at `index`. The others are sorted only where it no longer stands between its neighbours. */
+/** Replaces the message at `index`, and sorts the list only if it is out of order then. */
 export function withRow(messages: readonly ChatMessage[], index: number, row: ChatMessage): ChatMessage[] {
   const changed = messages.with(index, row);
   const [above, below] = [messages[index - 1], messages[index + 1]];
@@ -72,7 +72,7 @@ export function withRow(messages: readonly ChatMessage[], index: number, row: Ch
   return isInPlace ? changed : sortMessagesCausally(changed);
 }
 
-/** Each id once; the fields of an incoming copy win. */
+/** Merges two lists of messages. If both contain a message, the fields of the incoming one win. */
 export function mergeCausalStreams(existing: readonly ChatMessage[], incoming: readonly ChatMessage[]): ChatMessage[] {
   const byId = new Map(existing.map((message) => [message.id, message]));
   for (const message of incoming) byId.set(message.id, { ...byId.get(message.id), ...message });

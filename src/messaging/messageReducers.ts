@@ -1,4 +1,4 @@
-/** What people do to messages that exist: react, edit, unsend, read. Each operation takes and returns one conversation's list. */
+/** Reactions, edits, unsendings and quotes: pure functions that take and return the messages of one conversation. */
 import { sharedNow } from '../foundation/clock';
 import { isAgentDid, normalizeDid, sameDid, withoutDid } from '../foundation/did';
 import type { ChatMessage, Did, MessageId, MessageReaction, Time } from '../foundation/records';
@@ -8,20 +8,23 @@ import { withRow } from './messageOrder';
 
 type Messages = readonly ChatMessage[];
 
-/** The id by which both sides know a message: reactions, replies, recalls, edits and receipts name this one. */
+/** The id by which writer and readers know a message. Reactions, replies, edits, unsendings and receipts refer to it. */
 export const sharedIdOf = (message: ChatMessage): MessageId => message.claimedId ?? message.id;
 
-/** When the gateway took it. Writer and readers judge by this whether it was unsent or edited in time. */
+/** When the gateway accepted the message. Writer and readers judge by this whether an edit or unsending is in time. */
 export const sentAtOf = ({ id, takenAt = id }: Pick<ChatMessage, 'id' | 'takenAt'>): number => takenAt;
 
-/** From when on its writer has time to unsend or edit it. Never later than for its readers: they would refuse it without a word. */
+/**
+ * When the time for editing and unsending begins on the writer's device. It is never later than on the readers' devices, which would
+ * silently refuse a late edit.
+ */
 export const leftAtOf = (message: Pick<ChatMessage, 'id' | 'takenAt' | 'leftAt'>): number =>
   message.leftAt ?? sentAtOf(message);
 
-/** How people's devices name a message to each other. A reaction may name the id alone. */
+/** How a signal refers to a message. Reactions may leave out the author. */
 export type MessageName = { msgId: MessageId; author?: Did };
 
-/** Per unchanged conversation, by the ids that both sides know. */
+/** A cache: for each list of messages, an index by shared id. */
 const known = new WeakMap<Messages, Map<MessageId, ChatMessage[]>>();
 
 function messagesBySharedId(messages: Messages): Map<MessageId, ChatMessage[]> {
@@ -39,19 +42,19 @@ function messagesBySharedId(messages: Messages): Map<MessageId, ChatMessage[]> {
 }
 
 /**
- * The message that somebody speaks of: whatever reacts, quotes, edits or unsends asks here, and so does whoever judges that. Ids are
- * made by devices, so several people's messages may bear the same one. Never one of the app's own notices.
+ * The message that a reaction, quote, edit or unsending refers to. Several people's messages may have the same id, because devices create
+ * the ids. Never finds notices.
  */
 export function findMessage(messages: Messages, { msgId, author }: MessageName): ChatMessage | undefined {
   const all = messagesBySharedId(messages).get(msgId) ?? [];
   const theirs = author ? all.filter(({ senderDid }) => sameDid(senderDid, author)) : all;
-  // Others know an answer of the assistant as the message of whoever asked.
+  // Other people know an answer of the assistant as a message of the person who asked.
   const isAnswer = (did = '') => isAgentDid(did);
   const fitting = theirs.length ? theirs : all.filter(({ senderDid }) => isAnswer(senderDid) || isAnswer(author));
   return fitting.find(({ id }) => id === msgId) ?? fitting[0];
 }
 
-/** Nothing happens to what was unsent. */
+/** Changes a message unless it was unsent. Returns the new list. */
 function changeMessage(
   messages: Messages,
   message: ChatMessage | undefined,
@@ -60,19 +63,19 @@ function changeMessage(
   return !message || message.recalled ? messages : withRow(messages, messages.indexOf(message), change(message));
 }
 
-/** Whether others would find the same one: somebody may have given two of their messages one id. */
+/** False if a signal about this message would find another one, because its author gave two messages the same id. */
 export function canBeNamed(messages: Messages, message: ChatMessage): boolean {
   const found = findMessage(messages, { msgId: sharedIdOf(message), author: message.senderDid });
   return !found || found.id === message.id;
 }
 
-/** Finds a message for something that only its author may do with it. */
+/** The message with this id if `author` wrote it, for actions that only the author may do. */
 export function findOwn(messages: Messages, msgId: MessageId, author: Did): ChatMessage | undefined {
   const message = findMessage(messages, { msgId, author });
   return sameDid(message?.senderDid, author) ? message : undefined;
 }
 
-/** Each person has one reaction at most; the empty emoji takes it back. */
+/** Sets a person's only reaction to a message. The empty emoji removes it. */
 export function withReaction(all: readonly MessageReaction[] = [], did: Did, emoji: string): MessageReaction[] {
   const reactions = all
     .map((reaction) => ({ ...reaction, dids: withoutDid(reaction.dids, did) }))
@@ -84,8 +87,8 @@ export function withReaction(all: readonly MessageReaction[] = [], did: Did, emo
 }
 
 /**
- * Also of what was unsent, where none are shown: it may come back, since its readers were told too late. `takenAt`: when the gateway took
- * that of somebody else.
+ * Adds or removes a reaction to a message. This also works for unsent messages, where reactions are hidden, because the unsending may be
+ * undone. `takenAt`: when the gateway accepted another person's reaction.
  */
 export function toggleReaction(
   messages: Messages,
@@ -107,12 +110,12 @@ export function toggleReaction(
   });
 }
 
-/** So many former versions of a message are kept: nobody may fill the others' devices by editing. */
-const MOST_VERSIONS = 5;
+/** A message keeps this many earlier versions, so that nobody can fill other people's devices by editing. */
+const MAX_EARLIER_VERSIONS_OF_MESSAGE = 5;
 
 /**
- * Only the sender's own message, and never an unsent one. What else it carries, such as the message it answers, stays. `takenAt` is
- * when the gateway had it: nobody can have read it before, whatever the sender says.
+ * Edits a message, if `editorDid` wrote it and it was not unsent. Quotes and other parts stay. `takenAt`: when the gateway accepted the
+ * edit. The former version counts as visible until then, whatever the sender claims.
  */
 export const applyMessageEdit = (
   messages: Messages,
@@ -123,7 +126,7 @@ export const applyMessageEdit = (
   takenAt = sharedNow(),
 ): Messages =>
   changeMessage(messages, findOwn(messages, msgId, editorDid), (message) => {
-    // It came late: its writer has changed it again since.
+    // This edit arrived late: a newer one was already applied.
     if (editedAt && message.editedAt && editedAt < message.editedAt) return message;
     const envelope = decodeEnvelope(message.text);
     const editHistory = [...(message.editHistory ?? [])];
@@ -135,20 +138,20 @@ export const applyMessageEdit = (
       });
     return {
       ...message,
-      // Always in an envelope, or the new text could pass for one of the app's own notices.
+      // The edited text is always encoded as a message, because a plain text could otherwise be read as a notice of the app.
       text: encodeRichMessage({ ...envelope, id: envelope.id ?? sharedIdOf(message), body: newText }),
       isEdited: true,
       editedAt: editedAt || sharedNow(),
-      editHistory: editHistory.length ? editHistory.slice(-MOST_VERSIONS) : undefined,
+      editHistory: editHistory.length ? editHistory.slice(-MAX_EARLIER_VERSIONS_OF_MESSAGE) : undefined,
     };
   });
 
-/** A message as it stood at a time. Undefined when that version is not kept any more. */
+/** A message as it was shown at a given time; undefined if that version is not kept any more. */
 export function asItStood(message: ChatMessage, at: number): ChatMessage | undefined {
   const { editHistory = [] } = message;
   const index = editHistory.findIndex(({ until }) => at < until);
   if (index < 0) return message;
-  const isFirstKept = index === 0 && editHistory.length === MOST_VERSIONS;
+  const isFirstKept = index === 0 && editHistory.length === MAX_EARLIER_VERSIONS_OF_MESSAGE;
   if (isFirstKept && editHistory[0]!.editedAt > message.id) return undefined;
   return { ...message, text: encodeRichMessage({ id: sharedIdOf(message), body: editHistory[index]!.text }) };
 }
@@ -159,13 +162,13 @@ export const isOfflineNotice = (message: ChatMessage): boolean =>
 const isOnItsWay = ({ isSelf, isSystem, recalled, status }: ChatMessage) =>
   isSelf && !isSystem && !recalled && (status === 'sending' || status === 'sent');
 
-/** Without the word that somebody away gets the user's message later, where there is none any more that they could get. */
+/** Removes notices that say "your friend is offline and gets the message later", if no message is on its way any more. */
 export function withoutVainNotices(messages: Messages): Messages {
   if (!messages.some(isOfflineNotice) || messages.some(isOnItsWay)) return messages;
   return messages.filter((message) => !isOfflineNotice(message));
 }
 
-/** Own words are kept until the app closes, for writing them anew. */
+/** Unsends a message. The text of an own message is kept until the app closes, so that the user can write it again. */
 export const applyRecall = (messages: Messages, msgId: MessageId, recallerDid: Did): Messages =>
   changeMessage(messages, findOwn(messages, msgId, recallerDid), (message) => ({
     ...message,
@@ -177,17 +180,17 @@ export const applyRecall = (messages: Messages, msgId: MessageId, recallerDid: D
     thinkingTrace: undefined,
   }));
 
-/** Notices, and what came without an id, have no name of their own: there the words count, too. */
+/** When two copies of a message are compared, notices and messages without an id are compared by their text, too. */
 const isNameless = ({ isSystem, text }: ChatMessage) => isSystem || decodeEnvelope(text).id === undefined;
 const isChanged = ({ recalled, isEdited, editedAt }: ChatMessage) => recalled || isEdited || editedAt !== undefined;
 
-/** Whether two copies hold the same message: its writer gives each an id, which never changes. */
+/** Whether two copies are the same message. The author and id of a message never change. */
 export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
   sameDid(a.senderDid, b.senderDid) &&
   sharedIdOf(a) === sharedIdOf(b) &&
   (a.text === b.text || isChanged(a) || isChanged(b) || (!isNameless(a) && !isNameless(b)));
 
-/** The first id from this one on that no message of the conversation holds. */
+/** The first unused message id, beginning with this one. */
 export function freeMessageId(taken: ReadonlySet<MessageId>, id: MessageId): MessageId {
   let free = id;
   while (taken.has(free)) free++;

@@ -26,18 +26,18 @@ const uploading = JSON.stringify({
 });
 
 test.each<[what: string, text: string, more: Partial<ChatMessage>, age: number, may: string]>([
-  ['own text', 'hi', own, 119_000, 'edit forward recall'],
-  ['own text, later', 'hi', own, 121_000, 'forward'],
-  ['own text that has waited for a connection since then', 'hi', sending, 600_000, 'edit forward recall'],
-  ['own text that leaves again for a new phone, later', 'hi', { ...sending, takenAt: T }, 600_000, 'forward'],
-  ['the peer’s text', 'hi', {}, 0, 'forward'],
-  ['own photo with a timer', encodeRichMessage({ body: photo, expireAt: T + 1 }), own, 0, 'forward recall'],
-  ['own photo on its way', uploading, own, 0, 'recall'],
-  ['own place', encodeLocationBody({ lat: 1, lon: 2, label: '' }), own, 0, 'forward recall'],
-  ['own text that no edit can carry', 'x'.repeat(4_001), own, 0, 'forward recall'],
-  ['an unsent one', '', { ...own, recalled: true }, 0, ''],
+  ['an own message', 'hi', own, 119_000, 'edit forward recall'],
+  ['an own message after two minutes', 'hi', own, 121_000, 'forward'],
+  ['an own message that has waited for a connection for ten minutes', 'hi', sending, 600_000, 'edit forward recall'],
+  ['an old message that is sent again for a new phone', 'hi', { ...sending, takenAt: T }, 600_000, 'forward'],
+  ['another person’s message', 'hi', {}, 0, 'forward'],
+  ['an own photo with a timer', encodeRichMessage({ body: photo, expireAt: T + 1 }), own, 0, 'forward recall'],
+  ['an own photo while it is uploaded', uploading, own, 0, 'recall'],
+  ['an own location', encodeLocationBody({ lat: 1, lon: 2, label: '' }), own, 0, 'forward recall'],
+  ['an own message that is too long for an edit', 'x'.repeat(4_001), own, 0, 'forward recall'],
+  ['an unsent message', '', { ...own, recalled: true }, 0, ''],
   ['a notice', 'joined', { ...own, isSystem: true }, 0, ''],
-])('%s', (_what, text, more, age, may) => {
+])('the menu offers editing, forwarding and unsending only where allowed: %s', (_what, text, more, age, may) => {
   const row = message(T, text, more);
   const allowed = { edit: canEdit(row, T + age), forward: canForward(row), recall: canRecall(row, T + age) };
   expect(

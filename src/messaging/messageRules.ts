@@ -1,4 +1,4 @@
-/** What may be done with a message. The menu offers no more, and the actions themselves check the time again. */
+/** What may be done with a message. The menu uses these rules, and the actions check the time again. */
 import { isAgentDid } from '../foundation/did';
 import type { ChatMessage, Contact } from '../foundation/records';
 import { MAX_EDIT_LENGTH } from '../protocol/controlMessage';
@@ -8,16 +8,16 @@ import { leftAtOf } from './messageReducers';
 
 const isOwn = ({ isSelf, isSystem, recalled }: ChatMessage) => isSelf && !isSystem && !recalled;
 
-/** The assistant's answers stand in a group as messages of whoever asked, so that person can unsend them. */
+/** An answer of the assistant in a group is sent as a message of the person who asked, so that person can unsend it. */
 export const isAnswerToGroup = ({ senderDid, recalled }: ChatMessage, thread?: Contact): boolean =>
   Boolean(thread?.isGroup) && isAgentDid(senderDid) && !recalled;
 
-/** The gateway may have it or not. */
+/** True while a message is being sent and it is unknown whether the gateway has it. */
 const isBeingSent = ({ status, takenAt }: ChatMessage) => status === 'sending' && takenAt === undefined;
 
 /**
- * Whether there is still time to unsend or edit a message. The time begins when the gateway takes it, so it is not over before that. If the
- * gateway turns out to have had the message for too long, the change is undone.
+ * Whether a message can still be unsent or edited. The time begins when the gateway accepts the message. If it turns out that the gateway
+ * has had the message for too long, the change is undone.
  */
 export const isRecallInTime = (message: ChatMessage, now: number): boolean =>
   isBeingSent(message) || withinRecallWindow(leftAtOf(message), now);
@@ -27,15 +27,15 @@ export const isEditInTime = (message: ChatMessage, now: number): boolean =>
 export const canRecall = (message: ChatMessage, now: number, thread?: Contact): boolean =>
   (isOwn(message) || isAnswerToGroup(message, thread)) && (isFilePending(message) || isRecallInTime(message, now));
 
-/** Attachments and cards cannot be edited, nor texts that are longer than an edit may be. */
+/** Whether the user may edit a message. Attachments, cards and very long messages cannot be edited. */
 export function canEdit(message: ChatMessage, now: number): boolean {
   const text = plainTextOf(message);
   return isOwn(message) && isEditInTime(message, now) && text !== undefined && text.length <= MAX_EDIT_LENGTH;
 }
 
 /**
- * Not while its attachment is still being sent, and never a notice. A large file lies with whoever offered it: nobody else could
- * hand it on.
+ * Whether the user may forward a message. Notices and attachments that are still being uploaded cannot be forwarded. Neither can large
+ * files, because only the device that offered them has them.
  */
 export function canForward(message: ChatMessage): boolean {
   const { control, pendingMedia, card } = messageContent(message);
@@ -43,6 +43,6 @@ export function canForward(message: ChatMessage): boolean {
   return !message.recalled && !message.isSystem && isPassedOn;
 }
 
-/** Whether its words are for a while only: nobody else's may keep them for longer. */
+/** True for messages that were unsent or will disappear. Their text must not live on in quotes. */
 export const isFleeting = ({ recalled, expireAt }: Pick<ChatMessage, 'recalled' | 'expireAt'>): boolean =>
   recalled === true || expireAt !== undefined;

@@ -1,8 +1,11 @@
 import type { MessageStatus } from '../foundation/records';
 
-const PROGRESS: Record<MessageStatus, number> = { failed: 0, sending: 0, sent: 1, delivered: 2, read: 3 };
+const MESSAGE_STATUS_ORDER: Record<MessageStatus, number> = { failed: 0, sending: 0, sent: 1, delivered: 2, read: 3 };
 
-/** The one rule for the status of own messages: what the peer has cannot become unsent, and only a failed one starts anew. */
+/**
+ * The new status of an own message. It only moves forward, so a delivered message never becomes failed. Only a failed one can be sent
+ * again.
+ */
 export function advanceStatus(old: MessageStatus | undefined, next: MessageStatus): MessageStatus {
-  return old && PROGRESS[next] < PROGRESS[old] ? old : next;
+  return old && MESSAGE_STATUS_ORDER[next] < MESSAGE_STATUS_ORDER[old] ? old : next;
 }

@@ -1,4 +1,4 @@
-/** Somebody was away for so long that the gateway has dropped texts for them: more than leave again at once. */
+/** A person was away for months, so the gateway has deleted more of their messages than are sent again at once. */
 import { expect, test, vi } from 'vitest';
 import { createChance } from '../crypto/core/testing/chance';
 import type { ChatMessage, Did } from '../foundation/records';
@@ -17,7 +17,7 @@ vi.mock('../foundation/clock', async (load) =>
 keepQuiet();
 stubPages();
 
-const MONTHS_MS = 75 * 86_400_000;
+const READER_ABSENCE_MS = 75 * 86_400_000;
 
 const doAs = (world: World, person: Person, act: Parameters<typeof use>[1]) =>
   use({ ...world, person, tab: person.tabs[0]!, chance: createChance(1) }, act);
@@ -33,7 +33,7 @@ async function writeSome(world: World, writer: Person, count: number) {
   }
 }
 
-/** The reader has the first text and gets the last one. Months lie between them, and all texts of that time are lost. */
+/** The reader gets the first and the last message. Months lie between them, and all messages from that time are lost. */
 async function loseTexts(world: World, count: number, whenLost: () => unknown = () => {}) {
   const [writer, reader] = world.all as [Person, Person];
   await writeSome(world, writer, 1);
@@ -44,8 +44,8 @@ async function loseTexts(world: World, count: number, whenLost: () => unknown = 
   await writeSome(world, writer, count);
   await whenLost();
   world.gateway.lose(reader.did, { ...createChance(1), below: () => 0 });
-  vi.setSystemTime(Date.now() + MONTHS_MS);
-  world.gateway.passed(MONTHS_MS);
+  vi.setSystemTime(Date.now() + READER_ABSENCE_MS);
+  world.gateway.passed(READER_ABSENCE_MS);
   writer.reconnect();
   await sleep(5_000);
   await writeSome(world, writer, 1);
@@ -54,7 +54,7 @@ async function loseTexts(world: World, count: number, whenLost: () => unknown = 
 test.each([
   ['friend', 2],
   ['member of a group', 3],
-])('a %s who was away for months gets all texts in order, though pages end meanwhile', (_, people) =>
+])('a %s who was away for months gets all messages in order, although pages close meanwhile', (_, people) =>
   inSimulatedTime(people, createChance(people), async (world) => {
     const [writer, reader] = world.all as [Person, Person];
     const [from, at] = [world.placeOf(writer), world.placeOf(reader)];
@@ -77,7 +77,7 @@ test.each([
   }),
 );
 
-test('somebody who comes back with a new phone gets them, too', () =>
+test('lost messages also arrive if the reader comes back with a new phone after months', () =>
   inSimulatedTime(2, createChance(1), async (world) => {
     const [writer, reader] = world.all as [Person, Person];
     await loseTexts(world, 40);
@@ -94,7 +94,7 @@ test.each([
   ['has cleared the chat', ['ann1', 'notice', 'ann6']],
   ['had unsent them', ['ann1', 'ann6']],
   ['had set a timer', ['ann6']],
-])('no gap stays open for texts whose writer %s', (what, expected) =>
+])('a reader stops waiting for missing messages whose writer %s', (what, expected) =>
   inSimulatedTime(2, createChance(1), async (world) => {
     const [writer, reader] = world.all as [Person, Person];
     if (what === 'had set a timer')
@@ -118,7 +118,7 @@ test.each([
   }),
 );
 
-test('a member gets nothing from before they came, whatever they and the gateway say', () =>
+test('a new member gets no messages from before they joined, even if they and the gateway claim that they joined earlier', () =>
   inSimulatedTime(3, createChance(1), async (friends) => {
     const [ann, bob, cal] = friends.all as [Person, Person, Person];
     const { id } = await ann.inLeadingTab(({ services }) => services.groupLogs.create('Club', [bob.did]))!;
@@ -126,7 +126,7 @@ test('a member gets nothing from before they came, whatever they and the gateway
     await sleep(10_000);
     await writeSome(world, ann, 3);
     await sleep(5_000);
-    // The gateway helps them, and says that they came an hour ago.
+    // The gateway lies in favour of the new member: it says that they joined an hour earlier.
     const [{ connect }, since] = [friends.gateway, Date.now()];
     const early = (_: string, at: string) => `"taken_at":${Number(at) - (Number(at) > since ? 3_600_000 : 0)}`;
     friends.gateway.connect = (tell) =>

@@ -1,4 +1,4 @@
-/** Somebody was away, and comes back on a new phone, which cannot read what was encrypted for the old one. */
+/** A person comes back on a new phone, which cannot decrypt what was encrypted for the old one. */
 import { expect, test, vi } from 'vitest';
 import { messageContent } from '../protocol/messageContent';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
@@ -24,7 +24,7 @@ const texts = (user: TestUser, other: TestUser, status?: string) =>
     .filter((message) => !message.isSystem && (!status || message.status === status))
     .map(({ text }) => decodeEnvelope(text).body);
 
-/** Ann and Bob have written to each other, and his phone is switched off. */
+/** Ann and Bob have written to each other. Now Bob's phone is off. */
 async function befriend() {
   const old = await open('Bob');
   const ann = await openWith(old, 'Ann', {});
@@ -37,7 +37,7 @@ async function befriend() {
   return { ann, old, seedHex };
 }
 
-/** Bob's, which has told Ann by then. */
+/** Opens Bob's new phone and waits until it has asked Ann's app for a new session. */
 async function openNewPhone(ann: TestUser, seedHex: string) {
   const bob = await openWith(ann, 'Bob', { seedHex });
   await bob.connect();
@@ -48,15 +48,15 @@ async function openNewPhone(ann: TestUser, seedHex: string) {
   return bob;
 }
 
-/** When the writer's app is closed for an hour. */
+/** When the writer closes the app for an hour, each with a check that this moment has come. */
 const moments: [when: string, hasCome: (ann: TestUser, bob: TestUser) => boolean][] = [
   ['at once', () => true],
-  ['as soon as their texts wait again', (ann, bob) => texts(ann, bob, 'sending').length > 0],
-  ['as soon as the first has arrived', (ann, bob) => texts(bob, ann).length > 0],
+  ['as soon as the messages are in the outbox again', (ann, bob) => texts(ann, bob, 'sending').length > 0],
+  ['as soon as the first message has arrived', (ann, bob) => texts(bob, ann).length > 0],
 ];
 
 test.each(moments)(
-  'all that a friend lacks on a new phone comes once and in order, though its writer closes the app %s',
+  'all messages that a friend lacks on a new phone arrive once and in order, although their writer closes the app %s',
   async (_when, hasCome) => {
     const { ann: first, old, seedHex } = await befriend();
     const written = Array.from({ length: 30 }, (_, i) => `text ${i + 1}`);
@@ -88,9 +88,9 @@ test.each(moments)(
 
 test.each([
   ['knows its friends', openWith],
-  ['has yet to fetch its friends', (_friend: unknown, name: string, options: TestUserOptions) => open(name, options)],
+  ['has not loaded its friends yet', (_friend: unknown, name: string, options: TestUserOptions) => open(name, options)],
 ])(
-  'the timer that somebody chose while a friend was away also holds on their new phone, which %s',
+  'a disappearing timer that was set while a friend was offline also holds on their new phone, which %s',
   async (_what, start) => {
     const { ann, old, seedHex } = await befriend();
     await ann.services.peerSignals.sendExpireSetting(old.did, 86_400);
@@ -112,7 +112,7 @@ test.each([
   },
 );
 
-test('what a friend unsends, edits and reacts to while somebody moves to a new phone holds in the chats that come along', async () => {
+test('unsendings, edits and reactions made while a friend moves to a new phone are applied to the chats on it', async () => {
   const { ann, old, seedHex } = await befriend();
   const again = await openWith(ann, 'Bob', { disk: old.disk });
   await again.connect();
@@ -138,7 +138,7 @@ test('what a friend unsends, edits and reacts to while somebody moves to a new p
   await eventually(() => expect(rows(bob, ann)).toEqual([['seen'], [null], ['spelling'], ['answer', '👍']]));
 });
 
-test('an unsending that was lost with a session holds, though its writer hears of the new session an hour later', async () => {
+test('an unsending that was lost with a session is applied, although its writer learns of the new session an hour later', async () => {
   const { ann: first, old, seedHex } = await befriend();
   const row = first.thread(old.did).find(({ text }) => decodeEnvelope(text).body === 'seen')!;
   await createMessageActions({ ...first, now: Date.now }).sendRecall(old.did, row);
@@ -159,12 +159,12 @@ test('an unsending that was lost with a session holds, though its writer hears o
   await eventually(() => expect([isUnsent(ann, bob), isUnsent(bob, ann)]).toEqual([true, true]));
 });
 
-test('what a friend changes before they hear that it came stands on the new phone once, and as it is by now', async () => {
+test("edits and reactions made before a receipt arrived show once on the reader's new phone", async () => {
   const { ann, old, seedHex } = await befriend();
   const again = await openWith(ann, 'Bob', { disk: old.disk });
   await again.connect();
   await again.services.messageSender.send(ann.did, { body: 'answer' });
-  // The line breaks as their texts come.
+  // Bob's connection breaks when the messages arrive, so Ann gets no receipt.
   again.services.sendControl = async () => ({ outcome: 'failed' });
   for (const body of ['speling', 'liked']) await ann.services.messageSender.send(old.did, { body });
   const actions = createMessageActions({ ...ann, now: Date.now });
@@ -182,7 +182,7 @@ test('what a friend changes before they hear that it came stands on the new phon
   await again.services.stateSaver.saveOrFail();
   again.close();
 
-  // The assistant has answered Ann alone, before all that.
+  // An answer of the assistant that only Ann can see.
   const agent = 'did:quor:agent:guide';
   const answer = message(rowOf('seen').id - 1, 'for Ann', { senderDid: agent });
   ann.store.set('conversations', (all) => ({ ...all, [old.did]: [answer, ...all[old.did]!] }));
@@ -199,55 +199,55 @@ test('what a friend changes before they hear that it came stands on the new phon
 
 test.each([
   ['at once', 0],
-  ['while the text keeps its time, and nobody takes an edit of it', HOUR / 20],
+  ['three minutes later, when an edit would come too late', HOUR / 20],
   ['an hour later', HOUR],
-])(
-  'an edited text that a friend lacks comes in its new words to a new phone that is there %s',
-  async (_when, laterMs) => {
-    const { ann: first, old, seedHex } = await befriend();
-    await first.services.messageSender.send(old.did, { body: 'speling' });
-    await createMessageActions({ ...first, now: Date.now }).sendEdit(
-      old.did,
-      first.thread(old.did).at(-1)!.id,
-      'spelling',
-    );
-    await first.services.stateSaver.saveOrFail();
-    first.close();
+])("a friend's new phone gets a missing message with its edited text, if it is there %s", async (_when, laterMs) => {
+  const { ann: first, old, seedHex } = await befriend();
+  await first.services.messageSender.send(old.did, { body: 'speling' });
+  await createMessageActions({ ...first, now: Date.now }).sendEdit(
+    old.did,
+    first.thread(old.did).at(-1)!.id,
+    'spelling',
+  );
+  await first.services.stateSaver.saveOrFail();
+  first.close();
 
-    gateway().advance(laterMs);
-    const ann = await openWith(old, 'Ann', { disk: first.disk, now: () => Date.now() + laterMs });
-    await ann.connect();
-    const bob = await openWith(ann, 'Bob', { seedHex, now: () => Date.now() + laterMs });
-    await bob.connect();
-    await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['seen', 'spelling']));
-    await eventually(() => expect(texts(bob, ann)).toEqual(['spelling']));
-    await eventually(async () => expect(await ann.services.messageOutbox.getPendingCount()).toBe(0));
-    expect(texts(ann, bob)).toEqual(['seen', 'spelling']);
-  },
-);
+  gateway().advance(laterMs);
+  const ann = await openWith(old, 'Ann', { disk: first.disk, now: () => Date.now() + laterMs });
+  await ann.connect();
+  const bob = await openWith(ann, 'Bob', { seedHex, now: () => Date.now() + laterMs });
+  await bob.connect();
+  await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['seen', 'spelling']));
+  await eventually(() => expect(texts(bob, ann)).toEqual(['spelling']));
+  await eventually(async () => expect(await ann.services.messageOutbox.getPendingCount()).toBe(0));
+  expect(texts(ann, bob)).toEqual(['seen', 'spelling']);
+});
 
 test.each([
-  ['with their chats', true],
-  ['and gets their chats later, from a backup', false],
-])('what a friend lacks on a new phone comes though its writer has one as well by then, %s', async (_how, hasChats) => {
-  const { ann: former, old, seedHex } = await befriend();
-  const written = ['one', 'two', 'three'];
-  for (const body of written) await former.services.messageSender.send(old.did, { body });
-  await eventually(() => expect(texts(former, old, 'sent')).toEqual(written));
-  await former.services.stateSaver.saveOrFail();
-  const annsKey = await former.services.session!.crypto.exportPrivateKey();
-  former.close();
+  ['and has the chats', true],
+  ['and gets the chats later from a backup', false],
+])(
+  'messages that a friend lacks on a new phone arrive although their writer has a new phone, too, %s',
+  async (_how, hasChats) => {
+    const { ann: former, old, seedHex } = await befriend();
+    const written = ['one', 'two', 'three'];
+    for (const body of written) await former.services.messageSender.send(old.did, { body });
+    await eventually(() => expect(texts(former, old, 'sent')).toEqual(written));
+    await former.services.stateSaver.saveOrFail();
+    const annsKey = await former.services.session!.crypto.exportPrivateKey();
+    former.close();
 
-  const bob = await openNewPhone(former, seedHex);
-  const disk = hasChats ? { ...createTestDisk(), app: former.disk.app } : createTestDisk();
-  const ann = await openWith(old, 'Ann', { seedHex: annsKey, disk });
-  await ann.connect();
-  if (!hasChats) {
-    await eventually(() => expect(localStorage.getItem('halvex_other_device_v1:resets')).not.toBe(null));
-    ann.store.set('conversations', former.store.get().conversations);
-    forgetFormerResets();
-    ann.services.session!.gateway.forceReconnect();
-  }
-  await eventually(() => expect(texts(bob, ann)).toEqual(written));
-  await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['seen', ...written]));
-});
+    const bob = await openNewPhone(former, seedHex);
+    const disk = hasChats ? { ...createTestDisk(), app: former.disk.app } : createTestDisk();
+    const ann = await openWith(old, 'Ann', { seedHex: annsKey, disk });
+    await ann.connect();
+    if (!hasChats) {
+      await eventually(() => expect(localStorage.getItem('halvex_other_device_v1:resets')).not.toBe(null));
+      ann.store.set('conversations', former.store.get().conversations);
+      forgetFormerResets();
+      ann.services.session!.gateway.forceReconnect();
+    }
+    await eventually(() => expect(texts(bob, ann)).toEqual(written));
+    await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['seen', ...written]));
+  },
+);

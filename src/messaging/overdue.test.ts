@@ -23,7 +23,7 @@ const talk = {
   [CAL]: [message(T)],
 };
 
-test('what is over by the device’s clock alone leaves the screen, and comes back when the gateway says otherwise', () => {
+test("a message that has expired only by the device's clock is hidden, and comes back if the gateway's time disagrees", () => {
   const store = messagingStore({ conversations: talk });
   sweepExpired(store, T + 2 * DAY, false);
   const { conversations, overdue } = store.get();
@@ -39,14 +39,14 @@ test('what is over by the device’s clock alone leaves the screen, and comes ba
   expect(store.get()).toMatchObject({ conversations, overdue: {} });
 });
 
-test('what was set aside while the gateway doubts its clock is deleted once it is surely over', () => {
+test('a hidden expired message is deleted once it is certainly over, although the gateway doubts its clock', () => {
   const store = messagingStore({ conversations: talk });
   sweepExpired(store, T + 8 * DAY, false);
   deleteOverdue(store, (end) => end <= T + 2 * DAY);
   expect(store.get().overdue[BEA]?.map(({ text }) => text)).toEqual(['long']);
 });
 
-test('nobody who is away is said to get a text later that was unsent, or has gone by then', () => {
+test('the notice that an offline friend gets a message later goes when that message is unsent or has expired', () => {
   const notice = systemRow(BEA, T + 2, encodePeerOfflineControl('Bea'));
   const sent = (id: number, expireAt?: number) => message(id, `text ${id}`, { isSelf: true, status: 'sent', expireAt });
   const store = messagingStore({ conversations: { [BEA]: [sent(T, T + DAY), sent(T + 1), notice] } });
@@ -69,25 +69,28 @@ test('nobody who is away is said to get a text later that was unsent, or has gon
 
 const HOUR = 3_600_000;
 
-test('a text that came while the shared time was days ahead lasts as long as its writer wanted, counted from when that came out', () => {
+test('a disappearing message that arrived while the clock was days ahead still lasts as long as its writer chose', () => {
   const ahead = message(T + 3 * DAY, 'an hour', { expireAt: T + 3 * DAY + HOUR });
   const store = messagingStore({ conversations: { [BEA]: [message(T, 'a day', { expireAt: T + DAY }), ahead] } });
   for (const now of [T + 5, T + HOUR / 2]) correctFuture(store, { stateSaver: {} as never }, { now: () => now });
   expect(messagesOf(store.get().conversations, BEA).map(({ expireAt }) => expireAt)).toEqual([T + DAY, T + 5 + HOUR]);
 });
 
-/** By so much the clock of the gateway's machine is wrong, one after the other: each may follow on each. */
-const WRONG_DAYS = [0, 40, 0, -40, 40, -40, 0];
+/**
+ * By how many days the clock of the gateway's machine is wrong, one value after the other. The order contains each change between two
+ * values.
+ */
+const CLOCK_ERRORS_IN_DAYS = [0, 40, 0, -40, 40, -40, 0];
 
 const devices: [what: string, aheadMs: number, startsAnew?: true][] = [
   ['right', 0],
-  ['right, in pages that are opened meanwhile', 0, true],
+  ['right, with a reload at each change', 0, true],
   ['five days behind', -5 * DAY],
-  ['five days behind, in pages that are opened meanwhile', -5 * DAY, true],
+  ['five days behind, with a reload at each change', -5 * DAY, true],
   ['a year ahead', 365 * DAY],
 ];
 test.each(devices)(
-  'while the clock of the gateway’s machine is 40 days ahead, or behind, each text goes in its time and none before. The device’s own is %s',
+  "disappearing messages last exactly as long as chosen while the gateway's clock is 40 days ahead or behind and the device's own is %s",
   (_, deviceIsAheadMs, startsAnew) => {
     stubPage();
     vi.useFakeTimers({ now: T + deviceIsAheadMs });
@@ -113,16 +116,16 @@ test.each(devices)(
     }
     open();
 
-    type Letter = { text: string; body: string; takenAt: number; writtenAt: number; endsAt: number };
-    const unread: Letter[][] = WRONG_DAYS.map(() => []);
-    const known = new Map<string, Pick<Letter, 'writtenAt' | 'endsAt'>>();
+    type SentMessage = { text: string; body: string; takenAt: number; writtenAt: number; endsAt: number };
+    const unread: SentMessage[][] = CLOCK_ERRORS_IN_DAYS.map(() => []);
+    const known = new Map<string, Pick<SentMessage, 'writtenAt' | 'endsAt'>>();
     let count = 0;
 
-    const write = (body: string, lastsMs: number): Letter => ({
+    const write = (body: string, lastsMs: number): SentMessage => ({
       text: encodeRichMessage({ body, id: clock.now() + ++count, expireAt: clock.now() + lastsMs }),
       ...{ body, takenAt: gateway.mailTime(), writtenAt: time(), endsAt: time() + lastsMs },
     });
-    function read({ text, body, takenAt, writtenAt, endsAt }: Letter) {
+    function read({ text, body, takenAt, writtenAt, endsAt }: SentMessage) {
       const inbound = createInboundMessages({ store, services, now: clock.now, clock });
       const delivery = { envelope: {} as never, relayed_at: takenAt, is_doubted: wasDoubted(takenAt) || undefined };
       const relayedAt = takenAt > clock.now() + MESSAGE_ID_SKEW_MS ? clock.now() : takenAt;
@@ -130,7 +133,7 @@ test.each(devices)(
       inbound.flush();
       known.set(body, { writtenAt, endsAt });
     }
-    /** Each is there until its time is over, and stands where it was written. */
+    /** Checks that each message is shown until it expires, and at the time at which it was written. */
     function look(phase: string) {
       sweepExpired(store, clock.now(), clock.isSure());
       const rows = messagesOf(store.get().conversations, BEA);
@@ -141,19 +144,19 @@ test.each(devices)(
       }
     }
 
-    for (const [i, days] of WRONG_DAYS.entries()) {
+    for (const [i, days] of CLOCK_ERRORS_IN_DAYS.entries()) {
       const phase = `phase ${i}, ${days} days`;
       wrongByMs = days * DAY;
       if (startsAnew) open();
-      // By somebody who has yet to hear of that time.
+      // This message was written by a person whose app does not know the gateway's new time yet.
       const early = i ? [write(`on the way into ${phase}`, DAY)] : [];
       clock.ask()(gateway.tell());
-      for (const letter of [...early, ...unread[i]!]) read(letter);
+      for (const sent of [...early, ...unread[i]!]) read(sent);
       look(phase);
       for (const [name, ms] of Object.entries({ minute: 60_000, day: DAY, month: 30 * DAY })) {
         read(write(`${phase}: ${name}`, ms));
-        // Their reader was away, or ended before it was stored.
-        for (let next = i + 1; next < WRONG_DAYS.length; next++)
+        // The same message again, for a reader who is offline until a later phase.
+        for (let next = i + 1; next < CLOCK_ERRORS_IN_DAYS.length; next++)
           unread[next]!.push(write(`${phase}: ${name}, read in phase ${next}`, ms));
       }
       for (let hour = 0; hour < 3; hour++) {

@@ -1,6 +1,6 @@
 /**
- * Disappearing messages whose time is over. A device's clock may be wrong, so by its word alone they only leave the screen: they
- * are set aside, stay stored, and are deleted or come back when the gateway has said what time it is.
+ * Disappearing messages that have expired. If only the device's clock says so, they are hidden and stay stored, because that clock may be
+ * wrong. They are deleted or shown again when the gateway has told the time.
  */
 import type { Store } from '../foundation/app';
 import { withoutExpired } from '../foundation/expiry';
@@ -8,11 +8,11 @@ import type { ChatMessage, Conversations, Did } from '../foundation/records';
 import { appendMessages, messagesOf, updateMessages } from './conversations';
 import { withoutVainNotices } from './messageReducers';
 
-/** Both together: what is to be stored. */
+/** Adds the hidden expired messages to their conversations, as they are stored. */
 export const withOverdue = (conversations: Conversations, overdue: Conversations): Conversations =>
   Object.entries(overdue).reduce((all, [did, messages]) => appendMessages(all, did, messages), conversations);
 
-/** Takes away what is over now. `isSure`: by a time that more than this device vouches for. */
+/** Hides messages that have expired, or deletes them if the time `isSure`, which means that the gateway has confirmed it. */
 export function sweepExpired(store: Store, now: number, isSure: boolean): void {
   const { conversations, overdue } = store.get();
   const all = isSure ? withOverdue(conversations, overdue) : conversations;
@@ -22,7 +22,7 @@ export function sweepExpired(store: Store, now: number, isSure: boolean): void {
     const kept = new Set(left[did]);
     return [did, messages.filter((message) => !kept.has(message))];
   });
-  // In one change: what moves from one to the other is never gone.
+  // Move expired messages in one change of the state, so that none is missing in between.
   store.together(() => {
     if (isSure) store.set('overdue', (old) => (Object.keys(old).length ? {} : old));
     else if (over.length) store.set('overdue', (old) => withOverdue(old, Object.fromEntries(over)));
@@ -33,7 +33,10 @@ export function sweepExpired(store: Store, now: number, isSure: boolean): void {
   });
 }
 
-/** Deletes what was set aside once its time is surely over. A gateway that runs for some hours a day never stops doubting its clock. */
+/**
+ * Deletes hidden expired messages that are certainly over, even while the gateway doubts its clock, because a gateway that is switched off
+ * every night never stops doubting it.
+ */
 export function deleteOverdue(store: Store, isOver: (end: number) => boolean): void {
   const isGone = ({ expireAt }: ChatMessage) => expireAt !== undefined && isOver(expireAt);
   for (const [did, messages] of Object.entries(store.get().overdue))
@@ -41,7 +44,7 @@ export function deleteOverdue(store: Store, isOver: (end: number) => boolean): v
       store.set('overdue', (all) => updateMessages(all, did, (rows) => rows.filter((row) => !isGone(row))));
 }
 
-/** What another tab has deleted is not brought back from here. */
+/** Leaves out hidden expired messages that another tab has deleted. */
 export function stillStored(overdue: Conversations, stored: Conversations): Conversations {
   let result = overdue;
   for (const did of Object.keys(overdue)) {

@@ -1,4 +1,4 @@
-/** What the user's app still has of texts that somebody else's app lacks, and what it answers about the others. */
+/** Decides which messages are sent again to a reader who lacks them, and what this app answers about the others. */
 import { includesDid } from '../foundation/did';
 import { hasLeft } from '../foundation/expiry';
 import type { ChatMessage, Did, GroupId } from '../foundation/records';
@@ -10,9 +10,9 @@ import { sharedIdOf } from './messageReducers';
 type Thread = readonly ChatMessage[];
 
 /**
- * The user's texts in these gaps that have yet to reach their reader, the oldest first. In a group `memberDid` is the reader: texts from
- * before they came are not for them. Those that they have read are missing on another of their devices, which may be new: then its gap begins
- * at 0, and is not filled with what they read before they had it.
+ * The user's messages in these gaps that their reader has not received, oldest first. `memberDid` is the reader in a group; they get no
+ * messages from times when they were not a member. A new device of a reader reports a gap that begins at 0, and gets no messages that they
+ * have already read elsewhere.
  */
 export function owedTexts(thread: Thread, gaps: readonly Gap[], memberDid?: Did): ChatMessage[] {
   const absences = memberDid ? absencesFrom(thread)(memberDid) : undefined;
@@ -25,8 +25,8 @@ export function owedTexts(thread: Thread, gaps: readonly Gap[], memberDid?: Did)
 }
 
 /**
- * Tells a reader in which of their gaps nothing more will come. Texts that are gone from this app are lost, and their reader's conversation
- * says so, unless messages disappear there. Nothing while all gaps can still be filled.
+ * The signal that tells a reader which of their gaps cannot be filled any more; undefined if all can. Their conversation then says that
+ * messages are lost, unless messages disappear there.
  */
 export function answerToGaps(
   thread: Thread,
@@ -34,7 +34,7 @@ export function answerToGaps(
   { memberDid, groupId, disappear }: { memberDid?: Did; groupId?: GroupId; disappear: boolean },
 ): string | undefined {
   const own = thread.filter(({ isSelf, isSystem }) => isSelf && !isSystem);
-  // One that waits leaves by itself, and one that failed may be sent again by the user.
+  // These messages may still reach the reader: a waiting one is sent later, and a failed one may be sent again by the user.
   const coming = [...owedTexts(thread, gaps, memberDid), ...own.filter((row) => !row.recalled && !hasLeft(row))];
   const closed = gaps.filter((gap) => !coming.some((row) => isInGap([gap], sharedIdOf(row))));
   const lost = disappear ? undefined : closed.findLast(([, last]) => !own.some((row) => sharedIdOf(row) === last));

@@ -1,13 +1,13 @@
-/** How the user stands to a group. */
+/** Whether the user is a member of a group, and as what. */
 import type { AppState } from '../foundation/app';
 import type { Contact, GroupRecord } from '../foundation/records';
 import { type GroupRole, groupRoleOf, isGroupMember } from '../protocol/groups/roles';
 import { findGroup } from './contactList';
 
-/** "outdated": it was changed in a way for which this app is too old. The user can leave it, and nothing else. */
+/** 'outdated': the group was changed in a way that this version of the app does not know. The user can only leave it. */
 export type GroupStatus = 'open' | 'outdated' | 'asked' | 'removed' | 'dissolved';
 
-/** "asked" also while nothing but the name of the group is known here. */
+/** The user's status in a group. 'asked' is also the answer if only the name of the group is known here. */
 export function groupStatusOf(contact: Contact, group: GroupRecord | undefined): GroupStatus {
   if (contact.groupClosed || group?.isClosed) return 'dissolved';
   if (contact.removedFromGroup) return 'removed';
@@ -15,7 +15,7 @@ export function groupStatusOf(contact: Contact, group: GroupRecord | undefined):
   return group.needsUpdate ? 'outdated' : 'open';
 }
 
-/** Null where there is nothing that the user could do: no group, or none that they are in. */
+/** The user's role in a group. Null if they are no member or can do nothing there. */
 export function ownGroupRole(
   { groups, myIdentity }: Pick<AppState, 'groups' | 'myIdentity'>,
   contact: Contact,

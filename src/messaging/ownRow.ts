@@ -3,13 +3,13 @@ import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { standingAt } from './messageOrder';
 import { clockTimeLabel } from './wording/timeLabels';
 
-/** A message of the user's own that has yet to leave. */
+/** Creates an own message that has not been sent yet. */
 export function ownRow(me: Identity, id: MessageId, text: string): ChatMessage {
   const { id: sharedId = id, expireAt } = decodeEnvelope(text);
   return {
     id,
     ...(sharedId !== id && { claimedId: sharedId }),
-    // The others' id for it may lie in the future.
+    // The id by which others know this message may lie in the future, so the message is sorted by its id on this device.
     ...(sharedId > id && { causalEntry: standingAt(id, me.did) }),
     sender: me.nickname,
     senderDid: me.did,

@@ -1,7 +1,10 @@
-/** As long as a frame lasts. A timer, because frames stop in a hidden page. */
+/** The duration of one frame at 60 Hz. A timer measures it, because browsers stop frames in hidden pages. */
 const FRAME_MS = 16;
 
-/** Collects what comes within a frame and runs it at once; without delay where nobody looks. `flush` does not wait either. */
+/**
+ * Collects items for one frame and handles them together. In a hidden page, each item is handled at once. `flush` handles the collected
+ * items immediately.
+ */
 export function perFrame<T>(run: (items: T[]) => void) {
   let waiting: T[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;

@@ -5,8 +5,8 @@ import { compareMessages, isWaiting } from './messageOrder';
 import { freeMessageId, isSameMessage, sharedIdOf } from './messageReducers';
 
 /**
- * Those of the rows from elsewhere that the thread lacks. A message is there already even if it was sent again,
- * encrypted anew or given another id here. An id that a different message holds gives way to the next free one.
+ * The messages that a conversation lacks. A message counts as known even if it was encrypted again or has another id here. If a different
+ * message has the same id, the new one gets the next free id.
  */
 function newMessages(thread: readonly ChatMessage[], rows: readonly ChatMessage[]): ChatMessage[] {
   const taken = new Set(thread.map((message) => message.id));
@@ -33,8 +33,11 @@ function newMessages(thread: readonly ChatMessage[], rows: readonly ChatMessage[
 export const placeMessages = (conversations: Conversations, did: Did, rows: readonly ChatMessage[]): Conversations =>
   appendMessages(conversations, did, newMessages(messagesOf(conversations, did), rows));
 
-/** Whoever writes chooses within minutes where it stands: nobody may slip a question in above an answer that was given to another. */
-function sayWhenLate(thread: readonly ChatMessage[], row: ChatMessage): ChatMessage {
+/**
+ * Marks a message that stands above newer ones of the user, because its writer partly decides its time. Otherwise somebody could insert a
+ * question above an answer that the user gave to another one.
+ */
+function markIfLate(thread: readonly ChatMessage[], row: ChatMessage): ChatMessage {
   if (row.isSelf || row.isSystem) return row;
   const above = thread.findLastIndex((message) => compareMessages(message, row) < 0);
   const isLate = thread.slice(above + 1).some((other) => other.isSelf && !other.isSystem && !isWaiting(other));
@@ -43,7 +46,7 @@ function sayWhenLate(thread: readonly ChatMessage[], row: ChatMessage): ChatMess
 
 export type ThreadRow = { threadDid: Did; message: ChatMessage };
 
-/** The same for rows of several threads that come just now, in one change of the state. Answers those that were added. */
+/** Adds received messages to their conversations in one change of the state. Returns those that were new. */
 export function placeRows(store: Store, rows: readonly ThreadRow[]): ThreadRow[] {
   const threads = new Map<Did, ChatMessage[]>();
   for (const { threadDid, message } of rows) {
@@ -55,7 +58,7 @@ export function placeRows(store: Store, rows: readonly ThreadRow[]): ThreadRow[]
   let { conversations } = store.get();
   for (const [threadDid, messages] of threads) {
     const thread = messagesOf(conversations, threadDid);
-    const fresh = newMessages(thread, messages).map((row) => sayWhenLate(thread, row));
+    const fresh = newMessages(thread, messages).map((row) => markIfLate(thread, row));
     conversations = appendMessages(conversations, threadDid, fresh);
     for (const message of fresh) added.push({ threadDid, message });
   }

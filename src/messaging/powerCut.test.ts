@@ -1,4 +1,4 @@
-/** A device loses its power. Browsers call a change finished before it is on the disk, unless they are asked for more. */
+/** A device loses power. Browsers report a write as finished before it is on the disk, unless the app asks for a flush. */
 import { expect, test } from 'vitest';
 import type { Kv, KvRecordKey } from '../device/kv';
 import { createMemoryKv } from '../device/testing/memoryKv';
@@ -11,8 +11,8 @@ import { createTestDisk, type TestUser } from './testing/testUser';
 
 const { open } = testPeople();
 
-/** After a power cut, only those conversations are `left` that the app had the disk write down. */
-function carelessDisk() {
+/** A disk that loses everything after the last `flush` in a power cut. */
+function diskThatForgets() {
   const disk = createTestDisk();
   let left = createMemoryKv();
   const app: Kv = {
@@ -30,8 +30,8 @@ const bodies = (user: TestUser, other: TestUser, status?: string) =>
     .filter((message) => !message.isSystem && (!status || message.status === status))
     .map(({ text }) => decodeEnvelope(text).body);
 
-test('a text that its writer sees as delivered is still there when the power fails right then', async () => {
-  const disk = carelessDisk();
+test("a message that its writer sees as delivered survives a power cut of the reader's device", async () => {
+  const disk = diskThatForgets();
   const [ann, bob] = [await open('Ann'), await open('Bob', { disk })];
   ann.store.set('contacts', [person(bob.did, 'Bob')]);
   bob.store.set('contacts', [person(ann.did, 'Ann')]);

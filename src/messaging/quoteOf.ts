@@ -15,17 +15,17 @@ export const QUOTE_LENGTH = 160;
 
 type State = Pick<AppState, 'conversations' | 'contacts' | 'nicknames' | 'myIdentity'>;
 
-/** Nobody's words stand in an answer for longer than in their own message. */
+/** Whether others may get this message's text in a quote. Text that disappears must not last longer in a quote. */
 const mayBeTold = (message: ChatMessage, expireAfterSec = 0): boolean =>
   !isFleeting(message) && !(isFilePending(message) && expireAfterSec);
 
 /**
- * The message that is being answered, as its reader sees it here, or `told` to the others. Of one that was unsent or has disappeared it
- * names only the writer.
+ * The quote for a reply: as this device shows it, or `told` to others. For unsent and expired messages it contains only the writer, no
+ * text.
  */
 export function quoteOf(state: State, did: Did, name: Required<MessageName>, told?: 'told'): QuotedMessage {
   const messages = messagesOf(state.conversations, did);
-  // One whose id stands for another message goes by that of its row.
+  // If the id in the quote belongs to another message, find the message by its id on this device.
   const message = findMessage(messages, name) ?? messages.find(({ id }) => id === name.msgId);
   const { myIdentity: me } = state;
   const contacts = selectNamed(state);

@@ -8,8 +8,8 @@ type Nicknames = Readonly<Record<Did, string>>;
 const named = new WeakMap<Nicknames, WeakMap<readonly Contact[], readonly Contact[]>>();
 
 /**
- * Everybody whom the app can name: the contacts, and members of groups who are none. To be handed wherever somebody in a group is
- * named; it stays the same until one of the two changes.
+ * All people whom the app can name: contacts, and members of groups who are no contacts. Use this list wherever members of a group are
+ * named. It stays the same object until contacts or nicknames change.
  */
 export function selectNamed({ contacts, nicknames }: Pick<AppState, 'contacts' | 'nicknames'>): readonly Contact[] {
   const byContacts = named.get(nicknames) ?? new WeakMap();
@@ -25,7 +25,10 @@ export function selectNamed({ contacts, nicknames }: Pick<AppState, 'contacts' |
   return all;
 }
 
-/** Nobody passes for another: what somebody calls themselves in a signal counts only where nobody here knows them. */
+/**
+ * The name of a person who sent a signal. The name in the signal counts only for people who are unknown here, so that nobody can pretend to
+ * be somebody else.
+ */
 export function nameFromSignal(state: Pick<AppState, 'contacts' | 'nicknames'>, did: Did, given = ''): string {
   const known = contactByDid(selectNamed(state), did);
   const own = readNickname(given)?.trim();

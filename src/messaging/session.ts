@@ -1,4 +1,3 @@
-/** What is connected right now: the clients of one start-up run and whose account it is. */
 import type { CryptoWorkerClient } from '../crypto/CryptoWorkerClient';
 import type { AppState } from '../foundation/app';
 import type { Identity } from '../foundation/records';
@@ -7,8 +6,8 @@ import type { GatewayClient } from '../gateway/GatewayClient';
 export type Session = { crypto: CryptoWorkerClient; gateway: GatewayClient; identity: Identity };
 
 /**
- * Whether what is sent now leaves now. In a tab that sends through another one, the gateway's client hears only from a refusal
- * that there is no connection; the state says so before.
+ * Whether something that is sent now would leave at once. Other tabs send through the leading one and would only notice a missing
+ * connection by a refusal, so they use `gatewayStatus`.
  */
 export const isConnected = (
   { isCryptoLeader, gatewayStatus }: Pick<AppState, 'isCryptoLeader' | 'gatewayStatus'>,
@@ -19,7 +18,7 @@ export const isConnected = (
 
 declare module '../foundation/app' {
   interface Services {
-    /** Null before the keys are loaded and after the run has ended. Read it anew after every wait. */
+    /** Null before the keys are loaded and after the session has ended. Read it again after each `await`. */
     session: Session | null;
   }
 }

@@ -1,4 +1,4 @@
-/** What the app knows about people and their messages while it runs. Everything here is filled from storage at start-up. */
+/** People, messages and the open conversation, while the app runs. Filled from storage at start-up. */
 import type {
   BlockedPeer,
   ChatMessage,
@@ -17,13 +17,13 @@ import type {
 } from '../foundation/records';
 import type { MessageName } from './messageReducers';
 
-/** "rest": nothing is wanted from the gateway, since the account goes on elsewhere. */
+/** 'rest': this device stays disconnected on purpose, because the account is used elsewhere. */
 export type GatewayStatus = 'wait' | 'ok' | 'reconnect' | 'rest' | 'key_fail' | 'load_fail';
 
 export type Composer = {
   did: Did;
   text: string;
-  /** Its words are looked up: it may be changed, unsent or disappear meanwhile. */
+  /** The message that is answered. Its text is looked up when it is needed, because it may be edited, unsent or expire meanwhile. */
   replyTo: Required<MessageName> | null;
   editing: ChatMessage | null;
 };
@@ -31,63 +31,62 @@ export type Composer = {
 export const emptyComposer: Composer = { did: '', text: '', replyTo: null, editing: null };
 
 export interface MessagingState {
-  /** Null until the keys are loaded. */
+  /** The user's account; null until the keys are loaded. */
   myIdentity: Identity | null;
   /** The handle by which others find the user. */
   myQuorId: string;
   myAvatar: string;
   myAvatarPhoto: MediaDescriptor | null;
-  /** A newer one, which has yet to reach the gateway: for the user's own eyes. */
+  /** A new profile photo that is not uploaded yet, so only the user sees it. */
   myWaitingPhoto: MediaDescriptor | null;
   contacts: readonly Contact[];
   conversations: Conversations;
-  /** Disappearing messages that are over by this device's clock alone. They are stored with the others. */
+  /** Disappearing messages that have expired only by this device's clock. They are hidden but still stored. */
   overdue: Conversations;
   groups: readonly GroupRecord[];
-  /** What members of groups call themselves who may be in no contact list, by normalised DID. */
+  /** Names that members of groups gave themselves, by normalised DID. Members need not be contacts. */
   nicknames: Readonly<Record<Did, string>>;
-  /** Normalised DID to count. */
+  /** The number of unread messages by normalised DID. */
   unreadByDid: Readonly<Record<Did, number>>;
-  /** In which groups texts are missing that their writer's app has yet to send again, and whose. */
+  /** For each group that waits for missing messages, the member whose app has to send them again. */
   missedMembers: Readonly<Record<GroupId, Did>>;
-  /** Normalised DID to the text that waits in its composer. */
+  /** The text in the composer of each conversation, by normalised DID. */
   drafts: Readonly<Record<Did, string>>;
   verifiedPeers: Readonly<Record<Did, VerifiedPeer>>;
   friendReqs: readonly FriendRequest[];
   blockedPeers: readonly BlockedPeer[];
   gatewayStatus: GatewayStatus;
-  /** On how many devices the account is connected right now. */
+  /** The number of devices on which the account is connected right now. */
   devicesOnline: number;
   pendingOutboundCount: number;
-  /** The earliest first. */
   scheduledMessages: readonly ScheduledMessageRecord[];
-  /** How far the files are that this tab uploads, or will once there is a connection, by the id of their message. */
+  /** The progress of this tab's uploads in percent, by the id of their message. */
   uploadPercent: Readonly<Record<MessageId, number>>;
-  /** Who is online or was lately, by normalised DID, as far as the gateway may say it. */
+  /** Who is online or was recently, by normalised DID, as far as the gateway may tell. */
   presenceByDid: Readonly<Record<Did, PresenceState>>;
-  /** This tab holds the keys' sessions and the connection. */
+  /** True in the leading tab, which holds the connection and the encryption sessions. */
   isCryptoLeader: boolean;
   peerTyping: Readonly<Record<Did, true>>;
-  /** The address of the gateway that has the connection, whichever tab holds it. */
+  /** The address of the gateway to which the leading tab is connected. */
   httpBase: string;
-  /** The thread that is open, or was open last. */
+  /** The conversation that is open, or was open last. */
   activeContactDid: Did;
   inThread: boolean;
-  /** Tapped before it was read: it comes first, and opens then. */
+  /** A chat that the user tapped before its messages were loaded. It is loaded first and then opened. */
   wantedThread: Did | null;
-  /** The privacy shield covers the app: another window is in front. */
+  /** True while the privacy shield covers the app because another window is in front. */
   isShielded: boolean;
-  /** Something takes the whole window, such as a call, a picture or the feed. */
+  /** True while a call, a picture or the feed takes the whole window. */
   isCovered: boolean;
-  /** What is being written, and for which thread: it never shows in another. */
+  /** The text in the composer, with its conversation, so that it never shows in another one. */
   composer: Composer;
-  /** The user is speaking a voice note. */
+  /** True while the user records a voice note. */
   isRecording: boolean;
-  /** Files that the user has sent, until they are stored: nobody has them anywhere else. */
+  /** The number of files that the user has sent and that are not stored yet. They would be lost if the page closes. */
   unstoredFiles: number;
-  /** The message the thread scrolls to. */
+  /** The message to which the conversation scrolls. */
   focusMsgId: MessageId | null;
-  /** Nothing is saved before stored state has been read. */
+  /** False until everything has loaded from storage. Nothing may be saved before that. */
   storedStateLoaded: boolean;
 }
 

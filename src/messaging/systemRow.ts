@@ -2,7 +2,7 @@ import type { ChatMessage, Did, MessageId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import { clockTimeLabel } from './wording/timeLabels';
 
-/** A notice in a thread, which says what its control text means to the reader. */
+/** Creates a notice in a conversation. `text` is its encoded signal, which is shown in the user's language. */
 export const systemRow = (did: Did, id: MessageId, text: string, isSelf = false): ChatMessage => ({
   id,
   sender: translate('groupSys.system'),

@@ -1,4 +1,4 @@
-/** Two people with everything real but the page: crypto, gateway, stores. */
+/** Two people with the real apps, crypto and gateway; only the page is missing. */
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ChatMessage, Did } from '../foundation/records';
 import { createLine } from '../gateway/testing/tabs';
@@ -13,7 +13,7 @@ import type { TestUser } from './testing/testUser';
 
 const { gateway, open, start } = testPeople();
 
-/** What the sheet for adding friends does, under the name that the directory gives. */
+/** Sends a friend request as the app's sheet does, with the name from the directory. */
 async function ask(from: TestUser, to: TestUser) {
   from.store.set('friendReqs', (list) =>
     upsertFriendRequest(list, {
@@ -29,7 +29,7 @@ async function ask(from: TestUser, to: TestUser) {
   await from.services.session!.gateway.deliverEnvelope(buildFriendRequestEnvelope({ ...request, action: 'req' }));
 }
 
-/** Two who ask each other are friends, and tell each other their names. */
+/** Makes two people friends: each asks the other, and both learn the other's name. */
 async function befriend(a: TestUser, b: TestUser) {
   await ask(a, b);
   await eventually(() => expect(b.store.get().friendReqs.some(({ direction }) => direction === 'in')).toBe(true));
@@ -46,7 +46,7 @@ async function befriend(a: TestUser, b: TestUser) {
 const bodies = (user: TestUser, other: TestUser) =>
   user.thread(other.did).flatMap(({ text, isSystem }) => (isSystem ? [] : [decodeEnvelope(text).body]));
 
-test('a text to a friend whose thread is open ends as read, and the gateway never sees it', async () => {
+test('a message to a friend whose chat is open becomes read, and the gateway never sees its text', async () => {
   const [ann, bob] = [await start('Ann'), await start('Bob')];
   await befriend(ann, bob);
   bob.store.set('activeContactDid', ann.did);
@@ -60,7 +60,7 @@ test('a text to a friend whose thread is open ends as read, and the gateway neve
   expect(JSON.stringify(gateway().frames)).not.toContain(secret);
 });
 
-test('sixty texts wait for ten minutes, the last unsent: all come in order under their ids', async () => {
+test('sixty messages that waited ten minutes arrive in order with their ids, and the last one unsent', async () => {
   const [bob, ann] = [await start('Bob'), await start('Ann')];
   const { disk } = bob;
   await befriend(ann, bob);
@@ -85,18 +85,18 @@ test('sixty texts wait for ten minutes, the last unsent: all come in order under
   await eventually(() => expect(ann.thread(bob.did).every(({ status }) => status === 'delivered')).toBe(true));
 });
 
-/** Ann has written "a secret" to Bob into a line that was dead by then, and knows that she is offline. */
-async function writeIntoDeadLine() {
-  const line = await createLine(gateway().port);
-  onTestFinished(line.close);
+/** Ann has written "a secret" to Bob over a broken connection, and her app knows that it is offline. */
+async function writeWhileDisconnected() {
+  const connection = await createLine(gateway().port);
+  onTestFinished(connection.close);
   let pastMs = 0;
   const now = () => Date.now() + pastMs;
-  const options = { origin: `http://127.0.0.1:${line.port}`, now };
+  const options = { origin: `http://127.0.0.1:${connection.port}`, now };
   const [bob, ann] = [await start('Bob', { now }), await start('Ann', options)];
   await befriend(ann, bob);
   const write = (body: string) => ann.services.messageSender.send(bob.did, { body });
   await write('hello');
-  line.cut();
+  connection.cut();
   void write('a secret');
   await eventually(async () => {
     const waiting = await ann.disk.app.get(MESSAGE_OUTBOX_KEY);
@@ -107,12 +107,12 @@ async function writeIntoDeadLine() {
     ann,
     bob,
     actions: createMessageActions({ ...ann, now }),
-    /** Answers whoever she is by then. */
+    /** Reconnects Ann's app after some minutes, in a new page if wanted. Returns her app. */
     async comeBack(minutes: number, isNewPage: boolean): Promise<TestUser> {
       await ann.services.stateSaver.save();
       pastMs = minutes * 60_000;
       gateway().advance(pastMs);
-      line.mend();
+      connection.mend();
       if (isNewPage) ann.close();
       else ann.services.session!.gateway.connect();
       const back = isNewPage ? await start('Ann', { ...options, disk: ann.disk }) : ann;
@@ -124,16 +124,16 @@ async function writeIntoDeadLine() {
 }
 
 test.each([
-  ['goes on', 3],
-  ['goes on', 10],
-  ['ends', 3],
-  ['ends', 10],
+  ['stays open', 3],
+  ['stays open', 10],
+  ['closes', 3],
+  ['closes', 10],
 ])(
-  'what was unsent while the line was dead is gone for both, though the page %s and %i minutes pass',
+  'a message unsent while the connection was broken is gone for both, though the page %s and %i minutes pass',
   async (page, minutes) => {
-    const { ann, bob, actions, comeBack } = await writeIntoDeadLine();
+    const { ann, bob, actions, comeBack } = await writeWhileDisconnected();
     await actions.sendRecall(bob.did, ann.thread(bob.did).at(-1)!);
-    const back = await comeBack(minutes, page === 'ends');
+    const back = await comeBack(minutes, page === 'closes');
     await back.services.messageSender.send(bob.did, { body: 'later' });
     await eventually(() => expect(bodies(bob, ann)).toContain('later'));
     expect(bodies(bob, ann)).toEqual(['hello', 'later']);
@@ -144,8 +144,8 @@ test.each([
 test.each([
   ['blocked', (ann: TestUser, did: Did) => ann.services.conversationActions.blockContact(did)],
   ['deleted', (ann: TestUser, did: Did) => ann.services.conversationActions.deleteConversationLocal(did)],
-])('nobody gets what waited for them who was %s meanwhile', async (_how, leave) => {
-  const { ann, bob, comeBack } = await writeIntoDeadLine();
+])('waiting messages are not sent to a person who was %s meanwhile', async (_how, leave) => {
+  const { ann, bob, comeBack } = await writeWhileDisconnected();
   await ann.services.messageSender.send(bob.did, { body: 'another' });
   await leave(ann, bob.did);
   await comeBack(1, false);
@@ -154,7 +154,7 @@ test.each([
   expect(bodies(bob, ann)).toEqual(['hello']);
 });
 
-test('a page closed at any moment while messages arrive loses none and doubles none', async () => {
+test('a page that closes at any moment while messages arrive neither loses nor duplicates any', async () => {
   const [first, ann] = [await start('Bob'), await start('Ann')];
   await befriend(ann, first);
   await first.services.stateSaver.save();
@@ -178,7 +178,7 @@ test('a page closed at any moment while messages arrive loses none and doubles n
   expect(bodies(bob, ann)).toEqual(sent);
 });
 
-test('whoever comes back on a new phone gets what was encrypted for the old one', async () => {
+test("messages that were encrypted for a user's old phone arrive on the new one", async () => {
   const [old, ann] = [await start('Bob'), await start('Ann')];
   await befriend(ann, old);
   await ann.services.messageSender.send(old.did, { body: 'seen' });
@@ -192,11 +192,11 @@ test('whoever comes back on a new phone gets what was encrypted for the old one'
   await eventually(() => expect(bodies(bob, ann)).toEqual(['one', 'two', 'three']));
 });
 
-test('mail goes to the device in use, and neither one that nobody touches nor a new writer changes that', async () => {
+test('messages go to the device in use, whatever an idle device or a new writer does', async () => {
   const [laptop, ben, cal] = [await start('Ann'), await start('Ben'), await start('Cal')];
   await befriend(laptop, ben);
   const seedHex = await laptop.services.session!.crypto.exportPrivateKey();
-  // What the laptop has not stored yet would come to the phone as well.
+  // Wait until the laptop has stored its messages, because the phone would otherwise get them, too.
   await eventually(() => {
     const sent = gateway().frames.map(({ data }) => data.envelope as { recipient_did?: string } | undefined);
     const stored = gateway().frames.flatMap(({ did, data }) => (did === laptop.did && (data.saved as string[])) || []);
@@ -219,7 +219,7 @@ test('mail goes to the device in use, and neither one that nobody touches nor a 
     await eventually(() => sentBy(ben, device).toEqual(expect.arrayContaining(answers)));
   };
   await talk(laptop, 'laptop');
-  // All share the local storage of this process: each device would send the receipts of the other a moment later.
+  // All devices share one local storage in this test, so each would send the other's receipts shortly after.
   await new Promise((done) => setTimeout(done, 2_000));
   await talk(phone, 'phone');
   expect(framesOf('SESSION_RESET')).toBe(0);
@@ -246,7 +246,7 @@ test('mail goes to the device in use, and neither one that nobody touches nor a 
   await eventually(() => sentBy(ben, laptop).toContain('blue door'));
 });
 
-test('a signal changes what its reader sees, and wakes nobody', async () => {
+test('a typing signal changes what its reader sees, and notifies nobody', async () => {
   const [ann, bob] = [await start('Ann'), await start('Bob')];
   await befriend(ann, bob);
   const alerted = vi.spyOn(bob.services.incoming, 'arrived');
@@ -259,7 +259,7 @@ test('a signal changes what its reader sees, and wakes nobody', async () => {
   expect(alerted).not.toHaveBeenCalled();
 });
 
-test('what a gateway drops keeps its one tick while the rest is read, and comes after all', async () => {
+test('a message lost by the gateway is not shown as read with later ones, and arrives after all', async () => {
   const [ann, bob] = [await start('Ann'), await start('Bob')];
   await befriend(ann, bob);
   const send = (body: string) => ann.services.messageSender.send(bob.did, { body });
@@ -293,7 +293,7 @@ test('what a gateway drops keeps its one tick while the rest is read, and comes 
   await eventually(() => expect(bob.thread(ann.did).at(-2)).toMatchObject({ reactions: [{ emoji: '🙏' }] }));
 });
 
-test('what came while its writer was blocked is never read, nor does it come later', async () => {
+test('messages that arrive while their writer is blocked are never read, and do not appear after the block ends', async () => {
   const [ann, bob] = [await start('Ann'), await start('Bob')];
   await befriend(ann, bob);
   const send = (body: string) => ann.services.messageSender.send(bob.did, { body });
@@ -302,7 +302,7 @@ test('what came while its writer was blocked is never read, nor does it come lat
   await eventually(() => expect(shown()).toEqual(['delivered']));
   bob.store.set('blockedPeers', [{ did: ann.did, name: 'Ann' }]);
   const refuse = vi.spyOn(bob.services.inboundMessages, 'refuse');
-  // More than are remembered one by one.
+  // Blocked messages beyond the latest 100 are not remembered one by one, but as ranges.
   const hidden = Array.from({ length: 102 }, (_, i) => `hidden ${i}`);
   for (const body of hidden) await send(body);
   await eventually(() => expect(refuse).toHaveBeenCalledTimes(hidden.length));
@@ -325,25 +325,28 @@ test('what came while its writer was blocked is never read, nor does it come lat
 test.each([
   ['cleared', 'clearChatLocal', 86_400],
   ['deleted', 'deleteConversationLocal', undefined],
-] as const)('an unsend that waits for a connection holds though the chat is %s meanwhile', async (_how, end, timer) => {
-  const [ann, bob] = [await start('Ann'), await start('Bob')];
-  await befriend(ann, bob);
-  await ann.services.messageSender.send(bob.did, { body: 'oops' });
-  await eventually(() => expect(bodies(bob, ann)).toEqual(['oops']));
-  const { gateway } = ann.services.session!;
-  gateway.disconnect();
-  await ann.services.peerSignals.sendExpireSetting(bob.did, 86_400);
-  const { sendRecall } = createMessageActions({ ...ann, now: Date.now });
-  await sendRecall(bob.did, ann.thread(bob.did).find(({ isSystem }) => !isSystem)!);
-  await ann.services.messageSender.send(bob.did, { body: 'never mind' });
-  await ann.services.conversationActions[end](bob.did);
-  gateway.connect();
-  await eventually(() => expect(bob.thread(ann.did).find(({ isSystem }) => !isSystem)?.recalled).toBe(true));
-  expect(bob.store.get().contacts[0]?.expireAfterSec).toBe(timer);
-  expect([bodies(bob, ann).length, bodies(ann, bob)]).toEqual([1, []]);
-});
+] as const)(
+  'an unsending that waits for a connection is still sent if the chat is %s meanwhile',
+  async (_how, end, timer) => {
+    const [ann, bob] = [await start('Ann'), await start('Bob')];
+    await befriend(ann, bob);
+    await ann.services.messageSender.send(bob.did, { body: 'oops' });
+    await eventually(() => expect(bodies(bob, ann)).toEqual(['oops']));
+    const { gateway } = ann.services.session!;
+    gateway.disconnect();
+    await ann.services.peerSignals.sendExpireSetting(bob.did, 86_400);
+    const { sendRecall } = createMessageActions({ ...ann, now: Date.now });
+    await sendRecall(bob.did, ann.thread(bob.did).find(({ isSystem }) => !isSystem)!);
+    await ann.services.messageSender.send(bob.did, { body: 'never mind' });
+    await ann.services.conversationActions[end](bob.did);
+    gateway.connect();
+    await eventually(() => expect(bob.thread(ann.did).find(({ isSystem }) => !isSystem)?.recalled).toBe(true));
+    expect(bob.store.get().contacts[0]?.expireAfterSec).toBe(timer);
+    expect([bodies(bob, ann).length, bodies(ann, bob)]).toEqual([1, []]);
+  },
+);
 
-test('what a friend does with a text reaches a tab that has yet to read it, where the one in which it stood was closed', async () => {
+test('edits and reactions of a friend reach a tab that has not loaded the message, after the tab that had it was closed', async () => {
   const [ann, bob] = [await start('Ann'), await start('Bob')];
   await befriend(ann, bob);
   await ann.services.stateSaver.saveOrFail();
@@ -373,7 +376,7 @@ test('what a friend does with a text reaches a tab that has yet to read it, wher
   );
 });
 
-test('an answer that waits leaves without the words of a text that was unsent meanwhile, and keeps none on the disk', async () => {
+test('a waiting reply is sent without the text of a quoted message that was unsent meanwhile, and the disk keeps no copy of it', async () => {
   const [ann, bob] = [await start('Ann'), await start('Bob')];
   await befriend(ann, bob);
   ann.services.session!.gateway.disconnect();

@@ -1,7 +1,7 @@
 /**
- * Random schedules: users with several tabs write, edit, unsend and react while connections, tabs, disks, clocks and the gateway fail,
- * and must all see the same in the end. The apps are real, without screens; time is simulated, so a schedule takes a fraction of a
- * second. `SCHEDULES=500` runs 500 new ones of each kind, `SEED=123` repeats one, and `-t groups` runs one kind only.
+ * Random schedules: users with several tabs write, edit, unsend and react while connections, tabs, disks, clocks and the gateway fail. In
+ * the end all users must see the same. The apps are real, without screens; time is simulated, so a schedule takes a fraction of a second.
+ * `SCHEDULES=500` runs 500 new ones of each kind, `SEED=123` repeats one, and `-t groups` runs one kind only.
  */
 import { test, vi } from 'vitest';
 import { type Chance, createChance } from '../crypto/core/testing/chance';
@@ -11,15 +11,15 @@ import { expectAgreement, expectAllRead } from './testing/weather/judge';
 import { stubPages } from './testing/weather/pages';
 import { sleep } from './testing/weather/person';
 import {
-  DAILY,
-  GATEWAY_CLOCK,
-  NEW_PHONES,
+  EVERYDAY_STEPS,
+  FORGETFUL_GATEWAY_STEPS,
+  GATEWAY_CLOCK_STEPS,
+  NEW_PHONE_STEPS,
+  PHONE_CLOCK_STEPS,
   read,
   type Steps,
-  UNRELIABLE,
   use,
   type World,
-  WRONG_CLOCKS,
   write,
 } from './testing/weather/steps';
 import { inSimulatedTime } from './testing/weather/world';
@@ -30,15 +30,15 @@ vi.mock('../foundation/clock', async (load) =>
 keepQuiet();
 stubPages();
 
-/** One schedule. `chance` decides everything that is random. */
+/** Runs one schedule. `chance` decides everything that is random. */
 async function play(world: World, chance: Chance, log: string[], steps: Steps) {
   const { all } = world;
-  const drawn = [...DAILY, ...steps].flatMap((one) => Array.from({ length: one[0] }, () => one));
+  const drawn = [...EVERYDAY_STEPS, ...steps].flatMap((one) => Array.from({ length: one[0] }, () => one));
   const began = Date.now();
   for (let i = 10 + chance.below(40); i > 0; i--) {
     const person = chance.pick(all);
     const [, name, step] = chance.pick(drawn);
-    // Drawn even if no tab is ready, for the same reason.
+    // Draw these numbers even if no tab is ready, so that a seed always leads to the same steps.
     const [choice, pauseMs, own] = [chance.below(6), 20 + chance.below(580), createChance(chance.below(1e9))];
     const tabs = person.tabs.filter(({ app }) => app);
     if (tabs.length) {
@@ -52,7 +52,7 @@ async function play(world: World, chance: Chance, log: string[], steps: Steps) {
   await settle(world, chance);
 }
 
-/** Gives everything time to arrive, and compares. */
+/** Gives all messages time to arrive, and compares what the users see. */
 async function settle(world: World, chance: Chance) {
   const { all, gateway } = world;
   const eachUses = (act: Parameters<typeof use>[1], people = all) => {
@@ -66,11 +66,11 @@ async function settle(world: World, chance: Chance) {
   eachUses(({ app, did }) => app.services.peerSignals.sendExpireSetting(did, 0), all.slice(0, 1));
   await sleep(10_000);
   eachUses(write);
-  // A message that was lost is marked as failed after a minute.
+  // Wait longer than a minute, because only then is a lost message marked as failed.
   for (let i = 0; i < 5; i++) {
     for (const { reconnect } of all) reconnect();
     await sleep(5_000);
-    // A new phone speaks for the account only while its user touches it.
+    // The user touches the app, because a new phone only acts for the account while it is used.
     eachUses(() => {});
     await sleep(15_000);
   }
@@ -80,19 +80,19 @@ async function settle(world: World, chance: Chance) {
   expectAllRead(world);
 }
 
-const KINDS: readonly [kind: string, { people?: number; steps: Steps }][] = [
+const SCHEDULE_KINDS: readonly [kind: string, { people?: number; steps: Steps }][] = [
   ['two friends', { steps: [] }],
-  ['a gateway that forgets', { steps: UNRELIABLE }],
-  ['new phones', { steps: NEW_PHONES }],
-  ["the gateway's clock jumps", { steps: GATEWAY_CLOCK }],
-  ['wrong clocks of phones', { steps: WRONG_CLOCKS }],
+  ['a gateway that forgets', { steps: FORGETFUL_GATEWAY_STEPS }],
+  ['new phones', { steps: NEW_PHONE_STEPS }],
+  ["the gateway's clock jumps", { steps: GATEWAY_CLOCK_STEPS }],
+  ['wrong clocks of phones', { steps: PHONE_CLOCK_STEPS }],
   ['groups', { people: 3, steps: [] }],
-  ['members with new phones', { people: 3, steps: NEW_PHONES }],
-  ['a group whose gateway forgets', { people: 3, steps: UNRELIABLE }],
+  ['members with new phones', { people: 3, steps: NEW_PHONE_STEPS }],
+  ['a group whose gateway forgets', { people: 3, steps: FORGETFUL_GATEWAY_STEPS }],
 ];
 
-test.each(KINDS)(
-  'all see the same after any weather: %s',
+test.each(SCHEDULE_KINDS)(
+  'all users see the same messages in the end, whatever fails meanwhile: %s',
   async (_kind, { people = 2, steps }) => {
     await playSchedules(
       (chance, log) => inSimulatedTime(people, chance, (world) => play(world, chance, log, steps)),

@@ -1,6 +1,6 @@
 import type { Store } from '../foundation/app';
 
-/** A chat opens before all messages are read, and nothing can be sent until they are. Whoever signs out waits no longer. */
+/** Waits until all messages are loaded, because nothing can be sent before. Also ends when the user signs out. */
 export function whenLoaded(store: Store): Promise<void> {
   const { myIdentity: me, storedStateLoaded } = store.get();
   if (storedStateLoaded) return Promise.resolve();
@@ -9,7 +9,7 @@ export function whenLoaded(store: Store): Promise<void> {
       const { storedStateLoaded, myIdentity } = store.get();
       if (!storedStateLoaded && myIdentity?.did === me?.did) return;
       stop();
-      // The session begins in the same moment.
+      // The session begins in the same change of the state, so wait for it to finish.
       setTimeout(done);
     });
   });

@@ -7,7 +7,7 @@ import { CountBadge } from '../ui';
 import styles from './DiscoverView.module.css';
 import { getUnreadCount } from './momentsState';
 
-/** What the Discover tab leads to. */
+/** The content of the Discover tab: a button that opens the feed. */
 export function DiscoverView() {
   const t = useT();
   const store = useStore();

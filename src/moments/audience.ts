@@ -1,9 +1,9 @@
-/** Who may see a post, who hears what happens under it, and whom that wakes. */
+/** Decides who may see a post, who is told about its likes and comments, and whose device is woken for that. */
 import { includesDid, normalizeDid, sameDid, toDidSet } from '../foundation/did';
 import type { Did } from '../foundation/records';
 import type { MomentComment, MomentPost, MomentVisibility } from '../protocol/moments';
 
-/** Those of all friends who may see a post. */
+/** The friends who may see a post with this visibility. `selected` are the people to include or exclude. */
 export function resolveMomentsAudience(
   visibility: MomentVisibility,
   selected: readonly Did[],
@@ -24,8 +24,8 @@ export const audienceOf = ({ visibility, visibleDids, excludedDids }: Audience, 
 export const maySee = (post: Audience, friend: Did): boolean => audienceOf(post, [friend]).length > 0;
 
 /**
- * Who hears of a like or a comment. Under a friend's post only its author does, and whoever is answered:
- * the user's other friends may not know them. The author's device tells those who have the post.
+ * The friends who are told about a like or comment of the user. Under a friend's post, these are only the author and the person whose
+ * comment is answered, because the user's other friends may not know them. The author's device tells everybody else who has the post.
  */
 export function interactionRecipients(
   post: MomentPost,
@@ -37,8 +37,8 @@ export function interactionRecipients(
   return friends.filter((did) => sameDid(did, post.authorDid) || sameDid(did, replyToDid));
 }
 
-/** Only those whose device will have something new to show. */
-export const whomItAlerts = ({ authorDid }: MomentPost, me: Did, { replyToDid }: Partial<MomentComment> = {}): Did[] =>
+/** The people whose device is woken: the author of the post, and the person whose comment is answered. */
+export const peopleToWake = ({ authorDid }: MomentPost, me: Did, { replyToDid }: Partial<MomentComment> = {}): Did[] =>
   [...toDidSet([authorDid, replyToDid ?? ''])].filter((did) => !sameDid(did, me));
 
 export const isMentioned = ({ reminderDids }: MomentPost, did: Did): boolean => includesDid(reminderDids, did);

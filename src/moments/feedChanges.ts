@@ -1,6 +1,6 @@
 /**
- * Everything that can happen to posts and notices. A change may be applied again to a feed that has it already, and then changes
- * nothing: so a tab applies its latest ones to whatever another tab has stored meanwhile.
+ * Functions that change the posts and notices of the feed. Applying a change twice has no further effect, so a tab can apply its latest
+ * changes again after another tab has written the feed.
  */
 import { normalizeDid, sameDid, toDidSet } from '../foundation/did';
 import type { Did, MediaDescriptor } from '../foundation/records';
@@ -8,10 +8,10 @@ import type { MomentComment, MomentLike, MomentPost } from '../protocol/moments'
 import type { MomentNotice, MomentsState } from './momentsState';
 
 export type Feed = Pick<MomentsState, 'posts' | 'notices'>;
-/** Answers the same feed when there is nothing to change. */
+/** A function that changes the feed. It returns the same object if nothing changes. */
 export type FeedChange = (feed: Feed) => Feed;
 
-/** Ids are made by the authors' devices: two people may use the same one. */
+/** An entry is identified by its id and author, because ids are made by the authors' devices and could be equal. */
 type Ref = { id: string; authorDid: Did };
 const isOne = (ref: Ref) => (one: Ref) => one.id === ref.id && sameDid(one.authorDid, ref.authorDid);
 
@@ -36,13 +36,13 @@ export const addPost =
   (feed) =>
     findPost(feed.posts, post) ? feed : { ...feed, posts: [post, ...feed.posts] };
 
-/** For which there was no room. */
+/** Removes a post that could not be stored because there was no room. */
 export const removePost =
   (ref: PostRef): FeedChange =>
   (feed) =>
     findPost(feed.posts, ref) ? { ...feed, posts: feed.posts.filter((post) => !isPost(ref)(post)) } : feed;
 
-/** Alike on all devices, in whatever order they hear of it. */
+/** Sorting by time gives all devices the same order. */
 const byTime = (a: { createdAt: number }, b: { createdAt: number }) => a.createdAt - b.createdAt;
 const sorted = <T extends { createdAt: number }>(known: readonly T[], news: readonly T[]) =>
   news.length ? [...known, ...news].sort(byTime) : (known as T[]);
@@ -57,7 +57,7 @@ export const addComment = (ref: PostRef, comment: MomentComment): FeedChange =>
     post.comments.some(isComment(comment)) ? post : { ...post, comments: sorted(post.comments, [comment]) },
   );
 
-/** A photo that lay on this device alone has been uploaded. */
+/** Replaces a photo that was only stored on this device after it was uploaded. */
 export const replacePhoto = (ref: PostRef, cid: string, photo: MediaDescriptor): FeedChange =>
   changePost(ref, (post) =>
     post.images.some((image) => image.cid === cid)
@@ -65,7 +65,7 @@ export const replacePhoto = (ref: PostRef, cid: string, photo: MediaDescriptor):
       : post,
   );
 
-/** What a friend's device says of its own post: it adds, and never takes away. */
+/** Merges a friend's own post with the known copy: new likes and comments are added, and nothing is removed. */
 export const mergePost =
   (post: MomentPost): FeedChange =>
   (feed) => {
@@ -94,7 +94,7 @@ const changeNotices =
 
 const idsOf = (notices: readonly MomentNotice[]) => new Set(notices.map(({ id }) => id));
 
-/** Those that the user has before them, not those that come later. */
+/** Marks notices as read, but only those that the user has seen, not those that arrived meanwhile. */
 export const readNotices = (seen: readonly MomentNotice[]): FeedChange =>
   changeNotices(idsOf(seen), (notice) => [notice.read ? notice : { ...notice, read: true }]);
 

@@ -1,29 +1,29 @@
 /**
- * How much of the feed is kept. It shares one small storage with the blocklist and the app lock, which must not run out of room
- * because a friend posts a lot. The user's own album lies nowhere else: it stays, and what others wrote goes.
+ * Limits how much of the feed is stored. It shares the small local storage with the blocklist and the app lock, which must always have
+ * room. The user's own posts are stored nowhere else, so those of others are dropped first.
  */
 import { normalizeDid, sameDid } from '../foundation/did';
 import type { Did } from '../foundation/records';
 import type { MomentComment, MomentPost } from '../protocol/moments';
 import type { MomentNotice } from './momentsState';
 
-/** So many posts of the user are kept, and as many of all others together. */
-const MOST_POSTS = 300;
-const MOST_NOTICES = 100;
-/** Posts may take so many of the five million characters or so that the browser gives the whole app. */
-export const MOST_CHARACTERS = 1_500_000;
-const MOST_CHARACTERS_OF_NOTICES = 300_000;
-/** Where there is too little room, so much of it belongs to one person. What they have beyond that goes first. */
-const SHARE = 1 / 3;
-/** So much of it the newest posts of friends have, however large the user's album is. */
-const SHARE_OF_FRIENDS = 1 / 10;
+/** The number of posts to keep: this many of the user, and this many of all others together. */
+const MAX_STORED_POSTS = 300;
+const MAX_STORED_NOTICES = 100;
+/** The most characters for all posts. Browsers allow about five million for the whole app. */
+export const MAX_STORED_POST_CHARS = 1_500_000;
+const MAX_STORED_NOTICE_CHARS = 300_000;
+/** If there is too little room, one person may use this part of it. What exceeds it is dropped first. */
+const MAX_STORAGE_SHARE_PER_PERSON = 1 / 3;
+/** This part of the room is reserved for the newest posts of friends, even if the user's own posts are large. */
+const STORAGE_SHARE_RESERVED_FOR_FRIENDS = 1 / 10;
 
 const newestFirst = <T extends { createdAt: number }>(list: readonly T[]) =>
   [...list].sort((a, b) => b.createdAt - a.createdAt);
 
 type Measure<T> = { whose(entry: T): Did; sizeOf?(entry: T): number };
 
-/** Each of the two with the oldest at its beginning. */
+/** Separates the entries that exceed their author's share of the room from the others. Both lists begin with the oldest entry. */
 function splitByShare<T extends { createdAt: number }>(
   entries: readonly T[],
   room: number,
@@ -35,13 +35,13 @@ function splitByShare<T extends { createdAt: number }>(
     const did = normalizeDid(whose(entry));
     const sum = (sums.get(did) ?? 0) + sizeOf(entry);
     sums.set(did, sum);
-    (sum > SHARE * room ? beyond : within).push(entry);
+    (sum > MAX_STORAGE_SHARE_PER_PERSON * room ? beyond : within).push(entry);
   }
   return { beyond: beyond.reverse(), within: within.reverse() };
 }
 
-/** What has to go until `excess` is gone. */
-function firstToGo<T extends { createdAt: number }>(
+/** The entries to drop until `excess` is used up: first those beyond their author's share, then the oldest. */
+function entriesToDrop<T extends { createdAt: number }>(
   entries: readonly T[],
   excess: number,
   room: number,
@@ -64,35 +64,40 @@ const byActor = { whose: ({ actorDid }: MomentNotice) => actorDid };
 export function newestPosts(posts: readonly MomentPost[], me: Did): readonly MomentPost[] {
   const isOwn = ({ authorDid }: MomentPost) => sameDid(authorDid, me);
   const others = posts.filter((post) => !isOwn(post));
-  const gone = firstToGo(others, others.length - MOST_POSTS, MOST_POSTS, byAuthor);
-  let left = MOST_POSTS;
+  const gone = entriesToDrop(others, others.length - MAX_STORED_POSTS, MAX_STORED_POSTS, byAuthor);
+  let left = MAX_STORED_POSTS;
   return newestFirst(posts).filter((post) => (isOwn(post) ? left-- > 0 : !gone.has(post)));
 }
 
-/** Each has photos of a friend's, whose description can be long. */
+/** Notices are also limited by their length, because they contain descriptions of friends' photos, which can be long. */
 export function newestNotices(notices: readonly MomentNotice[]): readonly MomentNotice[] {
-  const tooMany = firstToGo(notices, notices.length - MOST_NOTICES, MOST_NOTICES, byActor);
+  const tooMany = entriesToDrop(notices, notices.length - MAX_STORED_NOTICES, MAX_STORED_NOTICES, byActor);
   const kept = newestFirst(notices).filter((notice) => !tooMany.has(notice));
   const sizeOf = (notice: MomentNotice) => jsonOf(notice).length;
-  const excess = sum(kept.map(sizeOf)) - MOST_CHARACTERS_OF_NOTICES;
-  const tooLong = firstToGo(kept, excess, MOST_CHARACTERS_OF_NOTICES, { ...byActor, sizeOf });
+  const excess = sum(kept.map(sizeOf)) - MAX_STORED_NOTICE_CHARS;
+  const tooLong = entriesToDrop(kept, excess, MAX_STORED_NOTICE_CHARS, { ...byActor, sizeOf });
   return kept.filter((notice) => !tooLong.has(notice));
 }
 
 const texts = new WeakMap<object, string>();
-/** Each change writes the whole list, of which it has touched one entry. */
+/** The JSON of an entry. It is cached, because each change writes the whole list, but only changes one entry. */
 export function jsonOf(entry: MomentPost | MomentNotice): string {
   const text = texts.get(entry) ?? JSON.stringify(entry);
   texts.set(entry, text);
   return text;
 }
 
-/** With the comma behind it. */
+/** The length of an entry when it is stored, in characters and with the comma after it. */
 const sizeOf = (value: unknown) => JSON.stringify(value).length + 1;
 const sum = (sizes: readonly number[]) => sizes.reduce((all, one) => all + one, 0);
 
-/** Without these words that were said there, the first ones first, until `excess` characters are gone. */
-function without(posts: readonly MomentPost[], field: 'comments' | 'likes', words: readonly unknown[], excess: number) {
+/** Removes the given comments or likes, in their order, until `excess` characters are saved. */
+function withoutOldest(
+  posts: readonly MomentPost[],
+  field: 'comments' | 'likes',
+  words: readonly unknown[],
+  excess: number,
+) {
   const gone = new Set<unknown>();
   for (const word of words) {
     if (excess <= 0) break;
@@ -108,9 +113,9 @@ function without(posts: readonly MomentPost[], field: 'comments' | 'likes', word
 }
 
 /**
- * As many of the posts, the newest first, as fit into so many characters. What one friend has said in plenty goes first, then the oldest
- * posts of others, which can be asked for again, but for a share; then the oldest likes, the oldest comments, and the rest of others. The
- * same list when nothing has to go, or nothing more can.
+ * Drops parts of the feed until it fits into `room` characters, and returns the same list if nothing has to go. The order is: comments of
+ * people who exceed their share, the oldest posts of others down to a reserved part, the oldest likes, the oldest comments, and the
+ * remaining posts of others.
  */
 export function fitPosts(posts: readonly MomentPost[], me: Did, room: number): readonly MomentPost[] {
   const sizeOfPost = (post: MomentPost) => jsonOf(post).length + 1;
@@ -119,13 +124,13 @@ export function fitPosts(posts: readonly MomentPost[], me: Did, room: number): r
   let excess = sizeOfAll(posts) + 1 - room;
   if (excess <= 0) return posts;
   let kept = posts;
-  function dropWords(field: 'comments' | 'likes', words: readonly unknown[]) {
-    ({ kept, excess } = without(kept, field, words, excess));
+  function dropCommentsOrLikes(field: 'comments' | 'likes', words: readonly unknown[]) {
+    ({ kept, excess } = withoutOldest(kept, field, words, excess));
   }
   function dropPosts(share: number) {
     const others = kept.filter(isOfOthers);
     const most = Math.min(excess, sizeOfAll(others) - share * room);
-    const gone = firstToGo<MomentPost>(others, most, room, { ...byAuthor, sizeOf: sizeOfPost });
+    const gone = entriesToDrop<MomentPost>(others, most, room, { ...byAuthor, sizeOf: sizeOfPost });
     if (gone.size) kept = kept.filter((post) => !gone.has(post));
     excess -= sizeOfAll([...gone]);
   }
@@ -133,10 +138,10 @@ export function fitPosts(posts: readonly MomentPost[], me: Did, room: number): r
     newestFirst<{ createdAt: number }>(kept.flatMap((post) => [...post[field]])).reverse();
 
   const words = posts.flatMap(({ comments }) => comments).filter(isOfOthers);
-  dropWords('comments', splitByShare(words, room, { ...byAuthor, sizeOf }).beyond);
-  dropPosts(SHARE_OF_FRIENDS);
-  dropWords('likes', oldest('likes'));
-  dropWords('comments', oldest('comments'));
+  dropCommentsOrLikes('comments', splitByShare(words, room, { ...byAuthor, sizeOf }).beyond);
+  dropPosts(STORAGE_SHARE_RESERVED_FOR_FRIENDS);
+  dropCommentsOrLikes('likes', oldest('likes'));
+  dropCommentsOrLikes('comments', oldest('comments'));
   dropPosts(0);
   return kept;
 }

@@ -8,7 +8,7 @@ import type { momentsTexts } from './texts';
 
 declare module '../foundation/sheets' {
   interface Sheets {
-    /** The feed. */
+    /** The screen of the feed. */
     moments: object;
     newChannel: object;
   }
@@ -19,7 +19,7 @@ declare module '../foundation/texts/catalogs' {
   }
 }
 
-/** Friends share photos and a line with exactly the people whom they mean. */
+/** The feed, in which friends share photos and texts with the people they choose. */
 export const moments = {
   state: () => ({ moments: emptyMoments }),
   texts: () => import('./texts').then(({ momentsTexts }) => ({ moments: momentsTexts })),

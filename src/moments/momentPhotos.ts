@@ -1,4 +1,4 @@
-/** Photos of posts and of the cover, on their way from the user's album to the gateway. */
+/** Uploads the photos of posts and of the cover picture. */
 import type { App } from '../foundation/app';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import type { MediaDescriptor } from '../foundation/records';
@@ -8,16 +8,16 @@ import { uploadPicture } from '../messaging/media/uploadPicture';
 import { isConnected } from '../messaging/session';
 import type { MomentPost } from '../protocol/moments';
 
-/** Somebody who has just opened the app may be a moment too early. */
-const CONNECTION_WAIT_MS = 2_000;
+/** Waits this long for the connection, because the user may have just opened the app. */
+const CONNECTION_TIMEOUT_MS = 2_000;
 
 type Deps = App & { now(): number; prepare(file: File): Promise<PreparedFile> };
 
-/** It lies in the cache of this device, and nowhere else. */
+/** True for a photo that is only stored on this device. */
 const isOnlyHere = ({ cid }: MediaDescriptor) => cid.startsWith('local_');
 export const isShareable = ({ images }: MomentPost): boolean => !images.some(isOnlyHere);
 
-const keptHere = ({ content, ...about }: PreparedFile, now: number): MediaDescriptor => ({
+const describeLocalPhoto = ({ content, ...about }: PreparedFile, now: number): MediaDescriptor => ({
   type: 'media_v1',
   cid: `local_${now}_${Math.random().toString(36).slice(2, 8)}`,
   ...about,
@@ -29,14 +29,14 @@ const keptHere = ({ content, ...about }: PreparedFile, now: number): MediaDescri
 export function createMomentPhotos({ store, services, now, prepare }: Deps) {
   async function upload(photo: PreparedFile): Promise<MediaDescriptor> {
     const { session } = services;
-    const isReady = isConnected(store.get(), session) || (await session?.gateway.waitForAuth(CONNECTION_WAIT_MS));
+    const isReady = isConnected(store.get(), session) || (await session?.gateway.waitForAuth(CONNECTION_TIMEOUT_MS));
     if (session && isReady) return uploadPicture(session.gateway, photo);
-    // Nobody else needs it yet.
-    if (!selectFriends(store.get()).length) return keptHere(photo, now());
+    // Without friends, the photo need not be uploaded yet.
+    if (!selectFriends(store.get()).length) return describeLocalPhoto(photo, now());
     throw new ErrorForUser('moments.photoNeedsNetwork');
   }
 
-  async function uploadKept(post: MomentPost): Promise<void> {
+  async function uploadLocalPhotos(post: MomentPost): Promise<void> {
     const { session, mediaCache, momentsStore } = services;
     for (const photo of post.images.filter(isOnlyHere)) {
       const content = await mediaCache.get(photo);
@@ -50,21 +50,21 @@ export function createMomentPhotos({ store, services, now, prepare }: Deps) {
   }
 
   return {
-    /** Makes it small, uploads it, and has it here at once when it is shown. Fails with a text for the user. */
+    /** Shrinks and uploads a photo, and stores it on this device as well. Rejects with a text for the user. */
     async add(file: File): Promise<MediaDescriptor> {
       const photo = await prepare(file);
       const media = await upload(photo);
       const { mediaCache } = services;
       await mediaCache.put(media, photo.content);
-      // The cache keeps what it has room for.
+      // Without an upload, the photo exists only in the cache, which does not store it if there is no room.
       if (isOnlyHere(media) && !(await mediaCache.get(media))) throw new ErrorForUser('moments.noRoom');
       return media;
     },
 
-    /** Those that were kept here, before the first friend gets to see their posts. */
-    async uploadAllKept(): Promise<void> {
+    /** Uploads the photos that were only stored here, so that a new friend can see them. */
+    async uploadAllLocalPhotos(): Promise<void> {
       if (!isConnected(store.get(), services.session)) return;
-      for (const post of store.get().moments.posts) if (!isShareable(post)) await uploadKept(post);
+      for (const post of store.get().moments.posts) if (!isShareable(post)) await uploadLocalPhotos(post);
     },
   };
 }

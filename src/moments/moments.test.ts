@@ -1,4 +1,4 @@
-/** What friends get of one another's Moments, over a real gateway. */
+/** Tests that let several friends share posts, comments and likes over a real gateway. */
 import { expect, test, vi } from 'vitest';
 import { departure } from '../foundation/departure';
 import type { MediaDescriptor } from '../foundation/records';
@@ -8,7 +8,7 @@ import { addMoments, draft, postOf } from './testing/withMoments';
 
 const people = peopleInGroups();
 
-/** Their devices know Moments from here on. */
+/** Adds the feed to the devices of these users. */
 function withMoments<P extends readonly TestUser[]>(users: P): P {
   for (const user of users) addMoments(user);
   return users;
@@ -16,7 +16,7 @@ function withMoments<P extends readonly TestUser[]>(users: P): P {
 
 const notices = ({ store }: TestUser) =>
   store.get().moments.notices.map(({ kind, actorName }) => `${kind} ${actorName}`);
-/** Envelopes that the gateway took from them since, with whom they woke. */
+/** The envelopes that a user has sent since a position in the gateway's log, with their recipients and whether they wake the device. */
 const mailOf = ({ did }: TestUser, since = 0) =>
   people
     .gateway()
@@ -27,7 +27,7 @@ const mailOf = ({ did }: TestUser, since = 0) =>
       return [{ to: envelope.recipient_did, notify: data.notify }];
     });
 
-test('a post reaches exactly those whom its author means, and wakes only whom it mentions', async () => {
+test('a post reaches exactly the friends whom its author chose, and only wakes the devices of mentioned friends', async () => {
   const [ann, bob, cal] = withMoments(await people.friends('Ann', 'Bob', 'Cal'));
   const before = people.gateway().frames.length;
   const forBob = { visibility: 'include', selectedDids: [bob.did], reminderDids: [bob.did, cal.did] } as const;
@@ -35,19 +35,19 @@ test('a post reaches exactly those whom its author means, and wakes only whom it
   await eventually(() => expect(notices(bob)).toEqual(['mention Ann']));
   expect(mailOf(ann, before)).toEqual([{ to: bob.did, notify: true }]);
 
-  // Cal's device asks, too.
+  // Cal's device asks for Ann's posts.
   cal.services.momentsActions.requestMomentsSync(true);
   await ann.services.momentsActions.publish(draft('For everybody'));
   await eventually(() => expect(postOf(cal, 'For everybody')).toBeDefined());
   expect(postOf(cal, 'Lake day')).toBeUndefined();
 
-  // Whoever is not meant learns nothing of what is said there either.
+  // A friend who may not see a post gets none of its comments either.
   const marker = people.gateway().frames.length;
   bob.services.momentsActions.comment(postOf(bob, 'Lake day'), 'Wish you were here');
   await eventually(() => expect(notices(ann)).toEqual(['comment Bob']));
   expect(mailOf(bob, marker).map(({ to }) => to)).toEqual([ann.did]);
 
-  // What is said for all goes to the author alone, whose device tells everybody else who has the post. It wakes only who is told of it.
+  // A like is sent to the author only. The author's device passes it on to everybody who has the post, without waking them.
   await eventually(() => expect(postOf(bob, 'For everybody')).toBeDefined());
   const last = people.gateway().frames.length;
   cal.services.momentsActions.toggleLike(postOf(cal, 'For everybody'));
@@ -57,7 +57,7 @@ test('a post reaches exactly those whom its author means, and wakes only whom it
   expect(mailOf(ann, last).filter(({ notify }) => notify)).toEqual([]);
 });
 
-test('what is said and deleted without a connection reaches friends with the next one, in order and once', async () => {
+test('posts, comments and deletions made offline reach friends once and in order after the next login', async () => {
   const [ann, bob] = withMoments(await people.friends('Ann', 'Bob'));
   await ann.services.momentsActions.publish(draft('regretted'));
   await bob.services.momentsActions.publish(draft('Dinner?'));
@@ -76,11 +76,11 @@ test('what is said and deleted without a connection reaches friends with the nex
   await eventually(() => expect(postOf(bob, 'regretted')).toBeUndefined());
   await eventually(() => expect(notices(bob)).toEqual(['comment Ann']));
   expect(postOf(bob, 'Dinner?').comments).toMatchObject([{ text: 'See you at 6' }]);
-  // Two deletions, a comment, and the end of a like. That never left, nor did the post.
+  // Two deletions, a comment, and the end of a like. The post and the like themselves were withdrawn before they were sent.
   await eventually(() => expect(encrypt).toHaveBeenCalledTimes(4));
 });
 
-test('a device that the account has left takes no post and no comment', async () => {
+test('a device whose account has moved to another device accepts no posts and comments', async () => {
   const [ann, bob] = withMoments(await people.friends('Ann', 'Bob'));
   await ann.services.momentsActions.publish(draft('Dinner?'));
   await eventually(() => expect(postOf(bob, 'Dinner?')).toBeDefined());
@@ -92,7 +92,7 @@ test('a device that the account has left takes no post and no comment', async ()
   departure.reset();
 });
 
-test('whoever is blocked before a post leaves does not get it any more', async () => {
+test('a friend who is blocked before a post is sent does not get it', async () => {
   const [ann, bob, cal] = withMoments(await people.friends('Ann', 'Bob', 'Cal'));
   goOffline(ann);
   await ann.services.momentsActions.publish(draft('Not for Cal'));
@@ -104,7 +104,7 @@ test('whoever is blocked before a post leaves does not get it any more', async (
   expect(mailOf(ann, before).map(({ to }) => to)).toEqual([bob.did]);
 });
 
-test('a deleted post leaves everybody who was sent it, whoever has left whom since', async () => {
+test('a deleted post disappears from all devices that got it, even if its author and the readers are not friends any more', async () => {
   const [ann, ...readers] = withMoments(await people.friends('Ann', 'Bob', 'Cal', 'Dan', 'Eve'));
   const [bob, cal, dan, eve] = readers as [TestUser, TestUser, TestUser, TestUser];
   await ann.services.momentsActions.publish(draft('regretted'));
@@ -122,7 +122,7 @@ test('a deleted post leaves everybody who was sent it, whoever has left whom sin
   for (const reader of readers)
     await eventually(() => expect(postOf(reader, 'regretted'), reader.name).toBeUndefined());
 
-  // Nobody else's word counts, and of people who are no friends nothing is noted that was never here.
+  // Only the author of a post can delete it. A deletion by somebody who is not a friend is not even stored if the post is unknown.
   await bob.services.momentsActions.publish(draft('his'));
   await eventually(() => expect(postOf(cal, 'his')).toBeDefined());
   const gone = { kind: 'moments', action: 'delete', postId: postOf(cal, 'his').id, at: Date.now() } as const;
@@ -132,7 +132,7 @@ test('a deleted post leaves everybody who was sent it, whoever has left whom sin
   expect(dan.services.momentsStore.deletedAmong([{ id: gone.postId, authorDid: ann.did }])).toEqual([]);
 });
 
-test('the author’s device tells friends who do not know one another what is said and taken back', async () => {
+test('likes, comments and their deletions are passed on by the author’s device to friends who do not know each other', async () => {
   const [ann, bob, cal] = withMoments(await people.friends('Ann', 'Bob', 'Cal'));
   for (const [one, other] of [[bob, cal] as const, [cal, bob] as const])
     one.store.set('contacts', (all) => all.filter(({ did }) => did !== other.did));
@@ -147,7 +147,7 @@ test('the author’s device tells friends who do not know one another what is sa
   for (let i = 0; i < 5; i++) bob.services.momentsActions.toggleLike(postOf(bob, 'Lake day'));
   await eventually(() => expect(shown(cal)).toEqual([bob.did, 'My new number is 555']));
   expect(notices(ann)).toEqual(['like Bob', 'comment Bob']);
-  // However often they thought better of it, the like wakes its reader once.
+  // Although Bob pressed "Like" five times, Ann's device is woken only once for it.
   expect(mailOf(bob, before).filter(({ notify }) => notify)).toHaveLength(2);
 
   bob.services.momentsActions.toggleLike(postOf(bob, 'Lake day'));
@@ -156,7 +156,7 @@ test('the author’s device tells friends who do not know one another what is sa
   expect(notices(ann)).toEqual([]);
 });
 
-test('a comment that is deleted goes from all, though its writer and the author are no friends any more', async () => {
+test('a deleted comment disappears from all devices, even if its writer and the author of the post are not friends any more', async () => {
   const [ann, bob, cal] = withMoments(await people.friends('Ann', 'Bob', 'Cal'));
   await ann.services.momentsActions.publish(draft('Lake day'));
   const all = [ann, bob, cal];
@@ -175,7 +175,7 @@ test('a comment that is deleted goes from all, though its writer and the author 
   await eventually(() => expect(comments()).toEqual(all.map(() => [])));
 });
 
-test('what was taken back without a connection does not return with the answers of friends', async () => {
+test('a comment or like that was deleted offline does not come back with the posts that friends send', async () => {
   const [ann, bob] = withMoments(await people.friends('Ann', 'Bob'));
   await ann.services.momentsActions.publish(draft('Hello'));
   await eventually(() => expect(postOf(bob, 'Hello')).toBeDefined());
@@ -188,13 +188,13 @@ test('what was taken back without a connection does not return with the answers 
   goOnline(bob);
   await eventually(() => expect(bob.services.momentsActions.requestMomentsSync(true)).toBe(true));
   await eventually(() => expect(answer).toHaveBeenCalled());
-  // Behind the answer.
+  // Events arrive in order, so when the next post is there, Bob's device has read the answer before it.
   await ann.services.momentsActions.publish(draft('Next'));
   await eventually(() => expect(postOf(bob, 'Next')).toBeDefined());
   expect(postOf(bob, 'Hello').comments).toEqual([]);
   await eventually(() => expect(postOf(ann, 'Hello').comments).toEqual([]));
 
-  // Nor with one that was on its way by then.
+  // An answer that was sent before the like was taken back must not restore it.
   bob.services.momentsActions.toggleLike(postOf(bob, 'Hello'));
   await eventually(() => expect(postOf(ann, 'Hello').likes).toHaveLength(1));
   const late = { kind: 'moments', action: 'sync_resp', posts: [postOf(ann, 'Hello')], at: Date.now() };
@@ -206,13 +206,13 @@ test('what was taken back without a connection does not return with the answers 
   await eventually(() => expect(postOf(bob, 'Hello').likes).toEqual([]));
 });
 
-test('a device that lost its feed gets it back from friends, and is told of nothing old', async () => {
+test('a device that lost its feed gets it back from friends, without notices about old events', async () => {
   const [ann, bob] = withMoments(await people.friends('Ann', 'Bob'));
   await ann.services.momentsActions.publish(draft('Hello'));
   await eventually(() => expect(postOf(bob, 'Hello')).toBeDefined());
   bob.services.momentsActions.comment(postOf(bob, 'Hello'), 'Hi!');
   await eventually(() => expect(postOf(ann, 'Hello').comments).toHaveLength(1));
-  // So that the gateway's list of those who are there says so.
+  // Bob's device starts again with an empty feed.
   withMoments([bob]);
   expect(bob.store.get().moments.posts).toEqual([]);
   bob.services.momentsActions.requestMomentsSync();
@@ -220,7 +220,7 @@ test('a device that lost its feed gets it back from friends, and is told of noth
   expect(notices(bob)).toEqual([]);
 });
 
-test('a photo posted before the first friend was there is uploaded before they see it', async () => {
+test('a photo that was posted without any friends is uploaded before the first friend sees the post', async () => {
   const [ann, bob] = withMoments(await people.friends('Ann', 'Bob'));
   const friends = ann.store.get().contacts;
   const kept = new Map<string, Blob>();
@@ -239,7 +239,7 @@ test('a photo posted before the first friend was there is uploaded before they s
   bob.services.momentsActions.requestMomentsSync(true);
   await eventually(() => expect(postOf(bob, 'Lake')?.images).toEqual(postOf(ann, 'Lake').images));
 
-  // A full disk keeps none of it.
+  // If the disk is full, the photo cannot be kept, so adding it fails.
   ann.store.set('contacts', []);
   goOffline(ann);
   Object.assign(ann.services.mediaCache, { put: async () => {} });

@@ -1,4 +1,4 @@
-/** What the user does in Moments, and what friends' devices ask for: who hears of it, and whom it wakes. */
+/** The actions of the user in the feed, and the answers to friends' devices. Decides who is told and whose device is woken. */
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { App } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
@@ -29,32 +29,32 @@ import {
   type NewMomentsEvent,
 } from '../protocol/controls/momentsEvent';
 import { MAX_INTERACTIONS, type MomentComment, type MomentPost, type MomentVisibility } from '../protocol/moments';
-import { audienceOf, interactionRecipients, isMentioned, whomItAlerts } from './audience';
+import { audienceOf, interactionRecipients, isMentioned, peopleToWake } from './audience';
 import { type CommentRef, isPost, type PostRef } from './feedChanges';
 import { jsonOf } from './feedLimits';
 import { createMomentPhotos, isShareable } from './momentPhotos';
-import { createMomentsOutbox, type MomentsWord } from './momentsOutbox';
+import { createMomentsOutbox, type OutboxEvent } from './momentsOutbox';
 import type { MomentsProfile } from './momentsState';
 import { createPassOn } from './passOn';
 import { deletedBy, isDeletion } from './remoteChange';
 import { createSentPosts } from './sentPosts';
-import { standing } from './standing';
+import { withoutDeleted } from './withoutDeleted';
 
-/** One friend's feed is opened no more often than that. */
-const ANSWER_EVERY_MS = 5_000;
-/** A request that waits for somebody absent takes room in their mailbox. */
-const ASK_ABSENT_EVERY_MS = 3_600_000;
-const ASKED_KEY = 'halvex_moments_asked_v1';
-/** Friends would read no more, and a slow line would be busy with it. */
-const ANSWER_CHARACTERS = 200_000;
-const AT_ONCE = 6;
+/** Each friend's requests for posts are answered at most this often. */
+const MIN_SYNC_ANSWER_INTERVAL_MS = 5_000;
+/** Friends who are offline are asked at most this often, because each request takes room in their mailbox. */
+const OFFLINE_FRIEND_SYNC_INTERVAL_MS = 3_600_000;
+const SYNC_REQUEST_TIMES_KEY = 'halvex_moments_asked_v1';
+/** Limits the size of an answer with posts, because friends' apps ignore longer ones, and a slow connection would be busy for long. */
+const MAX_SYNC_ANSWER_CHARS = 200_000;
+const PARALLEL_SYNC_REQUESTS = 6;
 
 export type MomentDraft = {
   text: string;
   images: readonly MediaDescriptor[];
   location?: string;
   visibility: MomentVisibility;
-  /** Who may see it, or who may not. */
+  /** The friends whom the user selected. Depending on `visibility`, only they may see the post, or only they may not. */
   selectedDids: readonly Did[];
   reminderDids: readonly Did[];
 };
@@ -74,8 +74,8 @@ export function createMomentsActions(deps: Deps) {
   const passOn = createPassOn({ store, services, outbox, friends, now });
   const photos = createMomentPhotos(deps);
   const [inTurn, wordsInTurn, inTurnOf] = [createQueue(), createQueue(), createQueues()];
-  /** Posts whose authors were to be woken, had the user not thought better of it just then. */
-  let notWoken: readonly PostRef[] = [];
+  /** Posts that the user liked and unliked before their authors were notified. The next like of such a post notifies its author. */
+  let likedWithoutAlert: readonly PostRef[] = [];
   const answeredAt = new Map<Did, number>();
 
   const me = () => ({ did: store.get().myIdentity?.did ?? '', name: store.get().myIdentity?.nickname ?? '' });
@@ -87,17 +87,20 @@ export function createMomentsActions(deps: Deps) {
 
   const readAsked = (): Record<Did, number> =>
     Object.fromEntries(
-      Object.entries(readFields(readLocalJson(ASKED_KEY)) ?? {}).map(([did, at]) => [did, readTime(at) ?? 0]),
+      Object.entries(readFields(readLocalJson(SYNC_REQUEST_TIMES_KEY)) ?? {}).map(([did, at]) => [
+        did,
+        readTime(at) ?? 0,
+      ]),
     );
 
-  type Whom = Pick<MomentsWord, 'to' | 'alerts' | 'isLast'>;
-  /** False, with a word to the user, where it cannot be kept until the others have it. */
-  const tell = (post: MomentPost, word: CommentRef, event: NewMomentsEvent, whom: () => Whom): Promise<boolean> =>
+  type Recipients = Pick<OutboxEvent, 'to' | 'alerts' | 'isLast'>;
+  /** Stores an event and sends it to the others. Resolves to false, and tells the user, if there is no room to store it. */
+  const tell = (post: MomentPost, word: CommentRef, event: NewMomentsEvent, whom: () => Recipients): Promise<boolean> =>
     wordsInTurn(async () => {
       const words = [deletedName(me().did, post, word)];
       try {
         const { wokeNobody } = await outbox.tell({ text: encodeMomentsControl(event), post, words, ...whom() });
-        if (wokeNobody) notWoken = [...notWoken, post];
+        if (wokeNobody) likedWithoutAlert = [...likedWithoutAlert, post];
         return true;
       } catch (error) {
         services.toast(errorMessageFor(error, 'common.storageFull'));
@@ -105,24 +108,33 @@ export function createMomentsActions(deps: Deps) {
       }
     });
 
-  /** It goes from sight at once. The others hear first, though: whenever the page ends, its user sees what they see. */
-  async function takeBack(post: MomentPost, word: CommentRef, event: NewMomentsEvent, comment?: MomentComment) {
+  /**
+   * Deletes a like or comment. It is hidden immediately, but only deleted after the event for the others was stored. If the page closes
+   * before that, it is shown again here, as on all other devices.
+   */
+  async function deleteCommentOrLike(
+    post: MomentPost,
+    word: CommentRef,
+    event: NewMomentsEvent,
+    comment?: MomentComment,
+  ) {
     const { momentsStore } = services;
     const show = momentsStore.hide(post, word);
-    // The author passes it on to everybody who has the post, so they hear of it even if they are no friend any more.
+    // The author of the post gets the event even if they are not a friend any more, because their device tells everybody else who has the
+    // post.
     const people = isMine(post) ? friends() : [...toDidSet([...friends(), post.authorDid])];
     const to = interactionRecipients(post, me().did, people, comment);
-    if (await tell(post, word, event, () => ({ to, isLast: true }))) momentsStore.deleteWord(post, word);
+    if (await tell(post, word, event, () => ({ to, isLast: true }))) momentsStore.deleteCommentOrLike(post, word);
     show();
   }
 
   /**
-   * Everybody who was sent a post hears that it is gone, also where the page ended right after the user deleted it, and where another
-   * device of the account did.
+   * Tells everybody who got a post that it was deleted. Also needed if the page closed right after the deletion, or if another device of
+   * this account deleted the post.
    */
   async function tellDeleted(): Promise<void> {
     const sent = await sentPosts.ids();
-    // No backup says it: whoever may see a post is taken to have it.
+    // Backups do not say who got a post, so everybody who may see it is assumed to have it.
     for (const post of store.get().moments.posts)
       if (isMine(post) && !sent.includes(post.id)) await sentPosts.note([post], audienceOf(post, friends()));
     for (const post of services.momentsStore.deletedAmong(sent.map((id) => ({ id, authorDid: me().did })))) {
@@ -131,10 +143,10 @@ export function createMomentsActions(deps: Deps) {
       await outbox.tell({ text, to, post, isLast: true }, sentPosts.forgetting(post));
     }
   }
-  const settle = () =>
+  const tellDeletedInTurn = () =>
     void inTurn(tellDeleted).catch((error) => console.warn('[Moments] not told yet what was deleted', error));
 
-  /** Whoever deleted the post, and wherever. */
+  /** Deletes the photos of deleted posts, also if a friend or another device deleted the post. Returns the function that stops this. */
   function clearUpPhotos(): () => void {
     let last = store.get().moments.posts;
     return watch(
@@ -148,16 +160,16 @@ export function createMomentsActions(deps: Deps) {
     );
   }
 
-  /** False, with the reason shown, where nobody would hear of it. */
-  function mayTell(): boolean {
+  /** Returns false, and tells the user why, if nothing can be sent because the account has moved to another device. */
+  function canSend(): boolean {
     const why = whyNothingLeaves();
     if (why) services.toast(translate(why));
     return !why;
   }
 
-  /** The newest words under each: whoever reads it takes a hundred. */
+  /** The posts that a friend may see, with their newest likes and comments, because receivers accept only a limited number. */
   function answerFor(viewer: Did, since: number): MomentPost[] {
-    let room = ANSWER_CHARACTERS;
+    let room = MAX_SYNC_ANSWER_CHARS;
     return services.momentsStore
       .getVisiblePostsForPeer(viewer, since, MAX_SYNCED_POSTS)
       .filter(isShareable)
@@ -174,9 +186,9 @@ export function createMomentsActions(deps: Deps) {
 
   async function answer(viewer: Did, since: number): Promise<void> {
     const lastAt = answeredAt.get(viewer) ?? Number.NEGATIVE_INFINITY;
-    if (now() - lastAt < ANSWER_EVERY_MS || !friends().includes(viewer)) return;
+    if (now() - lastAt < MIN_SYNC_ANSWER_INTERVAL_MS || !friends().includes(viewer)) return;
     answeredAt.set(viewer, now());
-    await photos.uploadAllKept().catch((error) => console.warn('[Moments] photos not uploaded yet', error));
+    await photos.uploadAllLocalPhotos().catch((error) => console.warn('[Moments] photos not uploaded yet', error));
     const posts = answerFor(viewer, since);
     if (!posts.length) return;
     await sentPosts.note(posts, [viewer]);
@@ -186,7 +198,7 @@ export function createMomentsActions(deps: Deps) {
   async function apply(event: MomentsEvent, { senderDid, relayedAt }: Arrival): Promise<{ isStored?: Promise<void> }> {
     const { contacts, moments } = store.get();
     const contact = findContact(contacts, senderDid);
-    // Never the user's own name for them: comments travel on from here.
+    // Uses the name that this person gave themselves, not the user's private name for them, because comments are passed on to others.
     const name = contact?.name.trim() || didFallbackName(senderDid);
     const receipt = {
       sender: { did: senderDid, name, avatar: contact?.avatarRef },
@@ -195,12 +207,13 @@ export function createMomentsActions(deps: Deps) {
     };
     if (isDeletion(event)) {
       const names = deletedBy(event, receipt, moments.posts);
-      const isHere = standing(moments, describeDeleted(names), receipt.me) !== moments;
-      // Strangers could otherwise fill the list of what was deleted with names of things that were never here.
+      const isHere = withoutDeleted(moments, describeDeleted(names), receipt.me) !== moments;
+      // Deletions by people who are not friends only count for entries that exist here. Otherwise strangers could fill the list of deleted
+      // entries.
       if (!isHere && !includesDid(friends(), senderDid)) return {};
       await outbox.drop(names);
     }
-    await passOn.takenBack(event, senderDid);
+    await passOn.passOnDeletion(event, senderDid);
     const isStored = services.momentsStore.applyRemoteEvent(event, receipt);
     passOn.said(event, moments.posts);
     return { isStored };
@@ -208,10 +221,10 @@ export function createMomentsActions(deps: Deps) {
 
   return {
     addPhoto: photos.add,
-    /** That were added, and then not posted. */
+    /** Deletes photos that were uploaded for a post that was not published. */
     dropPhotos,
 
-    /** Fails with a text for the user, and then nobody gets it. */
+    /** Publishes a post. Rejects with a text for the user if it cannot be stored, and then nobody gets it. */
     async publish({ text, images, location, visibility, selectedDids, reminderDids }: MomentDraft): Promise<void> {
       mustBeHere();
       const { did, name } = me();
@@ -240,16 +253,16 @@ export function createMomentsActions(deps: Deps) {
       }
     },
 
-    /** A theme, or a photo of the user's own, which is then shown instead. */
+    /** Changes the cover picture to a theme or to the user's own photo. */
     changeCover(cover: Pick<MomentsProfile, 'coverTheme'> | Required<Pick<MomentsProfile, 'coverMedia'>>): void {
       const { coverMedia } = store.get().moments.profile;
       const isKept = services.momentsStore.updateProfile({ coverMedia: undefined, ...cover });
-      // The next page would still show the former one.
+      // The former photo is only deleted if the change was stored, because the next page would otherwise still show it.
       if (coverMedia && isKept) dropPhotos([coverMedia]);
     },
 
     toggleLike(post: MomentPost): void {
-      if (!mayTell()) return;
+      if (!canSend()) return;
       const { did, name } = me();
       const isMeant = isPost(post);
       const event = { action: 'like', postId: post.id, postAuthorDid: post.authorDid, name } as const;
@@ -258,7 +271,7 @@ export function createMomentsActions(deps: Deps) {
         .moments.posts.find(isMeant)
         ?.likes.find((one) => sameDid(one.did, did));
       if (given) {
-        void takeBack(post, likeRef(did, given.createdAt), { ...event, liked: false, at: now() });
+        void deleteCommentOrLike(post, likeRef(did, given.createdAt), { ...event, liked: false, at: now() });
         return;
       }
       const toggle = () => services.momentsStore.toggleLike(post, did, name);
@@ -266,16 +279,16 @@ export function createMomentsActions(deps: Deps) {
       if (!like) return;
       const liked = { ...event, liked: true, at: like.createdAt };
       const isTold = tell(post, likeRef(did, like.createdAt), liked, () => {
-        const alerts = isFirst || notWoken.some(isMeant) ? whomItAlerts(post, did) : [];
-        notWoken = notWoken.filter((one) => !isMeant(one));
+        const alerts = isFirst || likedWithoutAlert.some(isMeant) ? peopleToWake(post, did) : [];
+        likedWithoutAlert = likedWithoutAlert.filter((one) => !isMeant(one));
         return { to: interactionRecipients(post, did, friends()), alerts };
       });
       void isTold.then((isKept) => isKept || toggle());
     },
 
-    /** `answered`: the comment to which this one is the answer. False when it was not taken. */
+    /** `answered` is the comment to which the new one is an answer. Returns false if the comment was refused. */
     comment(post: MomentPost, text: string, answered?: MomentComment): boolean {
-      if (!mayTell()) return false;
+      if (!canSend()) return false;
       const { did, name } = me();
       const { momentsStore } = services;
       const comment = momentsStore.addComment(post, {
@@ -288,70 +301,80 @@ export function createMomentsActions(deps: Deps) {
       if (!comment) return false;
       const event = { action: 'comment', postId: post.id, comment, postAuthorDid: post.authorDid } as const;
       const to = interactionRecipients(post, did, friends(), comment);
-      void tell(post, comment, event, () => ({ to, alerts: whomItAlerts(post, did, comment) })).then(
-        (isKept) => isKept || momentsStore.deleteWord(post, comment),
+      void tell(post, comment, event, () => ({ to, alerts: peopleToWake(post, did, comment) })).then(
+        (isKept) => isKept || momentsStore.deleteCommentOrLike(post, comment),
       );
       return true;
     },
 
     async deletePost(post: MomentPost): Promise<void> {
-      if (!mayTell()) return;
+      if (!canSend()) return;
       const show = services.momentsStore.hide(post);
-      // Whenever the page ends, it is known who has yet to hear.
+      // The readers of the post are noted before it is deleted, so that they are told even if the page closes in between.
       await sentPosts.note([post], audienceOf(post, friends()));
       services.momentsStore.deletePost(post);
       show();
-      settle();
+      tellDeletedInTurn();
     },
 
     async deleteComment(post: MomentPost, comment: MomentComment): Promise<void> {
-      if (!mayTell()) return;
+      if (!canSend()) return;
       const named = { commentId: comment.id, commentAuthorDid: comment.authorDid, postAuthorDid: post.authorDid };
-      await takeBack(post, comment, { action: 'del_comment', postId: post.id, ...named, at: now() }, comment);
+      await deleteCommentOrLike(
+        post,
+        comment,
+        { action: 'del_comment', postId: post.id, ...named, at: now() },
+        comment,
+      );
     },
 
-    /** Asks friends for their posts: everybody when the user wants it, else those who can answer now. False when nobody was asked. */
+    /**
+     * Asks friends for their posts. If the user wants it, all friends are asked, and otherwise those who are online or were not asked
+     * recently. Returns false if nobody was asked.
+     */
     requestMomentsSync(isWanted = false): boolean {
       if (!isConnected(store.get(), services.session)) return false;
-      // Friends answer the device that they heard last, in their chats as well. And all of them would see that somebody is there.
+      // A request shows friends that the user is online, and makes them send chat messages to this device as well. So it needs the user's
+      // wish if they are hidden or use another device.
       if (!isWanted && (isHidden() || !services.otherDevice.mayTell())) return false;
       const asked = readAsked();
       const { presenceByDid } = store.get();
       const isDue = ({ did }: Contact) =>
-        isContactOnline({ did }, presenceByDid) || now() - (asked[normalizeDid(did)] ?? 0) >= ASK_ABSENT_EVERY_MS;
+        isContactOnline({ did }, presenceByDid) ||
+        now() - (asked[normalizeDid(did)] ?? 0) >= OFFLINE_FRIEND_SYNC_INTERVAL_MS;
       const dids = selectFriends(store.get())
         .filter((friend) => isWanted || isDue(friend))
         .map(({ did }) => normalizeDid(did));
       const text = encodeMomentsControl({ action: 'sync_req', since: 0, at: now() });
       const ask = async (did: Did) => {
         const { outcome } = await services.sendControl(did, text);
-        if (outcome === 'sent') writeLocalJson(ASKED_KEY, { ...readAsked(), [did]: now() });
+        if (outcome === 'sent') writeLocalJson(SYNC_REQUEST_TIMES_KEY, { ...readAsked(), [did]: now() });
       };
-      void fewAtOnce(AT_ONCE, dids, ask);
+      void fewAtOnce(PARALLEL_SYNC_REQUESTS, dids, ask);
       return dids.length > 0;
     },
 
-    /** Resolves once it is stored: the gateway forgets it then. */
+    /** Handles an event of a friend. Resolves when it is stored, because the gateway then deletes its copy. */
     async takeEvent(event: MomentsEvent, arrival: Arrival): Promise<void> {
       if (event.action === 'sync_req') return void answer(arrival.senderDid, event.since);
-      // What the same friend said next is stored together with it.
+      // The events of a friend are applied in order, but the next one does not wait until this one is saved.
       const { isStored } = await inTurnOf(arrival.senderDid, () => apply(event, arrival));
       await isStored;
     },
 
-    /** With each new connection. */
+    /** Called after each login. Sends what could not be sent before. */
     async flush(): Promise<void> {
-      settle();
+      tellDeletedInTurn();
       await outbox.flush();
-      await photos.uploadAllKept();
+      await photos.uploadAllLocalPhotos();
     },
 
     start(): () => void {
       const undo = [
         services.momentsStore.start(),
         clearUpPhotos(),
-        // Another device may have deleted some.
-        watch(store, ({ moments }) => moments.deleted, settle),
+        // Another device of the account may have deleted posts, and their readers must be told.
+        watch(store, ({ moments }) => moments.deleted, tellDeletedInTurn),
       ];
       return () => {
         for (const end of undo.reverse()) end();

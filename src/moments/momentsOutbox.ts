@@ -1,6 +1,6 @@
 /**
- * What the user says and deletes in Moments, until every friend's mailbox has it. One event is one stored job with those whom it has
- * still to reach. Each friend gets them in their order: a comment is of no use before its post.
+ * Stores posts, comments, likes and deletions until they have reached the mailboxes of all their recipients. Each event is one stored job
+ * with its remaining recipients. A friend gets the events in their order, because a comment is useless before its post.
  */
 
 import type { KvChanges } from '../device/kv';
@@ -16,32 +16,35 @@ import { deletedName } from '../messaging/stored/deletedMoments';
 import type { PostRef } from './feedChanges';
 import type { SentPosts } from './sentPosts';
 
-/** Chat messages never wait behind two hundred friends. */
-const AT_ONCE = 6;
-/** As long as gateways keep mail. */
-const LIFETIME_MS = 30 * 86_400_000;
+/** Events are sent to only a few friends at a time, so that chat messages need not wait behind hundreds of them. */
+const PARALLEL_DELIVERIES = 6;
+/** Events are given up after this time, because gateways keep envelopes for just as long. */
+const MAX_OUTBOX_AGE_MS = 30 * 86_400_000;
 
-export type MomentsWord = {
+export type OutboxEvent = {
   text: string;
   to: readonly Did[];
-  /** Those whose device it wakes: they will find something new. */
+  /** The recipients whose device is woken, because it has something new to show. */
   alerts?: readonly Did[];
   post: PostRef;
-  /** What is said under it, by name. */
+  /** The names (`deletedName`) of the likes and comments that this event is about. */
   words?: readonly string[];
-  /** The post itself goes along. */
+  /** True if the event contains the post itself. */
   isWhole?: boolean;
   /**
-   * These words are gone, or the post with all of them: nobody needs what was said of them before, and everybody who may have them hears
-   * of this.
+   * True for a deletion. Earlier events about the deleted entries are not sent any more, and the deletion is also sent to people who are
+   * not friends any more.
    */
   isLast?: boolean;
 };
-type Job = QueueJob & MomentsWord;
+type Job = QueueJob & OutboxEvent;
 
-/** The gateway tells whoever wakes somebody absent, and that stands in the chat with them. Of fan-outs it tells nothing. */
+/**
+ * If an envelope wakes a person who is offline, the gateway reports that, and the chat would show it. For a fan-out it reports nothing, so
+ * one with a single recipient is used.
+ */
 const handOver =
-  ({ alerts }: MomentsWord): HandOver =>
+  ({ alerts }: OutboxEvent): HandOver =>
   (gateway, envelope) =>
     includesDid(alerts, envelope.recipient_did)
       ? gateway.deliverFanout([envelope.recipient_did], { ...envelope, notify: true })
@@ -56,19 +59,19 @@ type Deps = App &
 
 export function createMomentsOutbox({ store, services, clock, nextMessageId, sentPosts, ...queueDeps }: Deps) {
   const queue = createPersistentQueue<Job>('halvex_moments_outbox_v1', queueDeps);
-  const postman = createPostman({ store, services, sender: 'Moments', atOnce: AT_ONCE });
+  const postman = createPostman({ store, services, sender: 'Moments', atOnce: PARALLEL_DELIVERIES });
   let timer: ReturnType<typeof setTimeout> | undefined;
   const nameOf = (post: PostRef) => deletedName(store.get().myIdentity?.did ?? '', post);
 
-  /** Without those whom the user has blocked or removed while it waited. */
-  function stillMeant({ to, isLast }: Job): readonly Did[] {
+  /** The recipients without people whom the user has blocked or removed since. Deletions are still sent to them. */
+  function remainingRecipients({ to, isLast }: Job): readonly Did[] {
     const friends = toDidSet(selectFriends(store.get()).map(({ did }) => did));
     return isLast ? to : to.filter((did) => friends.has(normalizeDid(did)));
   }
 
-  /** Answers whom it did not reach. */
+  /** Sends an event and stores who still lacks it. Resolves to the recipients whom it did not reach. */
   async function send(job: Job, heldUp: ReadonlySet<Did>): Promise<Did[]> {
-    const meant = stillMeant(job);
+    const meant = remainingRecipients(job);
     const to = meant.filter((did) => !heldUp.has(did));
     if (job.isWhole) await sentPosts.note([job.post], to);
     const reached = toDidSet(await postman.deliverToEach(to, job.text, handOver(job)));
@@ -77,12 +80,12 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
       const stored = jobs[job.id];
       if (!stored) return;
       stored.to = meant.filter(isLeft);
-      if (!stored.to.length || clock.isOver(stored.createdAt + LIFETIME_MS)) delete jobs[job.id];
+      if (!stored.to.length || clock.isOver(stored.createdAt + MAX_OUTBOX_AGE_MS)) delete jobs[job.id];
     });
     return to.filter(isLeft);
   }
 
-  async function pass() {
+  async function sendAll() {
     const heldUp = new Set<Did>();
     for await (const job of queue.oneByOne()) {
       if (!postman.isReady()) return;
@@ -92,9 +95,9 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
     if (heldUp.size) timer = setTimeout(flush, postman.pauseFor([...heldUp]));
   }
 
-  const flush = queue.createFlush(pass);
+  const flush = queue.createFlush(sendAll);
 
-  /** Nothing more is said of what bears these names, and with a post of anything under it. */
+  /** Removes jobs about the entries with these names. The name of a post also matches all events about its likes and comments. */
   const drop = (names: readonly string[], isOver: (job: Job) => boolean) =>
     queue.update((jobs) => {
       const isAbout = ({ post, words = [] }: Job) => names.some((name) => [nameOf(post), ...words].includes(name));
@@ -104,19 +107,19 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
     });
 
   return {
-    /** With each new connection. */
+    /** Called after each login, to send events that are still waiting. */
     flush(): Promise<void> {
       postman.tryAgain();
       return flush();
     },
 
     /**
-     * Stored when this resolves, in one step with what changes `beside` it: it leaves now or with a later connection. `wokeNobody`: it takes
-     * something back before that had woken those whom it was to wake.
+     * Stores an event, in one transaction with the changes in `beside`, and sends it now or after the next login. `wokeNobody` is true if
+     * the event deletes an entry before its recipients were notified of it.
      */
-    async tell(event: MomentsWord, beside: KvChanges = []): Promise<{ wokeNobody: boolean }> {
+    async tell(event: OutboxEvent, beside: KvChanges = []): Promise<{ wokeNobody: boolean }> {
       const [conversationId] = event.to;
-      // Two tabs may each tell something in the same millisecond.
+      // Two tabs may send an event in the same millisecond, so the id must not depend on the time alone.
       const id = signalIdAfter(nextMessageId());
       if (conversationId) await queue.enqueue({ id, conversationId, ...event }, beside);
       else await queue.update(() => {}, beside);
@@ -125,7 +128,7 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
       return { wokeNobody: over.some(({ to, alerts }) => to.some((did) => includesDid(alerts, did))) };
     },
 
-    /** Somebody else has deleted them. */
+    /** Called when somebody else has deleted these entries. Deletions in the outbox stay. */
     drop: async (names: readonly string[]): Promise<void> => void (await drop(names, ({ isLast }) => !isLast)),
 
     stop: (): void => clearTimeout(timer),

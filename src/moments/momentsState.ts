@@ -1,10 +1,10 @@
-/** What this device knows of Moments. `momentsStore` alone changes it, and keeps it. */
+/** The state of the feed. Only `momentsStore` changes and stores it. */
 import type { AppState } from '../foundation/app';
 import type { Did, MediaDescriptor } from '../foundation/records';
 import type { MomentPost } from '../protocol/moments';
 
 export type MomentNotice = {
-  /** The same for the same event, however often it arrives. */
+  /** The id of a notice. It is always the same for the same event, so that an event that arrives twice gives one notice. */
   id: string;
   kind: 'post' | 'mention' | 'like' | 'comment';
   postId: string;
@@ -22,27 +22,27 @@ export type CoverTheme = (typeof COVER_THEMES)[number];
 
 export type MomentsProfile = {
   coverTheme: CoverTheme;
-  /** The user's own photo, shown instead of the theme. */
+  /** The user's own photo. If set, it is shown instead of the theme. */
   coverMedia?: MediaDescriptor;
   signature: string;
 };
 
-/** The newest posts and notices come first. */
+/** Posts and notices are sorted, the newest first. */
 export type MomentsState = {
   posts: readonly MomentPost[];
   notices: readonly MomentNotice[];
   profile: MomentsProfile;
-  /** What is gone from the user's own album, by name. */
+  /** The names (`deletedName`) of the user's own posts that were deleted, and of deleted comments and likes under their posts. */
   deleted: readonly string[];
 };
 
-/** Stored as it stands, and shown in the user's language. */
-export const FIRST_SIGNATURE = '记录生活，端到端加密仅好友可见';
+/** This text is stored as it is, but shown in the user's language. */
+export const DEFAULT_SIGNATURE = '记录生活，端到端加密仅好友可见';
 
 export const emptyMoments: MomentsState = {
   posts: [],
   notices: [],
-  profile: { coverTheme: 'aurora', signature: FIRST_SIGNATURE },
+  profile: { coverTheme: 'aurora', signature: DEFAULT_SIGNATURE },
   deleted: [],
 };
 

@@ -25,7 +25,7 @@ function openTab(records = createSharedRecords()) {
     feed()
       .posts.map(({ text }) => text)
       .sort();
-  /** From a friend's device, until it is stored. */
+  /** An event from a friend's device. Resolves when it is stored. */
   async function receive(event: NewMomentsEvent, from = BEA, at = now) {
     const sender = { did: from, name: from === BEA ? 'Bea' : 'Cal' };
     const stored = moments.applyRemoteEvent({ kind: 'moments', ...event } as never, { sender, me: ME, at });
@@ -56,7 +56,7 @@ const post = (id: string, more: Partial<MomentPost> = {}): MomentPost => ({
   ...more,
 });
 
-test('two tabs that write at the same time keep each other’s posts, and what one deletes stays away', async () => {
+test('two tabs that save at the same time keep each other’s posts, and a post that one of them deletes stays deleted', async () => {
   const records = createSharedRecords();
   const [mine, other] = [openTab(records), openTab(records)];
   for (let i = 0; i < 10; i++) {
@@ -78,13 +78,13 @@ test('two tabs that write at the same time keep each other’s posts, and what o
   expect(mine.texts()).toEqual(other.texts());
   expect(mine.texts()).not.toContain('own 3');
 
-  // The account has left in a third tab.
+  // The user signs out in a third tab.
   records.clear();
   records.settle();
   expect([mine.texts(), openTab(records).texts()]).toEqual([[], []]);
 });
 
-test('what one tab has just done, another may undo', async () => {
+test('a like or post of one tab can be removed in another tab immediately afterwards', async () => {
   const records = createSharedRecords();
   const [mine, other] = [openTab(records), openTab(records)];
   const kept = mine.moments.createPost(draft('liked'))!;
@@ -98,7 +98,7 @@ test('what one tab has just done, another may undo', async () => {
     expect(tab.feed().posts).toMatchObject([{ text: 'liked', likes: [] }]);
 });
 
-test('a friend who posts a lot takes neither the user’s album nor the storage of the app', async () => {
+test('a friend who posts a lot displaces none of the user’s own posts and does not fill the storage', async () => {
   const tab = openTab();
   const own = tab.moments.createPost(draft('my album'))!;
   const image: MediaDescriptor = {
@@ -120,7 +120,7 @@ test('a friend who posts a lot takes neither the user’s album nor the storage 
   expect(JSON.stringify(kept).length).toBeLessThan(1_500_000);
 });
 
-test('what one friend posts and says in plenty costs the others neither their posts nor their words', async () => {
+test('a friend who posts and comments a lot does not displace the posts, comments and notices of other friends', async () => {
   const tab = openTab(createSharedRecords(100_000));
   const own = tab.moments.createPost(draft('my album'))!;
   const say = (from: string, id: string, text: string) =>
@@ -147,7 +147,7 @@ test('what one friend posts and says in plenty costs the others neither their po
   hasAll();
 });
 
-test('where storage is full, old posts of others make room; an own post without any is refused', async () => {
+test('if the storage is full, old posts of others are dropped, and a post that is too large is refused', async () => {
   const tab = openTab(createSharedRecords(20_000));
   const posts = Array.from({ length: 30 }, (_, i) => post(`p${i}`, { text: 'x'.repeat(1_000), createdAt: T + i }));
   now += 1_000;
@@ -158,7 +158,7 @@ test('where storage is full, old posts of others make room; an own post without 
   expect(tab.feed().posts.filter(({ authorDid }) => authorDid === ME)).toMatchObject([{ text: 'short' }]);
 });
 
-test('words under the own name that find no room hold in this tab, and the user reads so', () => {
+test('a signature that cannot be stored is still shown in this tab, and the user is told', () => {
   const told = vi.fn();
   const stop = onUnstored(told);
   for (const [room, isKept] of [
@@ -173,7 +173,7 @@ test('words under the own name that find no room hold in this tab, and the user 
   stop();
 });
 
-test('comments stand in the order in which they were written, whatever is heard of first', async () => {
+test('comments are sorted by the time of writing, even if they arrive in another order', async () => {
   const { moments, feed, receive } = openTab();
   const own = moments.createPost(draft('lake'))!;
   now += 1_000;
@@ -183,12 +183,12 @@ test('comments stand in the order in which they were written, whatever is heard 
   expect(feed().posts[0]?.comments.map(({ text }) => text)).toEqual(['first', 'second']);
 });
 
-test('events change what their sender may change, once, at a time that can be true', async () => {
+test('a friend’s event changes only what that friend may change, only once, and with a plausible time', async () => {
   const { moments, feed, receive } = openTab();
   const own = moments.createPost(draft('for Bea', { visibility: 'include', visibleDids: [BEA] }))!;
   const find = (id: string, author = BEA) => feed().posts.find((one) => one.id === id && one.authorDid === author);
 
-  // Somebody else was quicker with the same id.
+  // Cal has used the same post id before Bea.
   await receive({ action: 'post', post: post('p', { text: 'false', authorDid: CAL }) }, CAL);
   await receive({ action: 'post', post: post('p', { createdAt: T * 2, reminderDids: [ME.toUpperCase()] }) });
   await receive({ action: 'post', post: post('p') });
@@ -236,7 +236,7 @@ test('events change what their sender may change, once, at a time that can be tr
   expect(feed().notices.filter(({ postId }) => postId === 'p')).toEqual([]);
 });
 
-test('what was deleted comes back with no late letter and no answer, and nobody is told of it', async () => {
+test('a deleted post, comment or like does not come back with a late event, and causes no notice', async () => {
   const records = createSharedRecords();
   const { moments, feed, receive } = openTab(records);
   const own = moments.createPost(draft('lake'))!;
@@ -246,7 +246,7 @@ test('what was deleted comes back with no late letter and no answer, and nobody 
   await receive(said);
   await receive(hers);
   expect(feed().notices).toHaveLength(1);
-  moments.deleteWord(own, comment);
+  moments.deleteCommentOrLike(own, comment);
   await receive({ action: 'del_comment', postId: 'hers', commentId: 'c', at: T });
   for (let round = 0; round < 2; round++) {
     await receive(said);
@@ -258,7 +258,7 @@ test('what was deleted comes back with no late letter and no answer, and nobody 
   expect(feed().posts).toHaveLength(1);
   expect(openTab(records).feed().posts).toHaveLength(1);
 
-  // Whoever takes their like back may give another one.
+  // A person who took a like back can like the post again.
   const like = { action: 'like', postId: own.id, postAuthorDid: ME, liked: true } as const;
   await receive({ ...like, at: T + 1 });
   const former = { ...feed().posts[0]!.likes[0]! };
@@ -270,7 +270,7 @@ test('what was deleted comes back with no late letter and no answer, and nobody 
   expect(feed().posts[0]!.likes).not.toEqual([former]);
 });
 
-test('a lively album leaves the newest posts of friends their room, and loses likes before comments', async () => {
+test('many likes and comments on the user’s posts leave room for new posts of friends, and likes are dropped before comments', async () => {
   const tab = openTab(createSharedRecords(100_000));
   const by = (i: number) => ({ authorDid: `did:quor:${i}`, authorName: 'Friend', createdAt: T });
   for (let i = 0; i < 20; i++) {
@@ -290,7 +290,7 @@ test('a lively album leaves the newest posts of friends their room, and loses li
   expect(posts.flatMap(({ likes }) => likes).length).toBeLessThan(600);
 });
 
-test('two people’s comments with one id are two comments', async () => {
+test('two comments with the same id by different authors are kept apart', async () => {
   const { moments, feed, receive } = openTab();
   const own = moments.createPost(draft('mine'))!;
   const say = (id: string, text: string, from = BEA) =>
@@ -305,7 +305,7 @@ test('two people’s comments with one id are two comments', async () => {
   await receive({ action: 'del_comment', postId: own.id, commentId: 'c', at: T }, CAL);
   expect(texts()).toEqual(['hers']);
 
-  // Whoever wrote the post tells whose comment went.
+  // The author of a post can delete any comment under it, and the event names the comment's author.
   const hers = post('p', {
     comments: [ME, CAL].map((by) => ({ id: 'c', text: by, authorDid: by, authorName: '', createdAt: T })),
   });
@@ -315,7 +315,7 @@ test('two people’s comments with one id are two comments', async () => {
   expect(feed().posts.find(({ id }) => id === 'p')?.comments).toMatchObject([{ authorDid: ME }]);
 });
 
-test('the own album goes to another device, before and after its account runs there, without what was deleted', async () => {
+test('the user’s own posts move to another device by a backup, without posts that were deleted since', async () => {
   const old = openTab();
   for (const text of ['one', 'two', 'three']) old.moments.createPost(draft(text));
   await old.receive({ action: 'post', post: post('hers') });
@@ -333,7 +333,7 @@ test('the own album goes to another device, before and after its account runs th
   phone.moments.updateProfile({ signature: 'newer' });
   phone.moments.takeIn(JSON.parse(packed), ME);
   expect([phone.texts(), phone.feed().profile.signature]).toEqual([['four', 'one', 'three'], 'newer']);
-  // Nor does it come back to a device that has only heard what the account's copy says.
+  // A deleted post also disappears from a device that only learns of the deletion from the account's copy at the gateway.
   const { deleted } = phone.feed();
   const [third, other] = [createSharedRecords(), openTab(createSharedRecords())];
   const late = openTab(third);
@@ -342,16 +342,16 @@ test('the own album goes to another device, before and after its account runs th
   createDeletedMoments(third.openTab()).add(deleted);
   third.settle();
   expect([late.texts(), other.texts()]).toEqual([['one', 'three'], expect.arrayContaining(['two'])]);
-  // A damaged file must not keep the feed from being drawn.
+  // An invalid time in a damaged backup must not break the feed.
   phone.moments.takeIn({ posts: [post('wild', { authorDid: ME, createdAt: 1e300 })] }, ME);
   expect(new Date(phone.feed().posts[0]!.createdAt).getTime()).not.toBeNaN();
   phone.moments.deletePost({ id: 'wild', authorDid: ME });
-  // Another account of the same person.
+  // A backup with posts of another account adds nothing.
   phone.moments.takeIn(JSON.parse(packed), CAL);
   expect(phone.texts()).toHaveLength(3);
 });
 
-test('posts for which there is no room do not come halfway, and say so', () => {
+test('a backup whose posts do not fit into the storage adds none of them and fails with an error', () => {
   const old = openTab();
   for (const text of ['one', 'two', 'three']) old.moments.createPost(draft(text.repeat(200)));
   const packed = JSON.parse(JSON.stringify(old.moments.pack()));

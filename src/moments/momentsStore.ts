@@ -1,6 +1,6 @@
 /**
- * The only one that changes `moments` in the state, and what is stored of it. All tabs share the same records, and each writes them
- * whole: it applies its own changes to what is stored at that moment.
+ * Changes the state `moments` and its stored records, which nothing else writes. All tabs share these records and write them as a whole, so
+ * each tab first takes over what is stored and then applies its own changes.
  */
 import { tellUnstored } from '../device/deviceSetting';
 import type { Store } from '../foundation/app';
@@ -40,16 +40,19 @@ import { newestNotices, newestPosts } from './feedLimits';
 import { emptyMoments, type MomentsProfile } from './momentsState';
 import { newMomentId } from './newMomentId';
 import { deletedBy, isDeletion, type Receipt, remoteChange } from './remoteChange';
-import { standing } from './standing';
 import { createStoredFeed, type LocalRecords, localRecords, readDeleted, readProfile } from './storedFeed';
+import { withoutDeleted } from './withoutDeleted';
 
-/** Each write takes the whole list, so that all events of a moment share one. */
-const TOGETHER_MS = 100;
-/** Two tabs may write at the same time, neither of which has seen the other's. So long each one looks after its own changes. */
-const LOOK_AFTER_MS = 3_000;
+/** Saving waits this long, so that events that arrive together are saved at once. Each save writes the whole list. */
+const FEED_SAVE_DELAY_MS = 100;
+/**
+ * If two tabs save at the same moment, the changes of one are lost. For this time after saving, each tab checks that its changes are still
+ * stored, and applies them again if not.
+ */
+const OWN_CHANGES_CHECK_PERIOD_MS = 3_000;
 
-const MOST_IMAGES = 9;
-const MOST_OF_A_COMMENT = 500;
+const MAX_IMAGES_PER_POST = 9;
+const MAX_COMMENT_CHARS = 500;
 
 export type NewPost = Omit<MomentPost, 'id' | 'createdAt' | 'likes' | 'comments'>;
 export type NewComment = Omit<MomentComment, 'id' | 'createdAt'>;
@@ -61,47 +64,50 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   const deleted = createDeletedMoments(records);
   let changes: { id: string; change: FeedChange; storedAt: number }[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** Whoever handed in an event that is not stored yet. */
+  /** Called when the events that they belong to are saved. */
   let waiting: (() => void)[] = [];
 
   const me = () => store.get().myIdentity?.did ?? '';
   const getState = () => store.get().moments;
-  /** What the user is deleting right now. */
-  let leaving: readonly string[] = [];
+  /** The names of entries that the user is deleting at this moment. */
+  let hiddenNames: readonly string[] = [];
   const known = () => {
     const all = deleted.load();
-    return leaving.length ? describeDeleted([...all.names, ...leaving]) : all;
+    return hiddenNames.length ? describeDeleted([...all.names, ...hiddenNames]) : all;
   };
-  const stand = (feed: Feed): Feed => standing(feed, known(), me());
+  const withoutDeletedEntries = (feed: Feed): Feed => withoutDeleted(feed, known(), me());
   function show(feed: Feed): void {
-    const { posts, notices } = stand({
+    const { posts, notices } = withoutDeletedEntries({
       posts: newestPosts(feed.posts, me()),
       notices: newestNotices(feed.notices),
     });
     store.set('moments', (old) => ({ ...old, posts, notices, deleted: deleted.own() }));
   }
 
-  /** Shows what is stored now. True when that is not quite what this tab knows. */
-  function catchUp(): boolean {
+  /** Takes over what other tabs have stored. Returns true if this tab has changes that are missing there. */
+  function mergeStored(): boolean {
     const news = stored.news();
     if (!news) {
       const known = getState();
-      const feed = stand(known);
+      const feed = withoutDeletedEntries(known);
       if (feed !== known || known.deleted !== deleted.own()) show(feed);
       return feed !== known;
     }
-    changes = news === 'cleared' ? [] : changes.filter(({ storedAt }) => now() - storedAt < LOOK_AFTER_MS);
+    changes =
+      news === 'cleared' ? [] : changes.filter(({ storedAt }) => now() - storedAt < OWN_CHANGES_CHECK_PERIOD_MS);
     const theirs = stored.load(me());
-    const feed = stand(changes.reduce((all, { id, change }) => (stored.isKnown(id) ? all : change(all)), theirs));
+    const feed = withoutDeletedEntries(
+      changes.reduce((all, { id, change }) => (stored.isKnown(id) ? all : change(all)), theirs),
+    );
     show(feed);
     return feed !== theirs;
   }
 
-  /** False when it finds no room. It then holds in this tab, for as long as that is open. */
+  /** Saves the feed. Returns false if there is no room, and the changes then exist only in this tab. */
   function save(): boolean {
     clearTimeout(timer);
     timer = undefined;
-    catchUp();
+    mergeStored();
     const kept = stored.save(
       getState(),
       me(),
@@ -114,24 +120,27 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     return kept !== null;
   }
 
-  /** Shows it at once. False when it changes nothing. */
-  function begin(change: FeedChange): boolean {
-    const wasBehind = catchUp();
-    const next = stand(change(getState()));
+  /** Shows a change without saving it. Returns false if there is nothing to save. */
+  function applyWithoutSaving(change: FeedChange): boolean {
+    const wasBehind = mergeStored();
+    const next = withoutDeletedEntries(change(getState()));
     if (next === getState()) return wasBehind;
     changes.push({ id: randomHex(4), change, storedAt: Number.POSITIVE_INFINITY });
     show(next);
     return true;
   }
-  const apply = (change: FeedChange): boolean => begin(change) && save();
+  const apply = (change: FeedChange): boolean => applyWithoutSaving(change) && save();
 
-  /** Whatever brings it back later. False when it was not there. */
-  function forget(names: readonly string[]): boolean {
+  /** Marks entries as deleted, so that they stay hidden even if they arrive again. Returns false if none of them was here. */
+  function markDeleted(names: readonly string[]): boolean {
     deleted.add(names);
-    return catchUp();
+    return mergeStored();
   }
 
-  /** A field that is undefined goes. False, and the user reads it, where there is no room: it then holds in this tab alone. */
+  /**
+   * Changes the cover or signature. A field that is undefined is removed. If there is no room to store it, this returns false and tells the
+   * user, and the change exists only in this tab.
+   */
   function updateProfile(patch: Partial<MomentsProfile>): boolean {
     const profile = { ...stored.loadProfile(), ...patch };
     const isKept = stored.saveProfile(profile);
@@ -141,17 +150,20 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   }
 
   return {
-    /** Reads what is stored, and follows the other tabs. The undo forgets it: the next account must not see it. */
+    /**
+     * Loads the stored feed and follows the other tabs. Returns a function that stops this and clears the state, so that the next account
+     * does not see it.
+     */
     start(): () => void {
       const loadProfile = () => store.set('moments', (old) => ({ ...old, profile: stored.loadProfile() }));
-      const follow = () => catchUp() && save();
+      const follow = () => mergeStored() && save();
       show(stored.load(me()));
       loadProfile();
       const leave = records.follow(() => {
         loadProfile();
         follow();
       });
-      // They may say what was deleted on another device.
+      // The list of people may contain entries that were deleted on another device.
       const ignore = onWindowEvent('halvex:people:arrived', follow);
       return () => {
         leave();
@@ -165,15 +177,15 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
 
     updateProfile,
 
-    /** The user's own album and its cover. */
+    /** For a backup: the user's own posts, their profile, and what was deleted. */
     pack: (): unknown => ({
       posts: getState().posts.filter(({ authorDid }) => sameDid(authorDid, me())),
       profile: { ...getState().profile, deleted: deleted.own() },
     }),
 
     /**
-     * Adds the own posts that are not here. Before the first start of their account they are only stored. Fails where there is no room
-     * for them, and adds none then.
+     * Adds the user's own posts from a backup that are missing here. Before the account is opened, they are only stored. Throws, and adds
+     * nothing, if there is no room for them.
      */
     takeIn(packed: unknown, owner: Did): void {
       const { posts, profile } = readFields(packed) ?? {};
@@ -186,23 +198,23 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       let hasRoom = true;
       if (me()) {
         updateProfile(next);
-        hasRoom = !begin(add) || save();
+        hasRoom = !applyWithoutSaving(add) || save();
         if (!hasRoom) apply(all(...news.map(removePost)));
       } else {
         stored.saveProfile(next);
-        hasRoom = stored.save(standing(add(stored.load(owner)), deleted.load(), owner), owner, []) !== null;
+        hasRoom = stored.save(withoutDeleted(add(stored.load(owner)), deleted.load(), owner), owner, []) !== null;
       }
       if (!hasRoom) throw new ErrorForUser('common.storageFull');
     },
 
-    /** Null when the device has no room for it. */
+    /** Returns null if there is no room to store the post. */
     createPost({ text, images, location, ...post }: NewPost): MomentPost | null {
       const createdAt = now();
       const created: MomentPost = {
         id: newMomentId('mom', createdAt),
         ...post,
         text: text.trim(),
-        images: images.slice(0, MOST_IMAGES),
+        images: images.slice(0, MAX_IMAGES_PER_POST),
         location: location?.trim() || undefined,
         likes: [],
         comments: [],
@@ -213,31 +225,31 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       return null;
     },
 
-    /** A post, or what is said under it, is out of sight until the answer is called: whatever was not deleted by then is back. */
+    /** Hides a post, comment or like. The returned function shows it again, unless it was deleted meanwhile. */
     hide(ref: PostRef, word?: CommentRef): () => void {
       const post = findPost(getState().posts, ref);
       const name = deletedName(me(), ref, word);
-      leaving = [...leaving, name];
+      hiddenNames = [...hiddenNames, name];
       show(getState());
       return () => {
-        leaving = leaving.filter((one) => one !== name);
+        hiddenNames = hiddenNames.filter((one) => one !== name);
         if (post) apply(mergePost(post));
       };
     },
 
-    deletePost: (ref: PostRef): void => void (forget([deletedName(me(), ref)]) && save()),
+    deletePost: (ref: PostRef): void => void (markDeleted([deletedName(me(), ref)]) && save()),
     deletedAmong<P extends PostRef>(posts: readonly P[]): P[] {
       const { names } = deleted.load();
       return posts.filter((post) => names.has(deletedName(me(), post)));
     },
 
-    /** Null where the post is gone. `isFirst`: the user likes it, and has not taken that back before. */
+    /** Returns null if the post does not exist any more. `isFirst` is true if the user has not liked the post before. */
     toggleLike(ref: PostRef, did: Did, name: string): { liked: boolean; like: MomentLike; isFirst?: boolean } | null {
       const post = findPost(getState().posts, ref);
       if (!post) return null;
       const given = post.likes.find((one) => sameDid(one.did, did));
       if (given) {
-        if (forget([deletedName(me(), ref, likeRef(did, given.createdAt))])) save();
+        if (markDeleted([deletedName(me(), ref, likeRef(did, given.createdAt))])) save();
         return { liked: false, like: given };
       }
       const endedAt = likesEndedAt(known(), me(), ref, did);
@@ -246,9 +258,9 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       return { liked: true, like: one, isFirst: endedAt === undefined };
     },
 
-    /** Null for a blank text, and where the post is gone. */
+    /** Returns null if the text is blank or the post does not exist any more. */
     addComment(ref: PostRef, comment: NewComment): MomentComment | null {
-      const text = comment.text.trim().slice(0, MOST_OF_A_COMMENT);
+      const text = comment.text.trim().slice(0, MAX_COMMENT_CHARS);
       if (!text || !findPost(getState().posts, ref)) return null;
       const createdAt = now();
       const created = { id: newMomentId('cmt', createdAt), ...comment, text, createdAt };
@@ -256,10 +268,11 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       return findPost(getState().posts, ref) ? created : null;
     },
 
-    /** What somebody said under it. */
-    deleteWord: (ref: PostRef, word: CommentRef): void => void (forget([deletedName(me(), ref, word)]) && save()),
+    /** Deletes a comment or like under a post. */
+    deleteCommentOrLike: (ref: PostRef, word: CommentRef): void =>
+      void (markDeleted([deletedName(me(), ref, word)]) && save()),
 
-    /** Once it has been uploaded. */
+    /** Replaces a photo that existed only on this device after it was uploaded. */
     replacePhoto: (ref: PostRef, cid: string, photo: MediaDescriptor): void =>
       void apply(replacePhoto(ref, cid, photo)),
 
@@ -268,19 +281,19 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     },
     clearNotices: (): void => void apply(removeNotices(getState().notices)),
 
-    /** Resolves once it is stored. */
+    /** Applies an event of a friend. Resolves when the change is stored. */
     applyRemoteEvent(event: MomentsEvent, receipt: Receipt): Promise<void> {
       const hasChanged = isDeletion(event)
-        ? forget(deletedBy(event, receipt, getState().posts))
-        : begin(remoteChange(event, receipt));
-      if (hasChanged) timer ??= setTimeout(save, TOGETHER_MS);
+        ? markDeleted(deletedBy(event, receipt, getState().posts))
+        : applyWithoutSaving(remoteChange(event, receipt));
+      if (hasChanged) timer ??= setTimeout(save, FEED_SAVE_DELAY_MS);
       return new Promise((done) => {
         if (timer === undefined) done();
         else waiting.push(done);
       });
     },
 
-    /** The user's own that this friend may see, the newest first. Who else may is nobody's business. */
+    /** The user's own posts that this friend may see, the newest first. They do not say who else may see them. */
     getVisiblePostsForPeer: (viewer: Did, since = 0, limit = 20): MomentPost[] =>
       getState()
         .posts.filter((post) => sameDid(post.authorDid, me()) && post.createdAt >= since && maySee(post, viewer))

@@ -1,3 +1,3 @@
-/** Posts, comments and notices have ids of this form. */
+/** Creates the id of a post, comment or notice. */
 export const newMomentId = (kind: 'mom' | 'cmt' | 'ntc', at: number): string =>
   `${kind}_${at}_${Math.random().toString(36).slice(2, 7)}`;

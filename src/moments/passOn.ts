@@ -1,6 +1,6 @@
 /**
- * Friends say and take back under the user's posts, and write that to the user alone: they do not all know one another. From here
- * it goes on to everybody who may see the post.
+ * Friends send their likes and comments under the user's posts only to the user, because they need not know each other. The user's device
+ * passes them on to everybody who may see the post.
  */
 import type { App } from '../foundation/app';
 import { sameDid } from '../foundation/did';
@@ -14,12 +14,15 @@ import { findPost, isComment, isPost } from './feedChanges';
 import { isShareable } from './momentPhotos';
 import type { MomentsOutbox } from './momentsOutbox';
 
-/** What is said in the meantime goes together: one letter of a friend makes one to each of the others. */
-const EVERY_MS = 5_000;
-const FIRST_MS = 500;
+/** New likes and comments are collected for this time and passed on together. */
+const COMMENT_FORWARD_INTERVAL_MS = 5_000;
+const COMMENT_FORWARD_DELAY_MS = 500;
 
-/** So long the next letter of a friend waits for each that theirs has cost. */
-const LETTER_MS = 5;
+/**
+ * Each event that is passed on delays the sender's next envelope by this time for each recipient, so that one friend cannot keep the device
+ * busy.
+ */
+const SENDER_DELAY_PER_RECIPIENT_MS = 5;
 
 type Deps = App & {
   outbox: Pick<MomentsOutbox, 'tell'>;
@@ -30,14 +33,14 @@ type Deps = App & {
 const hasLike = ({ likes }: MomentPost, did: Did) => likes.some((one) => sameDid(one.did, did));
 
 export function createPassOn({ store, services, outbox, friends, now }: Deps) {
-  /** Posts with the words of which the others have heard. */
+  /** The posts as the other friends know them, without the likes and comments that were not passed on yet. */
   let before: readonly MomentPost[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastAt = Number.NEGATIVE_INFINITY;
 
   const me = () => store.get().myIdentity?.did ?? '';
 
-  async function tellNews(): Promise<void> {
+  async function passOnCollected(): Promise<void> {
     timer = undefined;
     lastAt = performance.now();
     const former = before;
@@ -48,12 +51,12 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
       const likes = post.likes.filter(({ did }) => !hasLike(old, did)).slice(-MAX_INTERACTIONS);
       const comments = post.comments.filter((one) => !old.comments.some(isComment(one))).slice(-MAX_INTERACTIONS);
       if (!likes.length && !comments.length) continue;
-      const said: NewMomentsEvent = { action: 'sync_resp', posts: [{ ...post, likes, comments }], at: now() };
+      const passOnLater: NewMomentsEvent = { action: 'sync_resp', posts: [{ ...post, likes, comments }], at: now() };
       const words = [...likes.map(({ did, createdAt }) => likeRef(did, createdAt)), ...comments].map((word) =>
         deletedName(me(), post, word),
       );
       await outbox.tell({
-        text: encodeMomentsControl(said),
+        text: encodeMomentsControl(passOnLater),
         to: audienceOf(post, friends()),
         post,
         words,
@@ -62,8 +65,8 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
     }
   }
 
-  /** How the others hear that this is gone, if it stands there. */
-  function goneBy(event: MomentsEvent, by: Did, post: MomentPost) {
+  /** The event that tells others about a deleted like or comment. Null if the post does not have it. */
+  function deletionFor(event: MomentsEvent, by: Did, post: MomentPost) {
     const like = post.likes.find(({ did }) => sameDid(did, by));
     if (like && event.action === 'like' && !event.liked) {
       const named = { postId: post.id, likeAuthorDid: by, likedAt: like.createdAt };
@@ -78,32 +81,36 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
   }
 
   return {
-    /** Stored when this resolves: only then may the word go here, which comes again if the page ends before. */
-    async takenBack(event: MomentsEvent, by: Did): Promise<void> {
+    /**
+     * Resolves when the deletion is stored in the outbox. Only then may it be applied here. If the page closes before that, the event
+     * arrives again.
+     */
+    async passOnDeletion(event: MomentsEvent, by: Did): Promise<void> {
       if (!('postId' in event)) return;
       const post = findPost(store.get().moments.posts, { id: event.postId, authorDid: me() });
-      const gone = post && maySee(post, by) && goneBy(event, by, post);
+      const gone = post && maySee(post, by) && deletionFor(event, by, post);
       if (!gone) return;
       const told: NewMomentsEvent = gone.told;
       const words = [deletedName(me(), post, gone.word)];
       const to = audienceOf(post, friends());
       await outbox.tell({ text: encodeMomentsControl(told), to, post, words, isLast: true });
-      services.mailLanes.charge(by, to.length * LETTER_MS);
+      services.mailLanes.charge(by, to.length * SENDER_DELAY_PER_RECIPIENT_MS);
     },
 
-    /** `posts` as they were before that. */
+    /** Collects a friend's new like or comment, to pass it on later. `posts` are the posts before this event was applied. */
     said(event: MomentsEvent, posts: readonly MomentPost[]): void {
       if (event.action !== 'comment' && !(event.action === 'like' && event.liked)) return;
       const post = findPost(posts, { id: event.postId, authorDid: me() });
-      // Whoever hides is seen by nobody who has not written: the others hear when they ask.
+      // Passing on would show that the user is online. If they hide their presence, friends get these likes and comments when they ask for
+      // posts.
       if (!post || isHidden()) return;
       const old = findPost(before, post) ?? post;
       const likes = post.likes.filter(({ did }) => hasLike(old, did));
       const comments = post.comments.filter((one) => old.comments.some(isComment(one)));
       before = [...before.filter((one) => !isPost(post)(one)), { ...post, likes, comments }];
-      const wait = Math.max(FIRST_MS, lastAt + EVERY_MS - performance.now());
+      const wait = Math.max(COMMENT_FORWARD_DELAY_MS, lastAt + COMMENT_FORWARD_INTERVAL_MS - performance.now());
       timer ??= setTimeout(
-        () => void tellNews().catch((error) => console.warn('[Moments] not passed on', error)),
+        () => void passOnCollected().catch((error) => console.warn('[Moments] not passed on', error)),
         wait,
       );
     },

@@ -1,4 +1,4 @@
-/** What a friend's event does to the feed. Its actor is always whoever sent it. */
+/** Turns a friend's event into a change of the feed. The sender of the event always counts as its author. */
 import { sameDid } from '../foundation/did';
 import type { Did, MediaDescriptor } from '../foundation/records';
 import { deletedName, likeRef } from '../messaging/stored/deletedMoments';
@@ -21,26 +21,29 @@ import { newMomentId } from './newMomentId';
 
 export type Sender = {
   did: Did;
-  /** The name by which the user knows them, not the one that they give themselves. */
+  /** The name by which the user knows this person. */
   name: string;
   avatar?: MediaDescriptor;
 };
 
-/** `at`: when the gateway took the event. Nothing in it can have happened later, whatever the clock of its sender says. */
+/**
+ * `at` is the time at which the gateway accepted the event. Later times in the event are corrected to it, because the sender's clock may be
+ * wrong.
+ */
 export type Receipt = { sender: Sender; me: Did; at: number };
 
-const notLater = <T extends { createdAt: number }>(one: T, at: number): T =>
+const withTimeAtMost = <T extends { createdAt: number }>(one: T, at: number): T =>
   one.createdAt > at ? { ...one, createdAt: at } : one;
 
 const fromSender = (post: MomentPost, { sender, at }: Receipt): MomentPost =>
-  notLater(
+  withTimeAtMost(
     {
       ...post,
       authorDid: sender.did,
       authorName: sender.name || post.authorName,
       authorAvatar: sender.avatar ?? post.authorAvatar,
-      likes: post.likes.map((one) => notLater(one, at)),
-      comments: post.comments.map((one) => notLater(one, at)),
+      likes: post.likes.map((one) => withTimeAtMost(one, at)),
+      comments: post.comments.map((one) => withTimeAtMost(one, at)),
     },
     at,
   );
@@ -73,7 +76,7 @@ function takePost({ post: sent }: EventOf<'post'>, receipt: Receipt): FeedChange
 }
 
 type Meant = { postId: string; postAuthorDid?: Did };
-/** Whether an event may mean this post; of the user's own only those that its sender may see. */
+/** True if the event can be about this post. Events about the user's own posts only count if their sender may see the post. */
 const isMeant =
   ({ postId, postAuthorDid }: Meant, { sender, me }: Receipt) =>
   (post: MomentPost) =>
@@ -99,7 +102,7 @@ function takeLike(event: EventOf<'like'>, receipt: Receipt): FeedChange {
 
 function takeComment(event: EventOf<'comment'>, receipt: Receipt): FeedChange {
   const { sender, me, at } = receipt;
-  const comment: MomentComment = notLater(
+  const comment: MomentComment = withTimeAtMost(
     { ...event.comment, authorDid: sender.did, authorName: sender.name || event.comment.authorName },
     at,
   );
@@ -114,19 +117,22 @@ function takeComment(event: EventOf<'comment'>, receipt: Receipt): FeedChange {
   });
 }
 
-/** Under their own post people delete what others wrote, too. Who does not say whose it was means their own, if there is one. */
-function wordDeletedBy({ commentId: id, commentAuthorDid }: EventOf<'del_comment'>, did: Did, post: MomentPost) {
+/**
+ * Finds the comment that a person deletes. They can delete their own comments, and all comments under their own post. If the event does not
+ * name the comment's author, their own comment is preferred.
+ */
+function commentDeletedBy({ commentId: id, commentAuthorDid }: EventOf<'del_comment'>, did: Did, post: MomentPost) {
   const own = { id, authorDid: did };
   if (!sameDid(post.authorDid, did)) return own;
   if (commentAuthorDid) return { id, authorDid: commentAuthorDid };
   return post.comments.find(isComment(own)) ?? post.comments.find((one) => one.id === id);
 }
 
-/** Whether it only takes something away, for good. */
+/** True for events that only delete something. */
 export const isDeletion = (event: MomentsEvent): event is Deletion =>
   ['delete', 'del_comment', 'del_like'].includes(event.action) || (event.action === 'like' && !event.liked);
 
-/** What its sender has deleted, as far as it is theirs, by name. */
+/** The names of the posts, comments and likes that the sender has deleted, as far as they may delete them. */
 export function deletedBy(event: Deletion, receipt: Receipt, posts: readonly MomentPost[]): string[] {
   const { sender, me } = receipt;
   const theirs = { id: event.postId, authorDid: sender.did };
@@ -135,12 +141,12 @@ export function deletedBy(event: Deletion, receipt: Receipt, posts: readonly Mom
   return posts.filter(isMeant(event, receipt)).flatMap((post) => {
     const like = post.likes.find(({ did }) => sameDid(did, sender.did));
     const word =
-      event.action === 'like' ? like && likeRef(like.did, like.createdAt) : wordDeletedBy(event, sender.did, post);
+      event.action === 'like' ? like && likeRef(like.did, like.createdAt) : commentDeletedBy(event, sender.did, post);
     return word ? [deletedName(me, post, word)] : [];
   });
 }
 
-/** What of an answer is the sender's own. */
+/** Takes only the sender's own posts from their answer to a request. */
 function takeAnswer({ posts }: EventOf<'sync_resp'>, receipt: Receipt): FeedChange {
   const theirs = posts.filter(
     ({ authorDid, visibility }) => sameDid(authorDid, receipt.sender.did) && visibility !== 'private',

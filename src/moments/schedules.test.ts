@@ -1,7 +1,7 @@
 /**
- * Three friends post, comment and like, and take all of that back, while their lines break, their pages end at any moment, and they move
- * to new phones with backups of any age. In the end nothing is anywhere that somebody has deleted, and everybody sees the same.
- * `SCHEDULES=50` plays more of it, `SEED=123` one again.
+ * Three friends post, comment, like and delete at random, while connections break, pages close at any moment, and people move to new phones
+ * with old backups. In the end, no device may have anything that was deleted, and all must show the same. `SCHEDULES=50` runs more of these
+ * tests, `SEED=123` repeats one.
  */
 import { expect, test, vi } from 'vitest';
 import type { Chance } from '../crypto/core/testing/chance';
@@ -22,13 +22,13 @@ type Person = {
   closeFeed(): void;
   seedHex: string;
   backups: string[];
-  /** What the gateway's copy of the account says. */
+  /** The deleted posts, comments and likes that the account's copy at the gateway lists. */
   copy: readonly string[];
   hasMoved?: boolean;
 };
 type World = {
   persons: Person[];
-  /** Nobody may have any of these words. */
+  /** The texts that were deleted. In the end, no device may have them. */
   gone: Set<string>;
   said: number;
 };
@@ -36,9 +36,9 @@ type World = {
 const postsOf = ({ user }: Person): readonly MomentPost[] => user.store.get().moments.posts;
 const isOf = (did: Did) => (one: { authorDid: Did }) => one.authorDid === did;
 
-/** As after each login, and whenever something was deleted. */
+/** Synchronises the deleted entries with the account's copy, as apps do after each login and each deletion. */
 function syncAccount(person: Person): void {
-  // The page may have deleted something just now, which other tabs have yet to see.
+  // This page may have deleted something that the other tabs have not read yet.
   person.disk.records.settle();
   const place = createDeletedMoments(person.disk.records.openTab());
   place.add(person.copy);
@@ -57,9 +57,9 @@ async function restart(person: Person, disk = person.user.disk): Promise<void> {
   await person.user.touch();
 }
 
-/** The user goes on with it once the others have heard what they did on the last one. */
+/** Moves to a new phone after everything from the old one was sent. */
 async function moveToNewPhone(person: Person, chance: Chance): Promise<void> {
-  await beQuiet(person);
+  await finishSending(person);
   syncAccount(person);
   person.hasMoved = true;
   person.disk = createMomentsDisk();
@@ -67,11 +67,11 @@ async function moveToNewPhone(person: Person, chance: Chance): Promise<void> {
   if (person.backups.length) {
     person.user.services.momentsStore.takeIn(JSON.parse(chance.pick(person.backups)), person.user.did);
   }
-  // It arrives when it may.
+  // The account's copy arrives some time later.
   setTimeout(syncAccount, chance.below(500), person);
 }
 
-async function beQuiet({ user, disk }: Person): Promise<void> {
+async function finishSending({ user, disk }: Person): Promise<void> {
   goOnline(user);
   await user.services.session!.gateway.waitForAuth(30_000);
   await eventually(async () => {
@@ -82,7 +82,7 @@ async function beQuiet({ user, disk }: Person): Promise<void> {
 
 const [RESTARTS, MOVES] = ['restarts', 'has a new phone'];
 type Act = (world: World, person: Person, chance: Chance) => unknown;
-const ACTS: readonly [weight: number, name: string, act: Act][] = [
+const RANDOM_ACTIONS: readonly [weight: number, name: string, act: Act][] = [
   [4, 'posts', (world, { user }) => user.services.momentsActions.publish(draft(`post ${++world.said}.`))],
   [
     5,
@@ -132,9 +132,9 @@ const ACTS: readonly [weight: number, name: string, act: Act][] = [
   [2, RESTARTS, (_, person) => restart(person)],
   [1, MOVES, (_, person, chance) => moveToNewPhone(person, chance)],
 ];
-const DRAWN = ACTS.flatMap((one) => Array.from({ length: one[0] }, () => one));
+const WEIGHTED_ACTIONS = RANDOM_ACTIONS.flatMap((one) => Array.from({ length: one[0] }, () => one));
 
-const wordsUnder = (post?: MomentPost): string[] =>
+const contentOf = (post?: MomentPost): string[] =>
   post ? [...post.comments.map(({ text }) => text), ...post.likes.map(({ did }) => did), post.text].sort() : [];
 
 async function everythingOn({ user, disk }: Person): Promise<string> {
@@ -157,14 +157,14 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   const length = 20 + chance.below(40);
   for (let i = 0; i < length; i++) {
     const person = chance.pick(persons);
-    const [, name, act] = chance.pick(DRAWN);
+    const [, name, act] = chance.pick(WEIGHTED_ACTIONS);
     log.push(`${person.user.name} ${name}`);
     const acting = Promise.resolve(act(world, person, chance));
-    // The page may end before that is over.
+    // The action may continue while the next one begins, for example when the page closes.
     if (chance.below(3) || name === RESTARTS || name === MOVES) await acting;
     await new Promise((then) => setTimeout(then, chance.below(2) ? 0 : chance.below(200)));
   }
-  for (const person of persons) await beQuiet(person);
+  for (const person of persons) await finishSending(person);
   for (const person of persons) syncAccount(person);
 
   await eventually(async () => {
@@ -176,10 +176,8 @@ async function run(chance: Chance, log: string[]): Promise<void> {
       for (const words of world.gone) expect(everything.includes(`"${words}"`), `${name} has ${words}`).toBe(false);
       for (const author of persons)
         for (const post of postsOf(author).filter(isOf(author.user.did))) {
-          const [theirs, all] = [person, author].map((one) =>
-            wordsUnder(postsOf(one).find(({ id }) => id === post.id)),
-          );
-          // Backups lack what was said since.
+          const [theirs, all] = [person, author].map((one) => contentOf(postsOf(one).find(({ id }) => id === post.id)));
+          // A backup lacks comments and likes that were added after it.
           const expected = author.hasMoved ? expect.arrayContaining(all!) : all;
           expect(theirs, `${name} sees ${post.text} of ${author.user.name}`).toEqual(expected);
         }
@@ -187,7 +185,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   });
 }
 
-test('what somebody has deleted in Moments is nowhere, and everybody sees the same', async () => {
+test('after random actions, deleted posts and comments are on no device, and all friends see the same feed', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   await playSchedules(run, people.endAll);
 }, 3_600_000);

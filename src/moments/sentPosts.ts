@@ -1,6 +1,6 @@
 /**
- * Whom this device has sent which of the user's posts: all of them hear when one is deleted, whether or not they are friends by then.
- * The list never leaves the device.
+ * Remembers who got which post from this device, so that all of them are told when it is deleted, even if they are not friends any more.
+ * The list is never sent.
  */
 import type { Kv, KvChanges, KvRecordKey } from '../device/kv';
 import { normalizeDid } from '../foundation/did';
@@ -8,16 +8,16 @@ import { readDid, readList } from '../foundation/readers';
 import type { Did } from '../foundation/records';
 import type { PostRef } from './feedChanges';
 
-const KEY = 'halvex_moments_sent_v1';
-/** The user's album holds fewer. */
-const MOST_POSTS = 400;
+const SENT_POSTS_KEY = 'halvex_moments_sent_v1';
+/** This is more than the number of the user's own posts that are kept. */
+const MAX_REMEMBERED_POSTS = 400;
 
-const keyOf = ({ id }: Pick<PostRef, 'id'>): KvRecordKey => `${KEY}:${id}`;
+const keyOf = ({ id }: Pick<PostRef, 'id'>): KvRecordKey => `${SENT_POSTS_KEY}:${id}`;
 const readDids = (stored: unknown): readonly Did[] => readList(stored, Number.POSITIVE_INFINITY, readDid) ?? [];
 
 export function createSentPosts(kv: Kv) {
   return {
-    /** Before they leave. Never fails: without room for it, friends hear all the same. */
+    /** Notes the recipients of posts before these are sent. Never rejects: if there is no room, only friends are told about a deletion. */
     async note(posts: readonly Pick<PostRef, 'id'>[], to: readonly Did[]): Promise<void> {
       const dids = to.map(normalizeDid);
       await kv
@@ -31,16 +31,16 @@ export function createSentPosts(kv: Kv) {
         .catch((error) => console.warn('[Moments] not noted who gets a post', error));
     },
 
-    /** The ids of these posts, which say when each was made. */
+    /** The ids of the noted posts, the oldest first. The oldest entries are dropped if there are too many. */
     async ids(): Promise<string[]> {
-      const keys = [...(await kv.getKeys(`${KEY}:`))].sort();
-      if (keys.length > MOST_POSTS) await kv.delete(keys.splice(0, keys.length - MOST_POSTS));
-      return keys.map((key) => key.slice(KEY.length + 1));
+      const keys = [...(await kv.getKeys(`${SENT_POSTS_KEY}:`))].sort();
+      if (keys.length > MAX_REMEMBERED_POSTS) await kv.delete(keys.splice(0, keys.length - MAX_REMEMBERED_POSTS));
+      return keys.map((key) => key.slice(SENT_POSTS_KEY.length + 1));
     },
 
     readersOf: async (post: Pick<PostRef, 'id'>): Promise<readonly Did[]> => readDids(await kv.get(keyOf(post))),
 
-    /** What changes when all of them have been told that it is gone. */
+    /** The storage changes that remove a post from the list, for use after all its readers were told of the deletion. */
     forgetting: (post: Pick<PostRef, 'id'>): KvChanges => [[keyOf(post), null]],
   };
 }

@@ -1,4 +1,6 @@
-/** The three records in local storage, each written whole. What friends have put there is read with limits. */
+/**
+ * Reads and writes the feed in local storage. It has three records, and each is written as a whole. Texts of friends are read with limits.
+ */
 import { type LocalName, readLocal, writeLocal } from '../device/localStore';
 import { readBoolean, readDid, readFields, readList, readOneOf, readText, readTime } from '../foundation/readers';
 import type { Did } from '../foundation/records';
@@ -6,22 +8,22 @@ import { DELETED_KEY, readDeletedMoments } from '../messaging/stored/deletedMome
 import { readMediaDescriptor } from '../protocol/media';
 import { parseStoredMoment } from '../protocol/moments';
 import type { Feed } from './feedChanges';
-import { fitPosts, jsonOf, MOST_CHARACTERS, newestNotices, newestPosts } from './feedLimits';
+import { fitPosts, jsonOf, MAX_STORED_POST_CHARS, newestNotices, newestPosts } from './feedLimits';
 import { COVER_THEMES, emptyMoments, type MomentNotice, type MomentsProfile } from './momentsState';
 
 const POSTS_KEY = 'halvex_moments_posts_v1';
 const NOTICES_KEY = 'halvex_moments_notices_v1';
 const PROFILE_KEY = 'halvex_moments_profile_v1';
 
-/** So many of the latest changes are known by their ids, in an entry of its own behind each list. */
-const MOST_CHANGES = 50;
-/** When storage refuses an attempt, the next one is this share of it. */
-const NEXT_ATTEMPT = 0.8;
+/** The ids of the latest changes are stored at the end of each list, so that tabs recognise which of their changes it contains. */
+const MAX_STORED_CHANGE_IDS = 50;
+/** If the browser refuses to store a list, the next attempt is smaller by this factor. */
+const RETRY_SIZE_FACTOR = 0.8;
 
 export type LocalRecords = {
   read(key: LocalName): string | null;
   write(key: LocalName, value: string): boolean;
-  /** Tells when another tab has changed one of ours. Returns the undo. */
+  /** Calls `tell` when another tab has changed one of the records. Returns the function that stops this. */
   follow(tell: () => void): () => void;
 };
 
@@ -29,7 +31,7 @@ export const localRecords: LocalRecords = {
   read: readLocal,
   write: writeLocal,
   follow(tell) {
-    // Without a key, everything was cleared.
+    // A storage event without a key means that the whole local storage was cleared.
     const onStorage = ({ key }: StorageEvent) => {
       if (key === null || [POSTS_KEY, NOTICES_KEY, PROFILE_KEY, DELETED_KEY].includes(key)) tell();
     };
@@ -75,16 +77,16 @@ export function readProfile(stored: unknown): MomentsProfile {
   };
 }
 
-/** Backups tell it with the profile. */
+/** Reads the list of deleted posts from a profile, because backups store it there. */
 export const readDeleted = (profile: unknown): readonly string[] => readDeletedMoments(readFields(profile)?.deleted);
 
 export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'write'>) {
-  /** As this tab last read or wrote them. */
+  /** The records as this tab last read or wrote them. */
   const texts: Record<typeof POSTS_KEY | typeof NOTICES_KEY, string | null> = {
     [POSTS_KEY]: null,
     [NOTICES_KEY]: null,
   };
-  /** The changes that whoever wrote a list knew of. */
+  /** The ids of the latest changes that each stored list contains. */
   const known: Record<keyof typeof texts, readonly string[]> = { [POSTS_KEY]: [], [NOTICES_KEY]: [] };
 
   const textOf = (entries: Feed['posts'] | Feed['notices'], changes: readonly string[]) =>
@@ -98,30 +100,30 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
   }
 
   const withLatest = (key: keyof typeof texts, changes: readonly string[]) =>
-    [...new Set([...known[key], ...changes])].slice(-MOST_CHANGES);
+    [...new Set([...known[key], ...changes])].slice(-MAX_STORED_CHANGE_IDS);
 
   function take<T>(key: keyof typeof texts, readItem: (entry: unknown) => T | null): T[] {
     texts[key] = read(key);
     const entries = parse(texts[key]);
     const { changes } = readFields(Array.isArray(entries) ? entries.at(-1) : null) ?? {};
-    known[key] = readList(changes, MOST_CHANGES, readText) ?? [];
+    known[key] = readList(changes, MAX_STORED_CHANGE_IDS, readText) ?? [];
     return readList(entries, Number.POSITIVE_INFINITY, readItem) ?? [];
   }
 
   function putPosts(posts: Feed['posts'], me: Did, changes: readonly string[]): Feed['posts'] | null {
     const latest = withLatest(POSTS_KEY, changes);
-    let kept = fitPosts(posts, me, MOST_CHARACTERS);
+    let kept = fitPosts(posts, me, MAX_STORED_POST_CHARS);
     for (;;) {
       const text = textOf(kept, latest);
       if (put(POSTS_KEY, text, latest)) return kept;
-      const fewer = fitPosts(kept, me, NEXT_ATTEMPT * text.length);
+      const fewer = fitPosts(kept, me, RETRY_SIZE_FACTOR * text.length);
       if (fewer === kept) return null;
       kept = fewer;
     }
   }
 
   return {
-    /** Another tab has written since, or cleared everything: then its account is gone. */
+    /** Says if another tab has written the feed since this tab last read it, or has cleared it because the user signed out. */
     news(): 'written' | 'cleared' | null {
       const post = read(POSTS_KEY);
       if (post === null && texts[POSTS_KEY] !== null) return 'cleared';
@@ -133,10 +135,10 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
       notices: newestNotices(take(NOTICES_KEY, parseNotice)),
     }),
 
-    /** Then it is in what is stored, or another tab has undone it. */
+    /** True if the stored lists contain this change, or did so before another tab undid it. */
     isKnown: (change: string): boolean => known[POSTS_KEY].includes(change) && known[NOTICES_KEY].includes(change),
 
-    /** As much of it as finds room; null, and nothing is stored, when the user's own posts do not. */
+    /** Stores as much of the feed as there is room for. Returns null if even the user's own posts do not fit. */
     save({ posts, notices }: Feed, me: Did, changes: readonly string[]): Feed | null {
       const kept = putPosts(posts, me, changes);
       const latest = withLatest(NOTICES_KEY, changes);

@@ -1,7 +1,7 @@
 import type { Rows } from '../foundation/texts/rows';
-import { FIRST_SIGNATURE } from './momentsState';
+import { DEFAULT_SIGNATURE } from './momentsState';
 
-/** The feed, its composer, its cover, and what is told of it. */
+/** Texts of the feed, its editor, its cover picture and its notices. */
 export const momentsTexts = {
   title: ['朋友圈', 'Moments'],
   myAlbum: ['我的相册', 'My Album'],
@@ -27,7 +27,7 @@ export const momentsTexts = {
   unlike: ['取消', 'Unlike'],
   comment: ['评论', 'Comment'],
   repliedTo: ['回复', 'replied to'],
-  /** Between who says something and what. */
+  /** Separates a person's name from their comment. */
   colon: ['：', ': '],
   tapDeletes: ['点按删除', 'Tap to delete'],
   tapAnswers: ['点按回复', 'Tap to reply'],
@@ -74,7 +74,7 @@ export const momentsTexts = {
   mutualOnly: ['端到端加密 · 仅互为好友可见', 'E2EE · Mutual friends only'],
   editSignature: ['点击设置个性签名', 'Tap to edit bio'],
   signature: ['个性签名', 'Bio'],
-  firstSignature: [FIRST_SIGNATURE, 'Moments of my life, end-to-end encrypted, for friends only'],
+  firstSignature: [DEFAULT_SIGNATURE, 'Moments of my life, end-to-end encrypted, for friends only'],
   save: ['保存', 'Save'],
   newInteractions: ['{n} 条新消息', '{n} new {n|interaction|interactions}'],
   changeCover: ['更换朋友圈封面', 'Change Moments Cover'],

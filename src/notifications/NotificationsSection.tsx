@@ -8,9 +8,12 @@ import { errorMessageFor } from '../foundation/errorMessageFor';
 import { useT } from '../foundation/LocaleProvider';
 import { Button, SegmentedControl, SettingsRow, SettingsSection } from '../ui';
 import styles from './NotificationsSection.module.css';
-import type { PushStatus } from './pushForm';
+import type { PushStatus } from './notificationBackend';
 
-/** Turns notifications on and off for this device, and shows what one looks like. `children`: what else keeps them coming. */
+/**
+ * Turns notifications on and off for this device, and can show a sample. `children` are further rows, such as the one for the phone's
+ * background service.
+ */
 export function NotificationsSection({ children }: { children?: ReactNode }) {
   const t = useT();
   const { platformPush } = useServices();
@@ -20,7 +23,7 @@ export function NotificationsSection({ children }: { children?: ReactNode }) {
   const [error, setError] = useState('');
   const busy = isBusy && t('profile.pushing');
 
-  // Also after the user comes back from the system's settings, and in another language.
+  // Check again when the user comes back from the system's settings, and when the language has changed.
   useEffect(() => {
     void t;
     setError('');
@@ -37,7 +40,7 @@ export function NotificationsSection({ children }: { children?: ReactNode }) {
       setError(await change());
       setStatus(await platformPush.getStatus());
     } catch (failure) {
-      // Its script could not be fetched.
+      // The code for notifications could not be loaded.
       setError(errorMessageFor(failure, 'profile.saveFail'));
     }
     setBusy(false);
@@ -45,7 +48,7 @@ export function NotificationsSection({ children }: { children?: ReactNode }) {
   const turnOn = () =>
     run(async () => {
       const { ok, status: problem } = await platformPush.enable();
-      // Where the system does not even ask, its settings are the only way.
+      // If the system does not ask the user any more, notifications can only be allowed in its settings.
       if (!ok && status?.isBlocked) void platformPush.openNotificationSettings();
       return ok ? '' : problem;
     });
@@ -92,7 +95,7 @@ function MessageSoundRow() {
   const [isOn, setOn] = useDeviceSetting('messageSound');
   function change(next: boolean) {
     setOn(next);
-    // Whoever switches it on hears what it is.
+    // Play the sound when it is switched on, so that the user knows it.
     if (next) playMessageSound();
     else Haptics.light();
   }
@@ -106,7 +109,7 @@ function MessageSoundRow() {
   );
 }
 
-/** Names and texts never show. */
+/** Lets the user choose how much notifications tell. Names and texts of messages are never shown. */
 function PrivacyChoice() {
   const t = useT();
   const [mode, setMode] = useDeviceSetting('notificationPrivacy');

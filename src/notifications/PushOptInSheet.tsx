@@ -8,7 +8,7 @@ import { BottomSheet, Button, SheetTitle, useCloseLayer } from '../ui';
 import styles from './PushOptInSheet.module.css';
 import { settleOffer } from './pushOffer';
 
-/** Asks whether the user wants to hear of messages while the app is closed. */
+/** Asks whether the user wants to be notified of messages while the app is closed. */
 export function PushOptInSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const [error, setError] = useState('');
@@ -36,7 +36,7 @@ function Buttons({ onError }: { onError(text: string): void }) {
   const t = useT();
   const { platformPush } = useServices();
   const close = useCloseLayer();
-  // The other tabs have no connection of their own.
+  // Only the leading tab has a connection to the gateway.
   const isLeader = useApp((state) => state.isCryptoLeader);
   const [isBusy, setBusy] = useState(false);
 

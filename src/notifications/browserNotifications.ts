@@ -1,18 +1,22 @@
-/** Notifications that an open page raises. The service worker shows them, so that they outlive the page. */
+/** Notifications from an open page. The service worker shows them, so that they stay when the page is closed. */
 import { closeCallNotifications, readyWorker, tellWorker } from '../device/serviceWorker';
 import { callTag, messageTag } from '../device/workerMessages';
 import { translate } from '../foundation/translate';
-import { isCallRequest, type NotificationRequest, type PushForm } from './pushForm';
+import { isCallRequest, type NotificationBackend, type NotificationRequest } from './notificationBackend';
 import { isSwitchedOff } from './switchedOff';
 
-const ICON = '/icon-192.png';
+const NOTIFICATION_ICON = '/icon-192.png';
 
 const mayShow = () => !isSwitchedOff() && 'Notification' in globalThis && Notification.permission === 'granted';
 
-/** False in phones' browsers, which leave it to the service worker. */
+/** Shows a notification without the service worker. Returns false if the browser does not allow that, as on phones. */
 function showByPage({ title, body, tag, threadId, onClick }: NotificationRequest): boolean {
   try {
-    const notification = new Notification(title, { body, icon: ICON, tag: tag ?? (threadId && `thread-${threadId}`) });
+    const notification = new Notification(title, {
+      body,
+      icon: NOTIFICATION_ICON,
+      tag: tag ?? (threadId && `thread-${threadId}`),
+    });
     notification.onclick = () => {
       focus();
       onClick?.();
@@ -30,19 +34,19 @@ async function showByWorker(request: NotificationRequest): Promise<boolean> {
   const registration = tag && (await readyWorker());
   if (!registration) return false;
   const options = {
-    ...{ body, tag, icon: ICON, badge: ICON, renotify: true, requireInteraction: isCall },
+    ...{ body, tag, icon: NOTIFICATION_ICON, badge: NOTIFICATION_ICON, renotify: true, requireInteraction: isCall },
     data: { threadId, chatWith: threadId, isCall, hasOnClick: onClick !== undefined },
   };
   await registration.showNotification(title, options);
   return true;
 }
 
-type Part = Omit<PushForm, 'enable' | 'getStatus' | 'disable' | 'resyncIfGranted'>;
+type Part = Omit<NotificationBackend, 'enable' | 'getStatus' | 'disable' | 'resyncIfGranted'>;
 
 export const browserNotifications: Part = {
   async showNotification(request) {
     if (!mayShow()) return undefined;
-    // Only the page can run what a click is to do.
+    // A click can call a function of the page only if the page itself shows the notification.
     if (request.onClick && showByPage(request)) return request.id;
     const isShown = await showByWorker(request).catch((error) => {
       console.warn('[PlatformPush] SW showNotification fallback:', error);
@@ -62,7 +66,7 @@ export const browserNotifications: Part = {
     tellWorker({ type: 'CLEAR_CHAT_NOTIFICATIONS', peerDid });
   },
 
-  // Browsers have neither.
+  // In a browser, the app can neither remove a notification by its id nor open the system's settings.
   async cancelNotification() {},
   async openNotificationSettings() {},
 };

@@ -5,10 +5,10 @@ import { browserNotifications } from './browserNotifications';
 import { createBrowserPush } from './browserPush';
 import { pushTexts } from './texts';
 
-const KEY = 'BAECAw';
+const GATEWAY_PUSH_KEY = 'BAECAw';
 const account = { httpBase: 'https://halvex.example', did: 'did:quor:A' };
 
-/** A browser in which the user says `answer` to its question after `thinkingMs`. */
+/** A fake browser, whose user answers the question about notifications with `answer` after `thinkingMs`. */
 function stubBrowser({
   answer = 'granted',
   thinkingMs = 0,
@@ -47,7 +47,7 @@ function stubBrowser({
     serviceWorker: { getRegistrations: async () => [registration], register: async () => registration },
   });
   vi.stubGlobal('fetch', async (url: string, options: RequestInit) => {
-    if (url.endsWith('/push/vapid-public-key')) return Response.json({ publicKey: KEY });
+    if (url.endsWith('/push/vapid-public-key')) return Response.json({ publicKey: GATEWAY_PUSH_KEY });
     posted.push({ path: new URL(url).pathname, body: JSON.parse(String(options.body)) });
     return Response.json(body, { status });
   });
@@ -74,43 +74,43 @@ async function enable(browser: Parameters<typeof stubBrowser>[0]) {
 }
 
 test.each<[what: string, browser: Parameters<typeof stubBrowser>[0], status: string]>([
-  ['a user who thinks for half a minute', { thinkingMs: 30_000 }, 'On'],
-  ['a user who refuses', { answer: 'denied' }, 'Notification permission denied — enable it in system settings'],
-  ['a gateway that knows nobody', { status: 401 }, 'Connect to the network before enabling notifications'],
-  ['one that is asked too often', { status: 429 }, 'Push registration is rate-limited — try again shortly'],
-  ['one with a hint', { status: 500, body: { hint: 'full' } }, 'Subscription failed: full'],
-  ['one without', { status: 500 }, 'Subscription failed'],
-])('%s', async (_what, browser, status) => {
+  ['a user who needs half a minute to allow them', { thinkingMs: 30_000 }, 'On'],
+  ['a user who refuses them', { answer: 'denied' }, 'Notification permission denied — enable it in system settings'],
+  ['a gateway that refuses the login', { status: 401 }, 'Connect to the network before enabling notifications'],
+  ['a gateway with a rate limit', { status: 429 }, 'Push registration is rate-limited — try again shortly'],
+  ['a gateway that gives a reason for refusing', { status: 500, body: { hint: 'full' } }, 'Subscription failed: full'],
+  ['a gateway that refuses without a reason', { status: 500 }, 'Subscription failed'],
+])('turning on notifications gives the right answer with %s', async (_what, browser, status) => {
   const { push, result } = await enable(browser);
   expect(result).toEqual({ ok: status === 'On', status });
   expect(localStorage.getItem('halvex_push_enabled_v1')).toBe(status === 'On' ? '1' : null);
   if (status === 'On') expect(await push.getStatus()).toEqual({ enabled: true, label: 'On' });
 });
 
-test('what the gateway refuses after a login is not on, and is offered to it until it takes it', async () => {
+test('notifications are shown as off while the gateway refuses them, and are retried until it accepts them', async () => {
   const { push } = await enable({});
-  const busy = stubBrowser({ status: 429, subscribedWith: KEY });
+  const busy = stubBrowser({ status: 429, subscribedWith: GATEWAY_PUSH_KEY });
   Object.assign(Notification, { permission: 'granted' });
   await push.resyncIfGranted();
   expect(await push.getStatus()).toEqual({ enabled: false, label: 'Refused by the gateway, trying again' });
   await vi.advanceTimersByTimeAsync(100_000);
   expect(busy.posted).toHaveLength(3);
 
-  stubBrowser({ subscribedWith: KEY });
+  stubBrowser({ subscribedWith: GATEWAY_PUSH_KEY });
   Object.assign(Notification, { permission: 'granted' });
   await vi.advanceTimersByTimeAsync(120_000);
   expect(await push.getStatus()).toEqual({ enabled: true, label: 'On' });
 });
 
-test('a subscription lasts as long as the gateway’s key, and is taken back for this browser alone', async () => {
-  expect((await enable({ subscribedWith: KEY })).subscribe).not.toHaveBeenCalled();
+test('a push subscription is renewed when the gateway has a new key, and ended only for this browser', async () => {
+  expect((await enable({ subscribedWith: GATEWAY_PUSH_KEY })).subscribe).not.toHaveBeenCalled();
   const { push, posted, subscribe } = await enable({ subscribedWith: 'BAEC' });
   expect(subscribe).toHaveBeenCalledTimes(1);
   vi.stubGlobal('Notification', Object.assign(class {}, { permission: 'granted' }));
   const show = () => browserNotifications.showNotification({ id: 7, title: 'Tillwick', body: 'New', onClick() {} });
   expect(await show()).toBe(7);
   await push.disable();
-  // An open page stays silent, too, though the browser would still allow it.
+  // An open page shows no notifications either, although the browser would still allow it.
   expect(await show()).toBeUndefined();
   const [, off] = posted;
   expect(off).toEqual({ path: '/push/unsubscribe', body: { did: 'did:quor:a', endpoint: 'https://push.example/1' } });

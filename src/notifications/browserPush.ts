@@ -1,4 +1,4 @@
-/** Web push: the browser's own service wakes the service worker when the gateway asks it to. */
+/** Web push: the gateway asks the push service of the browser to wake the service worker. */
 
 import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
@@ -11,19 +11,19 @@ import { readFields, readFilledText, readText } from '../foundation/readers';
 import type { TextKey } from '../foundation/texts/catalogs';
 import { translate } from '../foundation/translate';
 import { type Account, postSubscription, postUnsubscribe } from './gatewayPush';
-import type { PushEnableResult, PushForm } from './pushForm';
+import type { NotificationBackend, PushEnableResult } from './notificationBackend';
 import { isSwitchedOff, switchOff, switchOn } from './switchedOff';
 import { withTimeout } from './withTimeout';
 
-const ENABLED_KEY = 'halvex_push_enabled_v1';
-/** Known to all tabs, of which one alone logs in. */
-const REFUSED_KEY: LocalKey = 'halvex_push_refused_v1';
-const LIMIT_MS = 20_000;
-const GATEWAY_MS = 8_000;
-const WORKER_MS = 10_000;
-const SUBSCRIBE_MS = 12_000;
-const LATE_WORKER_MS = 250;
-const [RETRY_MS, LONGEST_RETRY_MS] = [30_000, 3_600_000];
+const PUSH_ENABLED_KEY = 'halvex_push_enabled_v1';
+/** Set while the gateway refuses the push subscription. It is in local storage, because only the leading tab knows it from the gateway. */
+const PUSH_REFUSED_KEY: LocalKey = 'halvex_push_refused_v1';
+const ENABLE_PUSH_TIMEOUT_MS = 20_000;
+const GATEWAY_TIMEOUT_MS = 8_000;
+const WORKER_START_TIMEOUT_MS = 10_000;
+const PUSH_SUBSCRIBE_TIMEOUT_MS = 12_000;
+const WAIT_FOR_MISSING_WORKER_MS = 250;
+const [FIRST_RETRY_DELAY_MS, MAX_RETRY_DELAY_MS] = [30_000, 3_600_000];
 
 const isSupported = () => 'Notification' in globalThis && 'serviceWorker' in navigator && 'PushManager' in globalThis;
 
@@ -42,7 +42,7 @@ const refuse = (key: TextKey, detail?: string): PushEnableResult => ({
 export const decodeVapidKey = (text: string): Uint8Array<ArrayBuffer> =>
   Uint8Array.from(atob(text.replace(/-/g, '+').replace(/_/g, '/').replace(/=+$/, '')), (char) => char.charCodeAt(0));
 
-/** A gateway that was set up anew, or another one, has another key. */
+/** Whether a push subscription was made for the gateway's current key. A gateway that was set up again has a new key. */
 export function isSameVapidKey(serverKey: ArrayBuffer | null | undefined, base64urlKey: string): boolean {
   const [mine, theirs] = [new Uint8Array(serverKey ?? []), decodeVapidKey(base64urlKey)];
   return mine.length > 0 && mine.length === theirs.length && mine.every((byte, i) => byte === theirs[i]);
@@ -59,8 +59,8 @@ async function activeWorker(): Promise<ServiceWorkerRegistration> {
   const registration = await installWorker();
   if (registration.active) return registration;
   const worker = registration.installing ?? registration.waiting;
-  if (worker) await workerSettled(worker, WORKER_MS);
-  else await new Promise((resolve) => setTimeout(resolve, LATE_WORKER_MS));
+  if (worker) await workerSettled(worker, WORKER_START_TIMEOUT_MS);
+  else await new Promise((resolve) => setTimeout(resolve, WAIT_FOR_MISSING_WORKER_MS));
   if (worker?.state === 'redundant') throw new ErrorForUser('push.swReplaced');
   if (worker && worker.state !== 'activated') throw new ErrorForUser('push.swTimeout');
   if (!registration.active) throw new ErrorForUser(worker ? 'push.swFail' : 'push.swMissing');
@@ -75,12 +75,12 @@ async function explainRefusal(answer: Response): Promise<PushEnableResult> {
   return detail ? refuse('push.subscribeFailDetail', detail) : refuse('push.subscribeFail');
 }
 
-/** Once notifications are allowed. */
+/** Subscribes to pushes and registers the subscription at the gateway. The user must have allowed notifications before. */
 async function subscribe(account: Account): Promise<PushEnableResult> {
   const keyAddress = `${account.httpBase}/push/vapid-public-key`;
   const answer = await withTimeout(
     fetchWithTimeout(keyAddress, { cache: 'no-store' }, 0),
-    GATEWAY_MS,
+    GATEWAY_TIMEOUT_MS,
     'push.vapidTimeout',
   );
   if (!answer.ok) return refuse('push.noVapid');
@@ -96,15 +96,23 @@ async function subscribe(account: Account): Promise<PushEnableResult> {
     subscription = null;
   }
   const options = { userVisibleOnly: true, applicationServerKey: decodeVapidKey(key) };
-  subscription ??= await withTimeout(pushManager.subscribe(options), SUBSCRIBE_MS, 'push.browserSubTimeout');
+  subscription ??= await withTimeout(
+    pushManager.subscribe(options),
+    PUSH_SUBSCRIBE_TIMEOUT_MS,
+    'push.browserSubTimeout',
+  );
 
-  const taken = await withTimeout(postSubscription(account, subscription.toJSON()), GATEWAY_MS, 'push.registerTimeout');
+  const taken = await withTimeout(
+    postSubscription(account, subscription.toJSON()),
+    GATEWAY_TIMEOUT_MS,
+    'push.registerTimeout',
+  );
   if (!taken.ok) {
-    writeLocal(REFUSED_KEY, '1');
+    writeLocal(PUSH_REFUSED_KEY, '1');
     return explainRefusal(taken);
   }
-  removeLocal(REFUSED_KEY);
-  writeLocal(ENABLED_KEY, '1');
+  removeLocal(PUSH_REFUSED_KEY);
+  writeLocal(PUSH_ENABLED_KEY, '1');
   return { ok: true, status: translate('push.on') };
 }
 
@@ -112,14 +120,14 @@ async function enable(account: Account | null): Promise<PushEnableResult> {
   switchOn();
   if (!isSupported()) return refuse('push.unsupported');
   if (isIosDevice() && !isStandaloneDisplay()) return refuse('push.iosHome');
-  // The user may think about it for as long as they like.
+  // There is no timeout for this question, because the user may take any time to answer.
   const permission = await Notification.requestPermission();
   if (permission !== 'granted') return refuse(permission === 'denied' ? 'push.permDenied' : 'push.permMissing');
   if (!account) return refuse('push.needOnline');
-  return withTimeout(subscribe(account), LIMIT_MS, 'push.enableTimeout');
+  return withTimeout(subscribe(account), ENABLE_PUSH_TIMEOUT_MS, 'push.enableTimeout');
 }
 
-type Part = Pick<PushForm, 'enable' | 'getStatus' | 'disable' | 'resyncIfGranted'>;
+type Part = Pick<NotificationBackend, 'enable' | 'getStatus' | 'disable' | 'resyncIfGranted'>;
 
 export function createBrowserPush(account: () => Account | null): Part {
   let retry: ReturnType<typeof setTimeout> | undefined;
@@ -127,10 +135,10 @@ export function createBrowserPush(account: () => Account | null): Part {
   const isWanted = async () =>
     Notification.permission === 'granted' &&
     !isSwitchedOff() &&
-    (readLocal(ENABLED_KEY) === '1' || (await subscriptions()).length > 0);
+    (readLocal(PUSH_ENABLED_KEY) === '1' || (await subscriptions()).length > 0);
 
-  /** Until the gateway has it, nothing wakes this browser. */
-  async function resync(retryMs = RETRY_MS): Promise<void> {
+  /** Registers the push subscription at the gateway, and retries until that works. Without it, nothing wakes this browser. */
+  async function resync(retryMs = FIRST_RETRY_DELAY_MS): Promise<void> {
     clearTimeout(retry);
     const current = account();
     if (!current || !isSupported() || !(await isWanted())) return;
@@ -138,9 +146,9 @@ export function createBrowserPush(account: () => Account | null): Part {
     if (!ok) tryAgain(retryMs);
   }
 
-  function tryAgain(ms = RETRY_MS) {
+  function tryAgain(ms = FIRST_RETRY_DELAY_MS) {
     clearTimeout(retry);
-    retry = setTimeout(() => void resync(Math.min(2 * ms, LONGEST_RETRY_MS)), ms);
+    retry = setTimeout(() => void resync(Math.min(2 * ms, MAX_RETRY_DELAY_MS)), ms);
   }
 
   return {
@@ -159,7 +167,7 @@ export function createBrowserPush(account: () => Account | null): Part {
       if (isIosDevice() && !isStandaloneDisplay()) return off('push.needHome');
       if (Notification.permission === 'denied') return { ...off('push.systemOff'), isBlocked: true };
       if (!(await isWanted())) return off('push.off');
-      return readLocal(REFUSED_KEY) ? off('push.refused') : { enabled: true, label: translate('push.on') };
+      return readLocal(PUSH_REFUSED_KEY) ? off('push.refused') : { enabled: true, label: translate('push.on') };
     },
 
     resyncIfGranted: () => resync(),
@@ -169,8 +177,8 @@ export function createBrowserPush(account: () => Account | null): Part {
       clearTimeout(retry);
       const gone = await subscriptions();
       await Promise.all(gone.map((subscription) => subscription.unsubscribe().catch(() => false)));
-      removeLocal(ENABLED_KEY);
-      removeLocal(REFUSED_KEY);
+      removeLocal(PUSH_ENABLED_KEY);
+      removeLocal(PUSH_REFUSED_KEY);
       const current = account();
       if (current) await Promise.all(gone.map(({ endpoint }) => postUnsubscribe(current, endpoint)));
     },

@@ -1,4 +1,4 @@
-/** What the gateway is told of where this device can be woken. */
+/** Tells the gateway by which push service it can wake this device. */
 import { authHeadersForDid } from '../foundation/daemonTokens';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { BodyOf } from '../foundation/gatewayRequests';

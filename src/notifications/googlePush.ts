@@ -1,4 +1,6 @@
-/** Push through Google's service, which wakes a phone whose own background service was stopped. A setting of the build. */
+/**
+ * Push notifications by Google's service (FCM), which also reach a phone whose background service was stopped. Only some builds have them.
+ */
 import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import type { NativeBridge } from '../device/nativeBridge';
 import { readText } from '../foundation/readers';
@@ -6,10 +8,10 @@ import { translate } from '../foundation/translate';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import { type Account, postSubscription, postUnsubscribe } from './gatewayPush';
 
-const TOKEN_KEY = 'halvex_native_push_token_v1';
-/** The login that proves the account may still be under way. */
-const RETRY_MS = 3_000;
-const MOST_TRIES = 4;
+const GOOGLE_PUSH_TOKEN_KEY = 'halvex_native_push_token_v1';
+/** The gateway refuses the device's push token until the login has finished, so it is sent again after this time. */
+const PUSH_REGISTRATION_RETRY_MS = 3_000;
+const MAX_PUSH_REGISTRATION_ATTEMPTS = 4;
 
 type Permission = { receive: string };
 declare module '../device/nativeBridge' {
@@ -18,7 +20,7 @@ declare module '../device/nativeBridge' {
       checkPermissions(): Promise<Permission>;
       requestPermissions(): Promise<Permission>;
       register(): Promise<void>;
-      /** The token is void from then on. */
+      /** Makes the device's push token invalid. */
       unregister(): Promise<void>;
     };
   }
@@ -30,7 +32,7 @@ export function createGooglePush(account: () => Account | null, native: NativeBr
   let isListening = false;
   let status = '';
 
-  async function subscribeToken(token: string, triesLeft = MOST_TRIES): Promise<void> {
+  async function subscribeToken(token: string, triesLeft = MAX_PUSH_REGISTRATION_ATTEMPTS): Promise<void> {
     const current = account();
     if (!current) return;
     const subscription = { endpoint: endpointOf(token), keys: { p256dh: 'fcm', auth: token } };
@@ -39,10 +41,10 @@ export function createGooglePush(account: () => Account | null, native: NativeBr
       status = translate('push.fcmSynced');
       console.info('[NativePush] FCM token subscribed to gateway successfully');
     } else if (answer?.status === 401 && triesLeft > 1)
-      setTimeout(() => void subscribeToken(token, triesLeft - 1), RETRY_MS);
+      setTimeout(() => void subscribeToken(token, triesLeft - 1), PUSH_REGISTRATION_RETRY_MS);
   }
 
-  /** Whether it was received or tapped: there is something to fetch. */
+  /** Tells the app that a push was received or tapped, so that it fetches new messages. */
   function wake(data: unknown) {
     const w = readText((data as { w?: unknown } | undefined)?.w);
     dispatchWindowEvent('halvex:native-wake', w ? { w } : {});
@@ -52,7 +54,7 @@ export function createGooglePush(account: () => Account | null, native: NativeBr
     if (isListening) return;
     isListening = true;
     native.listen<{ value: string }>('PushNotifications', 'registration', ({ value: token }) => {
-      writeLocal(TOKEN_KEY, token);
+      writeLocal(GOOGLE_PUSH_TOKEN_KEY, token);
       status = translate('push.fcmRegistered');
       void subscribeToken(token);
     });
@@ -75,14 +77,14 @@ export function createGooglePush(account: () => Account | null, native: NativeBr
     );
 
   return {
-    /** What the user reads about it. */
-    status: () => (readLocal(TOKEN_KEY) ? translate('push.fcmSynced') : status),
+    /** The state of Google's push service, as a text for the user. */
+    status: () => (readLocal(GOOGLE_PUSH_TOKEN_KEY) ? translate('push.fcmSynced') : status),
 
     isAllowed: () => isGranted('checkPermissions'),
     askPermission: () => isGranted('requestPermissions'),
 
     async register(): Promise<void> {
-      const token = readLocal(TOKEN_KEY);
+      const token = readLocal(GOOGLE_PUSH_TOKEN_KEY);
       if (token) void subscribeToken(token);
       try {
         listen();
@@ -94,8 +96,8 @@ export function createGooglePush(account: () => Account | null, native: NativeBr
     },
 
     async forget(): Promise<void> {
-      const [token, current] = [readLocal(TOKEN_KEY), account()];
-      removeLocal(TOKEN_KEY);
+      const [token, current] = [readLocal(GOOGLE_PUSH_TOKEN_KEY), account()];
+      removeLocal(GOOGLE_PUSH_TOKEN_KEY);
       status = '';
       if (token && current) await postUnsubscribe(current, endpointOf(token));
     },

@@ -14,7 +14,7 @@ declare module '../foundation/texts/catalogs' {
   }
 }
 
-/** The user hears of messages, also while no page of the app is open. */
+/** The feature that notifies the user of messages and calls, also while no page of the app is open. */
 export const notifications = {
   services: (app) => ({ platformPush: createPlatformPush(app) }),
   life: async () => {

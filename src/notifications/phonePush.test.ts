@@ -17,7 +17,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-test('a phone gets two channels and its background service, shows a message once, and silences no other device', async () => {
+test('notifications on a phone can be turned on, shown and turned off, without affecting other devices', async () => {
   const phone = createFakeNativeBridge({
     'LocalNotifications.checkPermissions': { display: 'prompt' },
     'LocalNotifications.requestPermissions': { display: 'granted' },
@@ -48,7 +48,7 @@ test('a phone gets two channels and its background service, shows a message once
   expect(fetch).not.toHaveBeenCalled();
 });
 
-test('who refuses hears why, and may try again', async () => {
+test('a phone user who has refused notifications is told where to allow them', async () => {
   const phone = createFakeNativeBridge({
     'LocalNotifications.checkPermissions': { display: 'denied' },
     'LocalNotifications.requestPermissions': { display: 'denied' },

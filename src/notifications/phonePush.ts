@@ -1,4 +1,4 @@
-/** The phone shows notifications itself, and its background service keeps the line to the gateway. */
+/** Notifications on phones. The system shows them, and the app's background service keeps the connection to the gateway. */
 import { buildSettings } from '../device/buildSettings';
 import { KeepAliveBridge } from '../device/keepAliveBridge';
 import { removeLocal, writeLocal } from '../device/localStore';
@@ -8,21 +8,21 @@ import { errorMessageFor } from '../foundation/errorMessageFor';
 import { translate } from '../foundation/translate';
 import type { Account } from './gatewayPush';
 import { createGooglePush } from './googlePush';
-import type { NotificationRequest, PushForm, PushStatus } from './pushForm';
+import type { NotificationBackend, NotificationRequest, PushStatus } from './notificationBackend';
 import { isSwitchedOff, switchOff, switchOn } from './switchedOff';
 
-const ENABLED_KEY = 'halvex_native_push_enabled_v1';
+const PHONE_PUSH_ENABLED_KEY = 'halvex_native_push_enabled_v1';
 
-const MESSAGES_CHANNEL = 'quor_messages_v2';
-/** Nothing uses this channel. A phone that has it would show it in its settings. */
-const UNUSED_CHANNEL = 'messages';
-/** The phone's background service shows its own notification about a call under this id. */
+const MESSAGE_NOTIFICATION_CHANNEL = 'quor_messages_v2';
+/** A notification channel that the app does not use. It is deleted, because a phone that has it would list it in its settings. */
+const UNUSED_NOTIFICATION_CHANNEL = 'messages';
+/** The id of the notification that the phone's background service shows for a call. */
 const CALL_NOTIFICATION_ID = 8_848;
 const look = { smallIcon: 'ic_stat_notify', iconColor: '#10B981' };
 
 const channels = () => [
   {
-    id: MESSAGES_CHANNEL,
+    id: MESSAGE_NOTIFICATION_CHANNEL,
     name: translate('push.channelMessages'),
     description: 'Tillwick Message Notifications',
     lightColor: '#10b981',
@@ -46,7 +46,7 @@ export function createPhonePush(
   account: () => Account | null,
   native: NativeBridge = nativeBridge,
   keepAlive: KeepAlive = KeepAliveBridge,
-): PushForm {
+): NotificationBackend {
   const google = buildSettings.enableFcm ? createGooglePush(account, native) : null;
   let hasChannels = false;
 
@@ -59,7 +59,9 @@ export function createPhonePush(
   async function ensureChannels(): Promise<void> {
     if (hasChannels) return;
     try {
-      await native.call('LocalNotifications', 'deleteChannel', { id: UNUSED_CHANNEL }).catch(() => undefined);
+      await native
+        .call('LocalNotifications', 'deleteChannel', { id: UNUSED_NOTIFICATION_CHANNEL })
+        .catch(() => undefined);
       const alike = { importance: 5, visibility: 1, vibration: true, lights: true } as const;
       for (const channel of channels())
         await native.call('LocalNotifications', 'createChannel', { ...channel, ...alike });
@@ -72,7 +74,7 @@ export function createPhonePush(
   async function schedule({ id, title, body, channelId, ongoing, threadId }: NotificationRequest) {
     await ensureChannels();
     const given = id ?? 1 + Math.floor(Math.random() * 2_147_483_640);
-    const about = { channelId: channelId ?? MESSAGES_CHANNEL, ongoing: ongoing ?? false, ...look };
+    const about = { channelId: channelId ?? MESSAGE_NOTIFICATION_CHANNEL, ongoing: ongoing ?? false, ...look };
     const notification = { id: given, title, body, ...about, ...(threadId && { extra: { threadId } }) };
     await native.call('LocalNotifications', 'schedule', { notifications: [notification] });
     return given;
@@ -97,12 +99,12 @@ export function createPhonePush(
       switchOn();
       try {
         const answer = await askPermission();
-        // Both are asked for: each plugin has a permission of its own.
+        // Ask for both permissions, because the plugins for notifications and for Google's push service have one each.
         const mayPush = await google?.askPermission();
         if (answer !== 'granted' && !mayPush)
           return { ok: false, status: translate(answer === 'denied' ? 'push.permDenied' : 'push.permMissing') };
         await ensureChannels();
-        writeLocal(ENABLED_KEY, '1');
+        writeLocal(PHONE_PUSH_ENABLED_KEY, '1');
         void google?.register();
         void keepAlive.start();
         return { ok: true, status: translate('push.on') };
@@ -115,7 +117,7 @@ export function createPhonePush(
 
     async disable() {
       switchOff();
-      removeLocal(ENABLED_KEY);
+      removeLocal(PHONE_PUSH_ENABLED_KEY);
       void keepAlive.stop();
       void google?.forget();
       await removeDelivered();

@@ -1,8 +1,8 @@
-/** The one door to notifications. Behind it is the browser or the phone. */
+/** The service for all notifications, both in browsers and on phones. */
 import type { App } from '../foundation/app';
-import type { PushForm } from './pushForm';
+import type { NotificationBackend } from './notificationBackend';
 
-export type PlatformPush = PushForm;
+export type PlatformPush = NotificationBackend;
 
 declare module '../foundation/app' {
   interface Services {
@@ -11,26 +11,28 @@ declare module '../foundation/app' {
 }
 
 export function createPlatformPush({ store }: Pick<App, 'store'>): PlatformPush {
-  let form: Promise<PushForm> | undefined;
+  let backend: Promise<NotificationBackend> | undefined;
   const account = () => {
     const { httpBase, myIdentity } = store.get();
     return myIdentity && { httpBase, did: myIdentity.did };
   };
 
-  function open(): Promise<PushForm> {
-    form ??= import('./openForm').then(({ openForm }) => openForm(account));
-    form.catch(() => {
-      form = undefined;
+  function open(): Promise<NotificationBackend> {
+    backend ??= import('./loadNotificationBackend').then(({ loadNotificationBackend }) =>
+      loadNotificationBackend(account),
+    );
+    backend.catch(() => {
+      backend = undefined;
     });
-    return form;
+    return backend;
   }
 
-  /** Waits for the script, the first time. */
-  const ask = <N extends keyof PushForm>(name: N) =>
-    (async (...args: Parameters<PushForm[N]>) => {
-      const operation = (await open())[name] as (...args: Parameters<PushForm[N]>) => unknown;
+  /** Calls a function of the code for notifications, which is loaded before the first call. */
+  const ask = <N extends keyof NotificationBackend>(name: N) =>
+    (async (...args: Parameters<NotificationBackend[N]>) => {
+      const operation = (await open())[name] as (...args: Parameters<NotificationBackend[N]>) => unknown;
       return operation(...args);
-    }) as unknown as PushForm[N];
+    }) as unknown as NotificationBackend[N];
 
   return {
     enable: ask('enable'),

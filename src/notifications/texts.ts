@@ -1,6 +1,6 @@
 import type { Rows } from '../foundation/texts/rows';
 
-/** What came of turning notifications on or off. */
+/** Texts that say whether turning notifications on or off has worked, and why not. */
 export const pushTexts = {
   swMissing: ['通知服务未启动，请刷新后重试', 'Notification worker did not start — refresh and try again'],
   swReplaced: [
@@ -51,7 +51,7 @@ export const pushTexts = {
   channelCalls: ['来电', 'Incoming Calls'],
 } satisfies Rows;
 
-/** The offer to turn on notifications. */
+/** Texts of the sheet that offers to turn on notifications. */
 export const pushSheetTexts = {
   title: ['开启通知', 'Enable notifications'],
   body: [

@@ -7,10 +7,10 @@ import { openSheet } from '../foundation/sheets';
 import { selectWaiting } from '../messaging/selectWaiting';
 import styles from './OutboxBanner.module.css';
 
-/** Most messages are gone by then. */
-const PATIENCE_MS = 3_000;
+/** The banner only appears after this time, because most messages are sent sooner. */
+const OUTBOX_BANNER_DELAY_MS = 3_000;
 
-/** Says how many messages wait, and leads to them. */
+/** Shows how many messages wait to be sent. A tap opens the list of them. */
 export function OutboxBanner() {
   const t = useT();
   const store = useStore();
@@ -19,7 +19,7 @@ export function OutboxBanner() {
   const [isLong, setLong] = useState(false);
   useEffect(() => {
     if (!hasAny) return;
-    const timer = setTimeout(() => setLong(true), PATIENCE_MS);
+    const timer = setTimeout(() => setLong(true), OUTBOX_BANNER_DELAY_MS);
     return () => {
       clearTimeout(timer);
       setLong(false);

@@ -16,7 +16,7 @@ import { useToday } from '../ui/useNow';
 import styles from './OutboxSheet.module.css';
 import { createOutboxActions } from './outboxActions';
 
-/** Everything that waits, in all conversations. */
+/** The list of all messages that wait to be sent, from all conversations. */
 export function OutboxSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const store = useStore();

@@ -13,19 +13,19 @@ declare module '../foundation/texts/catalogs' {
   }
 }
 
-const SEND_EVERY_MS = 15_000;
+const OUTBOX_RETRY_INTERVAL_MS = 15_000;
 
-/** What has yet to reach the gateway, to look at and to decide on. It leaves by itself. */
+/** Messages that have yet to reach the gateway. They are sent automatically; the user can also retry or delete them. */
 export const outbox = {
   texts: () => import('./texts').then(({ outboxTexts }) => ({ outbox: outboxTexts })),
   life:
     async () =>
     ({ store, services }) => ({
       start: () => [
-        every(SEND_EVERY_MS, () => {
+        every(OUTBOX_RETRY_INTERVAL_MS, () => {
           void services.messageOutbox.wakeWhenDue();
           services.messageOutbox.failLost().catch(() => undefined);
-          // The tab that was uploading may have been closed.
+          // The tab that uploaded a file may have been closed, so any tab continues its upload.
           void services.mediaOutbox.flush();
           if (store.get().myWaitingPhoto) void services.profilePhoto.sendWaiting();
         }),

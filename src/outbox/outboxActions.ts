@@ -1,18 +1,18 @@
-/** What the user decides about messages that wait. */
+/** What the user can do with messages that wait to be sent. */
 import type { App } from '../foundation/app';
 import { setOutgoingStatus } from '../messaging/conversations';
 import type { WaitingMessage } from '../messaging/selectWaiting';
 import { messageContent } from '../protocol/messageContent';
 
 export const createOutboxActions = ({ store, services }: App) => ({
-  /** Without waiting for the pause that follows a failed attempt. */
+  /** Sends these messages now, without waiting for the backoff after a failed attempt. */
   async retry(waiting: readonly WaitingMessage[]): Promise<void> {
     for (const { message } of waiting) await services.messageOutbox.resetAttempts(message.id);
     void services.mediaOutbox.flush();
     await services.messageOutbox.flush();
   },
 
-  /** They never leave by themselves. Their rows stay, from which the user can send them after all. */
+  /** Takes messages out of the outbox. They stay in their conversation as failed, and the user can still resend them. */
   async discard(waiting: readonly WaitingMessage[]): Promise<void> {
     for (const { did, message } of waiting) {
       if (messageContent(message).pendingMedia) await services.mediaOutbox.giveUp(did, message.id);

@@ -1,6 +1,5 @@
 import type { Rows } from '../foundation/texts/rows';
 
-/** Messages that wait to be sent. */
 export const outboxTexts = {
   title: ['发件箱（离线待发送）', 'Outbox (Offline Pending)'],
   retryAll: ['全部重试', 'Retry All'],

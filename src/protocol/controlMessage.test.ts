@@ -112,35 +112,35 @@ const written: [text: string, json: string, record: ControlMessage][] = [
     { kind: 'moments', action: 'like', postId: '', liked: true, name: 'Al', at: 3 },
   ],
 ];
-test.each(written)('%s', (text, json, record) => {
+test.each(written)('the control message %s is written and read back', (text, json, record) => {
   expect(text).toBe(CONTROL_PREFIX + json);
   expect(parseControlMessage(text)).toEqual(record);
 });
 
 const read = (fields: object) => parseControlMessage(CONTROL_PREFIX + JSON.stringify(fields));
 
-test('optional fields that are wrong are left out', () => {
+test('invalid optional fields of a signal are dropped', () => {
   expect(read({ k: 'receipt', upTo: 1, gid: '  ' })).toEqual({ kind: 'receipt', upTo: 1 });
   expect(read({ k: 'profile', n: 'Al', av: { ...photo, mime: '' } })).toEqual({ kind: 'profile', nickname: 'Al' });
   expect(read({ k: 'react', mid: 1 })).toEqual({ kind: 'react', msgId: 1, emoji: '' });
   expect(read({ k: 'p2p_direct', act: 'ping', sid: 'x'.repeat(100) })).toMatchObject({ sessionId: 'x'.repeat(100) });
 });
 
-test('a meeting signal is read by its long names too, and only plain values become texts', () => {
+test('a meeting signal can have long field names', () => {
   const long = { k: 'group_meeting', action: 'start', meetingId: 7, groupId: group, pts: [1, {}, 'b'], gn: { a: 1 } };
   expect(read(long)).toMatchObject({ action: 'start', meetingId: '7', mode: 'audio', participants: ['1', 'b'] });
   expect(read(long)).toHaveProperty('groupName', undefined);
   expect(read({ ...long, action: 'ice', candidate })).toMatchObject({ action: 'ice', candidate });
 });
 
-test('a friend’s feed is cut to its limits', () => {
+test('posts from a friend are cut to the limits of the feed', () => {
   const post = { id: 'p', authorDid: 'a', images: Array(12).fill(photo), likes: [{ did: 'b' }, { did: ' ' }], text: 5 };
   const feed = read({ k: 'moments', action: 'sync_resp', posts: Array(25).fill(post) });
   expect(feed).toMatchObject({ posts: { length: 20, 0: { text: '', images: { length: 9 }, likes: { length: 1 } } } });
   expect(read({ k: 'moments', action: 'post', post })).toMatchObject({ post: { likes: [], visibility: 'all' } });
 });
 
-test('who may see a post is never sent', () => {
+test('the list of people who may see a post is never sent', () => {
   const post = parseMomentPost({ id: 'p', authorDid: 'a' }, false)!;
   const secret = { ...post, visibleDids: ['did:quor:friend'], excludedDids: ['did:quor:boss'] };
   const sent = [
@@ -153,16 +153,16 @@ test('who may see a post is never sent', () => {
 
 test.each([
   ['a blank post id', { k: 'moments', action: 'delete', postId: ' ' }],
-  ['a text where yes or no belongs', { k: 'typing', active: 'true' }],
+  ['a text in place of true or false', { k: 'typing', active: 'true' }],
   ['a blank nickname', { k: 'profile', n: ' ' }],
-  ['an unknown reason', { k: 'call_log', r: 'bored' }],
+  ['an unknown reason for the end of a call', { k: 'call_log', r: 'bored' }],
   ['a call without an id', { k: 'call', a: 'invite', cid: '' }],
   ['a meeting without a group', { k: 'group_meeting', act: 'join', mid: 'm' }],
-  ['a meeting with an endless id', { k: 'group_meeting', act: 'start', mid: 'm'.repeat(501), gid: group }],
-  ['a kind named like a member of every object', { k: 'constructor' }],
-])('refuses %s', (_what, fields) => expect(read(fields)).toBe(null));
+  ['a meeting with a very long id', { k: 'group_meeting', act: 'start', mid: 'm'.repeat(501), gid: group }],
+  ['a kind with the name of a built-in property', { k: 'constructor' }],
+])('a signal is refused if it is %s', (_what, fields) => expect(read(fields)).toBe(null));
 
-test('a peer can neither write our own notices nor have a broken control text shown', () => {
+test('a peer cannot send notices of this app, and invalid signals are never shown', () => {
   const cases = [
     'hi',
     encodeTypingControl(false),

@@ -1,6 +1,6 @@
 /**
- * Messages that carry no chat text. Each is a prefix and a JSON object whose `k` names the kind; kinds live in `controls/`, with
- * what writes and what reads them side by side.
+ * Control messages: signals between apps, and notices that the app writes into a chat itself. Each one is a prefix and
+ * a JSON object whose `k` names the kind. The folder `controls` has the writer and reader of each kind.
  */
 import { entryOf } from '../foundation/entryOf';
 import { type Fields, parseFields, readText } from '../foundation/readers';
@@ -54,8 +54,8 @@ export {
 export type { MomentsEvent } from './controls/momentsEvent';
 export { encodeMomentsControl, MAX_SYNCED_POSTS } from './controls/momentsEvent';
 
-/** Kinds that travel between people. */
-const PEER_PARSERS = {
+/** Readers for the signals that people's apps send each other. */
+const PEER_SIGNAL_PARSERS = {
   receipt: parseReceipt,
   delivered: parseDelivered,
   gap_closed: parseGapClosed,
@@ -72,8 +72,8 @@ const PEER_PARSERS = {
   moments: parseMomentsEvent,
 } satisfies { [T in PeerTag]: (fields: Fields) => { kind: T } | null };
 
-/** Kinds that only the app itself writes, for rows in a thread. */
-const LOCAL_PARSERS = {
+/** Readers for the notices that the app writes into a chat for its own user. */
+const LOCAL_NOTICE_PARSERS = {
   call_log: parseCallLog,
   sess: parseSessionNotice,
   dec_fail: parseDecryptFail,
@@ -82,28 +82,28 @@ const LOCAL_PARSERS = {
 } satisfies Record<LocalTag, (fields: Fields) => object | null>;
 
 type Parsed<T extends Record<string, (fields: never) => unknown>> = NonNullable<ReturnType<T[keyof T]>>;
-/** What a peer may send. */
-export type PeerControl = Parsed<typeof PEER_PARSERS>;
-export type LocalNotice = Parsed<typeof LOCAL_PARSERS>;
+/** A signal that a peer may send. */
+export type PeerControl = Parsed<typeof PEER_SIGNAL_PARSERS>;
+export type LocalNotice = Parsed<typeof LOCAL_NOTICE_PARSERS>;
 export type ControlMessage = PeerControl | LocalNotice;
 
 const parseControlFields = (text: string) =>
   text.startsWith(CONTROL_PREFIX) ? parseFields(text.slice(CONTROL_PREFIX.length)) : null;
 
-/** Null for every other text, and for a control message that is not in order. */
+/** Reads a control message. Null for other texts and for invalid ones. */
 export function parseControlMessage(text: string): ControlMessage | null {
   const fields = parseControlFields(text);
-  const parse = entryOf(PEER_PARSERS, fields?.k) ?? entryOf(LOCAL_PARSERS, fields?.k);
+  const parse = entryOf(PEER_SIGNAL_PARSERS, fields?.k) ?? entryOf(LOCAL_NOTICE_PARSERS, fields?.k);
   return fields && parse ? parse(fields) : null;
 }
 
 /**
- * What came from a peer: null for a chat message. A control text that cannot be read, or of a kind that no peer has a right to
- * send, is refused: it is to be dropped and its name logged, never shown.
+ * Reads a received text. Null for a chat message. An invalid control message, or one that a peer may not send, is
+ * "refused": it is logged by name and dropped, and never shown.
  */
 export function parsePeerControl(text: string): PeerControl | { kind: 'refused'; name: string } | null {
   if (!text.startsWith(CONTROL_PREFIX)) return null;
   const fields = parseControlFields(text);
-  const control = fields && entryOf(PEER_PARSERS, fields.k)?.(fields);
+  const control = fields && entryOf(PEER_SIGNAL_PARSERS, fields.k)?.(fields);
   return control ?? { kind: 'refused', name: readText(fields?.k, 32) ?? 'unreadable' };
 }

@@ -14,16 +14,18 @@ test.each([
   ['a file of one chunk and a byte', {}, true],
   ['an empty file', { fileSize: 0, totalChunks: 1 }, true],
   ['a million chunks', { fileSize: 1e6 * 65_536, totalChunks: 1e6 }, true],
-  ['more chunks than that', { fileSize: 1e6 * 65_536 + 1, totalChunks: 1e6 + 1 }, false],
+  ['more than a million chunks', { fileSize: 1e6 * 65_536 + 1, totalChunks: 1e6 + 1 }, false],
   ['more chunks than its size has', { totalChunks: 1e12 }, false],
   ['chunks that are too small', { chunkSize: 4_095, totalChunks: 17 }, false],
   ['chunks that are too large', { chunkSize: 1_048_577, totalChunks: 1 }, false],
-  ['half a byte', { fileSize: 0.5, totalChunks: 1 }, false],
+  ['a size that is no whole number', { fileSize: 0.5, totalChunks: 1 }, false],
   ['the id of another file', { fileId: 'hv_p2p_65537_0000000000000000' }, false],
-  ['a key that is none', { encryptionKeyHex: 'f'.repeat(63) }, false],
-])('an offer of %s is sound or not', (_what, more, isSound) => expect(isSoundManifest(manifest(more))).toBe(isSound));
+  ['a key that is too short', { encryptionKeyHex: 'f'.repeat(63) }, false],
+])('whether a file offer is accepted: %s', (_what, more, isSound) =>
+  expect(isSoundManifest(manifest(more))).toBe(isSound),
+);
 
-test('packets come back as they were sent; what is no packet stays a message, and nothing throws', () => {
+test('packets of a file transfer are read back, and invalid ones never throw', () => {
   const about = { fileId: 'hv_p2p_5_0123456789abcdef', senderDid: 'did:quor:a' };
   const request = { type: 'CHUNK_REQUEST', ...about, payload: { requestedIndices: [0, 1] } } as const;
   const text = encodeWirePacket(request, 7);

@@ -1,4 +1,4 @@
-/** What two devices tell each other about a file that goes from one to the other: the offer, and the packets after it. */
+/** Large files that go directly from one device to another: the offer in the chat, and the packets that follow it. */
 import { readNickname } from '../foundation/nickname';
 import {
   type Fields,
@@ -14,9 +14,9 @@ import {
   readTime,
 } from '../foundation/readers';
 import type { Did, FileId, Time } from '../foundation/records';
-import { MOST_OF_A_NAME } from './media';
+import { MAX_FILE_NAME_LENGTH } from './media';
 
-/** What the receiver of a direct file transfer needs to ask for the chunks, check and decrypt them. */
+/** What a receiver needs to request, verify and decrypt the chunks of a file. */
 export type FileManifest = {
   fileId: FileId;
   fileName: string;
@@ -32,23 +32,23 @@ export type FileManifest = {
 };
 
 export const P2P_CHUNK_SIZE = 65_536;
-const [LEAST_CHUNK, MOST_CHUNK] = [4_096, 1_048_576];
-const MOST_CHUNKS = 1_000_000;
-/** In one request. Ours ask for 16. */
-const MOST_ASKED = 1_024;
+const [MIN_CHUNK_BYTES, MAX_CHUNK_BYTES] = [4_096, 1_048_576];
+const MAX_CHUNKS_PER_FILE = 1_000_000;
+/** The most chunks of a file in one request. */
+const MAX_CHUNKS_PER_REQUEST = 1_024;
 
-/** It follows from the content, so whoever has the same file knows it, too: it opens nothing. */
+/** The id follows from the file's content. Anybody who has the same file knows it, so it must not give access to anything. */
 export const fileIdOf = (size: number, checksum: string): FileId => `hv_p2p_${size}_${checksum.slice(0, 16)}`;
-/** An empty file has one chunk, too. */
+/** The number of chunks of a file; 1 for an empty file. */
 export const chunkCountOf = (size: number, chunkSize: number): number => Math.max(1, Math.ceil(size / chunkSize));
 
 const text = (value: unknown) => readText(value) ?? '';
 const number = (value: unknown) => readNumber(value) ?? 0;
 
-/** What is missing is empty or 0. */
+/** Reads the description of an offered file. Missing fields become empty texts or 0. */
 export const readManifest = (fields: Fields): FileManifest => ({
   fileId: readFileId(fields.fileId) ?? '',
-  fileName: readLine(fields.fileName, MOST_OF_A_NAME) ?? '',
+  fileName: readLine(fields.fileName, MAX_FILE_NAME_LENGTH) ?? '',
   fileSize: number(fields.fileSize),
   mimeType: text(fields.mimeType),
   chunkSize: number(fields.chunkSize),
@@ -60,44 +60,52 @@ export const readManifest = (fields: Fields): FileManifest => ({
   createdAt: readTime(fields.createdAt) ?? 0,
 });
 
-/** Whether its figures fit together. Nothing counts up to what another one says, or stores anything under its name. */
+/**
+ * Whether size, chunks, id and checksum fit together. Without this check, a peer could make this device count to a huge
+ * number or store files under a wrong name.
+ */
 export function isSoundManifest(manifest: FileManifest): boolean {
   const { fileId, fileSize, chunkSize, totalChunks, fileChecksum, encryptionKeyHex } = manifest;
   return (
     Number.isSafeInteger(fileSize) &&
     fileSize >= 0 &&
     Number.isInteger(chunkSize) &&
-    numberInRange(chunkSize, LEAST_CHUNK, MOST_CHUNK) !== null &&
+    numberInRange(chunkSize, MIN_CHUNK_BYTES, MAX_CHUNK_BYTES) !== null &&
     totalChunks === chunkCountOf(fileSize, chunkSize) &&
-    totalChunks <= MOST_CHUNKS &&
+    totalChunks <= MAX_CHUNKS_PER_FILE &&
     /^[0-9a-f]{64}$/.test(fileChecksum) &&
     /^[0-9a-f]{64}$/i.test(encryptionKeyHex) &&
     fileId === fileIdOf(fileSize, fileChecksum)
   );
 }
 
-const VERSION = 'v1';
+const PACKET_VERSION = 'v1';
 
 type Packets = {
-  /** The receiver asks for chunks. */
+  /** The receiver requests chunks. */
   CHUNK_REQUEST: { requestedIndices: readonly number[] };
-  /** `crc32` is the `checksum32` of the text, which holds the encrypted chunk. */
+  /** An encrypted chunk. `crc32` is the `checksum32` of its base64 text. */
   CHUNK_PAYLOAD: { chunkIndex: number; totalChunks: number; encryptedBase64: string; crc32: number };
-  /** Either side has stopped. */
+  /** One of the devices has stopped the transfer. */
   TRANSFER_ABORT: Record<never, never>;
 };
 type Kind = keyof Packets;
-/** `senderDid` is whoever offered the file, whichever side speaks, and empty in an abort. */
+/**
+ * A packet of a file transfer. `senderDid` is the person who offered the file, in packets of both directions; it is
+ * empty in an abort.
+ */
 export type WirePacket = {
   [K in Kind]: { type: K; fileId: FileId; senderDid: Did; payload: Packets[K] };
 }[Kind];
 
 export const encodeWirePacket = ({ type, fileId, senderDid, payload }: WirePacket, now: number): string =>
-  JSON.stringify({ version: VERSION, type, fileId, senderDid, seq: now, payload });
+  JSON.stringify({ version: PACKET_VERSION, type, fileId, senderDid, seq: now, payload });
 
-const PAYLOADS: { [K in Kind]: (fields: Fields) => Packets[K] | null } = {
+const PAYLOAD_READERS: { [K in Kind]: (fields: Fields) => Packets[K] | null } = {
   CHUNK_REQUEST({ requestedIndices }) {
-    const indices = readList(requestedIndices, MOST_ASKED, (index) => (Number.isSafeInteger(index) ? index : null));
+    const indices = readList(requestedIndices, MAX_CHUNKS_PER_REQUEST, (index) =>
+      Number.isSafeInteger(index) ? index : null,
+    );
     return indices ? { requestedIndices: indices as number[] } : null;
   },
   CHUNK_PAYLOAD({ chunkIndex, totalChunks, encryptedBase64, crc32 }) {
@@ -112,14 +120,18 @@ const PAYLOADS: { [K in Kind]: (fields: Fields) => Packets[K] | null } = {
   TRANSFER_ABORT: () => ({}),
 };
 
-/** Null for a text that is no packet; "unknown" for one that says nothing that is understood here, and is no message either. */
+/**
+ * Reads a packet. Null if the text is a chat message; "unknown" for a packet that this app does not understand, which
+ * must not be shown as a message.
+ */
 export function parseWirePacket(json: string): WirePacket | 'unknown' | null {
-  // Every message that arrives is asked.
+  // Quick check without parsing, because every received message is tested.
   if (!json.startsWith('{') || !json.includes('"fileId"')) return null;
   const fields = parseFields(json);
   const [type, senderDid] = [readText(fields?.type), readText(fields?.senderDid)];
-  if (fields?.version !== VERSION || type === undefined || senderDid === undefined) return null;
+  if (fields?.version !== PACKET_VERSION || type === undefined || senderDid === undefined) return null;
   const fileId = readFileId(fields.fileId);
-  const payload = Object.hasOwn(PAYLOADS, type) && PAYLOADS[type as Kind](readFields(fields.payload) ?? {});
+  const payload =
+    Object.hasOwn(PAYLOAD_READERS, type) && PAYLOAD_READERS[type as Kind](readFields(fields.payload) ?? {});
   return fileId && payload ? ({ type, fileId, senderDid, payload } as WirePacket) : 'unknown';
 }

@@ -1,4 +1,4 @@
-/** How an attachment stands in a message: the reference to its encrypted bytes, or the placeholder while it uploads. */
+/** Attachments in messages: the reference to the encrypted file, or a placeholder while it is uploaded. */
 import {
   type Fields,
   parseFields,
@@ -12,12 +12,12 @@ import {
 } from '../foundation/readers';
 import type { MediaDescriptor, MessageId } from '../foundation/records';
 
-/** Plain bytes in one encrypted chunk. */
+/** The size of a file's chunks before encryption. */
 export const MEDIA_CHUNK_BYTES = 768_000;
 export const MEDIA_MAX_CHUNKS = 32;
 export const MEDIA_MAX_BYTES = MEDIA_MAX_CHUNKS * MEDIA_CHUNK_BYTES;
 
-/** Stands in the sender's own thread until the upload has ended; never sent. */
+/** The placeholder in the sender's own chat until the upload has ended. It is never sent. */
 export type PendingMediaDescriptor = {
   type: 'pending_media_v1';
   id: MessageId;
@@ -26,17 +26,17 @@ export type PendingMediaDescriptor = {
   name: string;
   w?: number;
   h?: number;
-  /** How far an upload is changes too often to be stored with its message: `uploadPercent` in the state says it. */
+  /** The state of the upload. Its progress is in the app's state (`uploadPercent`), because it changes too often to be stored. */
   state: 'queued' | 'failed';
-  /** Tells the user why it was given up. */
+  /** Tells the user why the upload failed. */
   error?: string;
 };
 
-/** A file that a message speaks of: at the gateway, or one of the user's own on its way there. */
+/** The file of a message: at the gateway, or still being uploaded by the user. */
 export type AnyMedia = MediaDescriptor | PendingMediaDescriptor;
 
-/** What can run when it is opened, whatever it says it is. */
-const UNSAFE_TYPES = new Set([
+/** File types that a browser may execute when they are opened. */
+const UNSAFE_MIME_TYPES = new Set([
   'image/svg+xml',
   'text/html',
   'application/xhtml+xml',
@@ -45,38 +45,41 @@ const UNSAFE_TYPES = new Set([
 ]);
 
 export const bareMimeType = (mime: string): string => mime.split(';')[0]!.trim().toLowerCase();
-export const isUnsafeMimeType = (mime: string): boolean => UNSAFE_TYPES.has(bareMimeType(mime));
+export const isUnsafeMimeType = (mime: string): boolean => UNSAFE_MIME_TYPES.has(bareMimeType(mime));
 
-/** The type under which a file may be shown or handed on. */
+/** The type under which a file may be opened or saved. Types that a browser could execute become plain binary data. */
 export const safeMimeType = (mime: string): string =>
   isUnsafeMimeType(mime) ? 'application/octet-stream' : bareMimeType(mime) || 'application/octet-stream';
 
-/** How an attachment is drawn. Films are files: they are handed on, and not played here. */
+/** How an attachment is shown. Videos count as files, because the app does not play them. */
 export function mediaKind({ mime }: { mime: string }): 'picture' | 'sound' | 'file' {
   const type = safeMimeType(mime);
   if (type.startsWith('image/')) return 'picture';
   return type.startsWith('audio/') ? 'sound' : 'file';
 }
 
-/** Width and height for the place that a picture will take. They come from a peer: good for a shape, never for a size. */
-function readMeasures({ w, h }: Fields): { w: number; h: number } | undefined {
+/**
+ * Width and height of a picture, to reserve its place on the screen. A peer may have sent anything, so use them only as
+ * a ratio.
+ */
+function readDimensions({ w, h }: Fields): { w: number; h: number } | undefined {
   const [width, height] = [readWhole(w) ?? 0, readWhole(h) ?? 0];
   return width > 0 && height > 0 ? { w: width, h: height } : undefined;
 }
 
-/** No file system has longer names. */
-export const MOST_OF_A_NAME = 255;
-/** Addresses, keys and types: undefined for what is too long to be one. */
+/** The longest file name that file systems allow. */
+export const MAX_FILE_NAME_LENGTH = 255;
+/** Reads a file id, key or type; undefined if it is too long to be valid. */
 const readShort = (value: unknown) => (typeof value === 'string' && value.length <= 255 ? value : undefined);
 
-/** The descriptor in a value that is parsed already. Fields that do not belong to it are left behind. */
+/** Reads the reference to a file from parsed JSON. Unknown fields are dropped. */
 export function readMediaDescriptor(value: unknown): MediaDescriptor | null {
   const fields = readFields(value);
   if (fields?.type !== 'media_v1') return null;
   const [cid, mime, key, iv] = [fields.cid, fields.mime, fields.key, fields.iv].map(readShort);
   if (!cid || !mime || !key || !iv) return null;
-  const [size, name] = [readNumber(fields.size) ?? 0, readLine(fields.name, MOST_OF_A_NAME) ?? ''];
-  const descriptor: MediaDescriptor = { type: 'media_v1', cid, mime, size, name, key, iv, ...readMeasures(fields) };
+  const [size, name] = [readNumber(fields.size) ?? 0, readLine(fields.name, MAX_FILE_NAME_LENGTH) ?? ''];
+  const descriptor: MediaDescriptor = { type: 'media_v1', cid, mime, size, name, key, iv, ...readDimensions(fields) };
 
   const { cids, ivs } = fields;
   if (!Array.isArray(cids) || !cids.length) return descriptor;
@@ -92,7 +95,7 @@ const parseTyped = (text: string, type: string): Fields | null => {
 export const parseMediaDescriptor = (text: string): MediaDescriptor | null =>
   readMediaDescriptor(parseTyped(text, 'media_v1'));
 
-/** An attachment that cannot be read is one all the same: a file with a name, and no text to look at. */
+/** Reads an invalid attachment as a file that only has a name. Otherwise its JSON would be shown as text. */
 export function parseBrokenMedia(text: string): MediaDescriptor | null {
   const fields = parseTyped(text, 'media_v1');
   if (fields?.type !== 'media_v1') return null;
@@ -101,7 +104,7 @@ export function parseBrokenMedia(text: string): MediaDescriptor | null {
     cid: 'broken',
     mime: '',
     size: 0,
-    name: readLine(fields.name, MOST_OF_A_NAME) ?? '',
+    name: readLine(fields.name, MAX_FILE_NAME_LENGTH) ?? '',
     key: '',
     iv: '',
   };
@@ -119,7 +122,7 @@ export function parsePendingMedia(text: string): PendingMediaDescriptor | null {
     mime: readText(fields.mime) ?? '',
     size: readNumber(fields.size) ?? 0,
     name: readText(fields.name) ?? '',
-    ...readMeasures(fields),
+    ...readDimensions(fields),
     state: readOneOf(fields.state, ['failed']) ?? 'queued',
     error: readText(fields.error),
   };

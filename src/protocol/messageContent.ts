@@ -1,11 +1,14 @@
-/** What a message's text holds. Parsed once per message, however often lists and searches ask. */
+/** Parses the content of a message. The result is cached, because lists and searches ask for it often. */
 import type { MediaDescriptor } from '../foundation/records';
 import { type ControlMessage, parseControlMessage } from './controlMessage';
 import { type PendingMediaDescriptor, parseBrokenMedia, parseMediaDescriptor, parsePendingMedia } from './media';
 import { decodeEnvelope, type RichMessage } from './messageEnvelope';
 import { parseStructuredBody, type StructuredBody } from './structuredBody';
 
-/** The envelope's fields, and at most one of the others; none for plain text. */
+/**
+ * The content of a message: its own fields, and at most one of control, media, pendingMedia and card. A plain text has
+ * none of these four.
+ */
 export type MessageContent = RichMessage & {
   control?: ControlMessage;
   media?: MediaDescriptor;
@@ -13,7 +16,7 @@ export type MessageContent = RichMessage & {
   card?: StructuredBody;
 };
 
-/** Messages are never changed, only replaced, so an entry holds as long as its message. */
+/** Message objects are never changed, only replaced, so the cached content stays valid. */
 const parsed = new WeakMap<object, MessageContent>();
 
 function parse(text: string): MessageContent {
@@ -34,11 +37,11 @@ export function messageContent(message: { readonly text: string }): Readonly<Mes
   return content;
 }
 
-/** Whether it speaks of a file that is still on its way. */
+/** Whether the message's file is still being uploaded. */
 export const isFilePending = (message: { readonly text: string }): boolean =>
   messageContent(message).pendingMedia !== undefined;
 
-/** What somebody wrote in their own words: none for attachments, cards and control messages. */
+/** The text that a person typed; undefined for attachments, cards and control messages. */
 export function plainTextOf(message: { readonly text: string }): string | undefined {
   const { body, control, media, pendingMedia, card } = messageContent(message);
   return control || media || pendingMedia || card ? undefined : body;

@@ -26,12 +26,12 @@ test.each<[message: RichMessage, text: string]>([
     { body: 'hi', reply, mentions: ['did:quor:b'], forward: { senderName: 'y'.repeat(80) } },
     `${ENVELOPE_PREFIX}{"b":"hi","r":{"id":4,"sd":"did:quor:a","sn":"Bo","t":"${'x'.repeat(160)}"},"m":["did:quor:b"],"f":{"sn":"${'y'.repeat(64)}"}}`,
   ],
-])('writes %j', (message, text) => {
+])('the message %j is encoded as expected', (message, text) => {
   expect(encodeRichMessage(message)).toBe(text);
   expect(envelopeExpiry(text)).toBe(message.expireAt);
 });
 
-test('too long a text is cut, and keeps its id', () => {
+test('a message that is too long is cut and keeps its id', () => {
   const [long, whole] = [
     '漢'.repeat(1_000_000),
     encodeRichMessage({ body: 'x'.repeat(MAX_TEXT_LENGTH), id: 7, reply }),
@@ -50,7 +50,7 @@ test('too long a text is cut, and keeps its id', () => {
 
 const decode = (fields: unknown) => decodeEnvelope(ENVELOPE_PREFIX + JSON.stringify(fields));
 
-test('reads what it can and drops the rest', () => {
+test('invalid fields of a received message are dropped', () => {
   expect(decode({ b: 'hi', i: 5.9, x: '7', m: [' DID:quor:B ', 3, ''], f: { sn: ' ' } })).toEqual({
     body: 'hi',
     id: 5,
@@ -66,11 +66,11 @@ test('reads what it can and drops the rest', () => {
 });
 
 test.each(['plain', `${ENVELOPE_PREFIX}{"b":`, `${ENVELOPE_PREFIX}null`, `${ENVELOPE_PREFIX}{"i":5}`])(
-  '%s is its own body',
+  'the text %s is no encoded message, so it is shown as it is',
   (text) => expect(decodeEnvelope(text).body).toBe(text),
 );
 
-test('a claimed id counts only near the time at which the message was taken', () => {
+test('a message id is replaced if it is over five minutes off the time of acceptance', () => {
   const takenAt = 1_700_000_000_000;
   const claims = [takenAt + 300_000, takenAt - 299_999.5, takenAt + 300_001, '5', undefined];
   expect(claims.map((id) => clampMessageId(id, takenAt) - takenAt)).toEqual([300_000, -300_000, 0, 0, 0]);

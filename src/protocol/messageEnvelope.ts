@@ -1,6 +1,6 @@
 /**
- * The text that carries a chat message inside its encryption: the bare body, or the body together with the message's id, expiry,
- * quoted message, mentions and forward mark. Keys are short and their order is fixed.
+ * The encrypted text of a message: either only its body, or JSON with the body, id, expiry, quoted message, mentions
+ * and forward mark. Its keys are short and have a fixed order.
  */
 import { cutText } from '../foundation/characters';
 import { sharedNow } from '../foundation/clock';
@@ -10,18 +10,21 @@ import { type Fields, parseFields, readFields, readLine, readList, readText, rea
 import type { Did, MessageId, Time } from '../foundation/records';
 
 export const ENVELOPE_PREFIX = '__hv:msg:v1:';
-/** Farthest that a claimed message id may lie from the time at which the gateway took the message. */
+/**
+ * The largest accepted difference between a message id, which is a time in milliseconds, and the time at which the
+ * gateway accepted the message.
+ */
 export const MESSAGE_ID_SKEW_MS = 300_000;
 export const RECALL_WINDOW_MS = 120_000;
 export const EDIT_WINDOW_MS = 120_000;
 
 /**
- * Longer ones cannot be written, and are cut when somebody sends them all the same. A conversation is one record of the
- * database, of 127 MB at most: a thousand of the longest have to fit, or nothing would be saved any more.
+ * The maximum length of a message in characters. Longer ones that arrive are cut. A conversation is one database record
+ * of at most 127 MB, and it has to hold a thousand messages of this length.
  */
 export const MAX_TEXT_LENGTH = 16_000;
 
-/** More than any group has members; a longer list is somebody's prank. */
+/** More mentions than any group has members. Longer lists are an attack. */
 const MAX_MENTIONS = 1_000;
 
 export type QuotedMessage = { id: MessageId; senderDid: Did; senderName: string; text: string };
@@ -51,12 +54,14 @@ export function encodeRichMessage({ body, id, reply, mentions = [], forward, exp
 }
 
 /**
- * The text that left before this one, and where this one stands, if not at its id. If it was sent before, also when the gateway first took
- * it, and when it was last edited: earlier edits may come after it.
+ * Details that are added when a message leaves. `former` is the id of the message that its writer sent before it.
+ * `place` is the message's position in the conversation, if that is not its id. A message that is sent again also
+ * carries the time at which the gateway first accepted it, and that of its last edit, because earlier edits may arrive
+ * later.
  */
 export type Passage = { former?: MessageId; place?: Time; takenAt?: Time; editedAt?: Time };
 
-/** Put behind the rest, and taken off again by its reader: two copies of one text stay the same. */
+/** Appends the sending details to a message. The reader removes them again, so two copies of one message stay equal. */
 export function withPassage(text: string, { former, place, takenAt, editedAt }: Passage): string {
   if (!text.startsWith(ENVELOPE_PREFIX)) return text;
   const fields = Object.entries({ p: former, l: place, t: takenAt, e: editedAt }).filter(
@@ -76,7 +81,7 @@ export function splitPassage(sent: string): Passage & { text: string } {
 
 const didOrRaw = (text: string) => normalizeDid(text) || text;
 
-/** A sender's name as others may show it: never a DID. */
+/** The name of a sender; empty if somebody uses a DID as their name. */
 const readName = (value: unknown) => {
   const name = readLine(value, MAX_TOLD_NAME_LENGTH) ?? '';
   return /^did:/i.test(name) ? '' : name;
@@ -88,7 +93,7 @@ function readReply(fields: Fields | null): QuotedMessage | undefined {
   return { id, senderDid: didOrRaw(senderDid), senderName: readName(fields.sn), text: readText(fields.t) ?? '' };
 }
 
-/** Anything that is no envelope is a body. */
+/** Reads the text of a message. A text in another format is the body itself. */
 export function decodeEnvelope(text: string): RichMessage {
   const fields = text.startsWith(ENVELOPE_PREFIX) ? parseFields(text.slice(ENVELOPE_PREFIX.length)) : null;
   if (!fields) return { body: text };
@@ -105,45 +110,48 @@ export function decodeEnvelope(text: string): RichMessage {
   };
 }
 
-/** The same text, of whose quote only the name is left. */
+/** Removes the text of the quoted message, and keeps the name of its writer. */
 export function emptyQuote(text: string): string {
   const { reply, ...message } = decodeEnvelope(text);
   return reply?.text ? encodeRichMessage({ ...message, reply: { ...reply, text: '' } }) : text;
 }
 
-/** A text as it came from a peer, made short enough to be kept. */
+/** Cuts a message from a peer that is too long to be stored. */
 export function limitText(text: string): string {
-  // Quotes, mentions and escapes take some room too.
+  // Twice the length is allowed, because quotes, mentions and escaped characters need room too.
   if (text.length <= 2 * MAX_TEXT_LENGTH) return text;
   const { body, id, expireAt } = decodeEnvelope(text);
   const cutAt = (length: number) => encodeRichMessage({ body: `${body.slice(0, length)}…`, id, expireAt });
   const short = cutAt(MAX_TEXT_LENGTH);
-  // Quotes and line breaks take two characters, and what nobody types takes six.
+  // In JSON, quotes and line breaks take two characters, and control characters, which nobody types, take six.
   return short.length < 3 * MAX_TEXT_LENGTH ? short : cutAt(MAX_TEXT_LENGTH / 3);
 }
 
-/** A long history is asked for this: whatever has no expiry, as nearly all texts, is not read at all. */
+/**
+ * The time at which a message disappears. Most messages have none and are not parsed, because this is called for whole
+ * histories.
+ */
 export const envelopeExpiry = (text: string): number | undefined =>
   text.includes('"x":') ? decodeEnvelope(text).expireAt : undefined;
 
 /**
- * The id under which an inbound message is filed. `now` is the time at which the gateway took the message, so that one which
- * waited for days keeps the id that its sender uses for it.
+ * The id under which a received message is stored. `now` is the time at which the gateway accepted the message, so a
+ * message that waited for days keeps the id that its sender gave it.
  */
 export const clampMessageId = (claimedId: unknown, now = sharedNow()): MessageId => {
   const id = readTime(claimedId);
   return id !== undefined && Math.abs(id - now) <= MESSAGE_ID_SKEW_MS ? id : now;
 };
 
-const within =
+const isWithinWindow =
   (windowMs: number) =>
   (sentAtMs: number, now = sharedNow()) =>
     Number.isFinite(sentAtMs) && sentAtMs <= now && now - sentAtMs <= windowMs;
 
 /**
- * May a message with this id still be unsent? For a request that came in, `now` is the later of the id and the time at which the
- * gateway took the request: the sender's clock may be a few seconds fast, and the request may have waited.
+ * Whether a message with this id can still be unsent. For a received request, `now` is the later of the id and the time
+ * at which the gateway accepted the request, because the sender's clock may be fast and the request may have waited.
  */
-export const withinRecallWindow = within(RECALL_WINDOW_MS);
-/** The same for a new text. */
-export const withinEditWindow = within(EDIT_WINDOW_MS);
+export const withinRecallWindow = isWithinWindow(RECALL_WINDOW_MS);
+/** Whether a message with this id can still be edited. */
+export const withinEditWindow = isWithinWindow(EDIT_WINDOW_MS);

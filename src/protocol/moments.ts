@@ -1,4 +1,4 @@
-/** Posts of the Moments feed with their likes and comments, as they are kept and as they arrive from friends. */
+/** Posts of the Moments feed with likes and comments, as they are stored and as friends send them. */
 import {
   readDid,
   readFields,
@@ -36,7 +36,7 @@ export type MomentPost = {
   images: MediaDescriptor[];
   location?: string;
   visibility: MomentVisibility;
-  /** The audience is the author's secret: both lists stay on the author's device. */
+  /** Only the author may know who can see a post, so both lists stay on the author's device. */
   visibleDids?: Did[];
   excludedDids?: Did[];
   reminderDids?: Did[];
@@ -45,17 +45,17 @@ export type MomentPost = {
   createdAt: Time;
 };
 
-const MAX_LENGTH = { id: 64, name: 32, text: 2_000, comment: 500, location: 60 };
-const MAX_IMAGES = 9;
-const MAX_REMINDERS = 30;
-/** Likes or comments of one post in an answer: whoever reads it takes the first ones. */
+const MAX_TEXT_LENGTHS = { id: 64, name: 32, text: 2_000, comment: 500, location: 60 };
+const MAX_IMAGES_PER_POST = 9;
+const MAX_REMINDED_FRIENDS_PER_POST = 30;
+/** The most likes, and the most comments, of a post that a friend's device sends. Further ones are ignored. */
 export const MAX_INTERACTIONS = 100;
 
-const readAuthorName = (value: unknown) => readLine(value, MAX_LENGTH.name) ?? 'QuorUser';
+const readAuthorName = (value: unknown) => readLine(value, MAX_TEXT_LENGTHS.name) ?? 'QuorUser';
 export const readMomentTime = (value: unknown): Time => readTime(value) ?? Date.now();
 
 export const parseMomentImages = (value: unknown): MediaDescriptor[] =>
-  readList(value, MAX_IMAGES, readMediaDescriptor) ?? [];
+  readList(value, MAX_IMAGES_PER_POST, readMediaDescriptor) ?? [];
 
 export const parseMomentLikes = (value: unknown, most = MAX_INTERACTIONS): MomentLike[] =>
   readList(value, most, (entry) => {
@@ -66,14 +66,17 @@ export const parseMomentLikes = (value: unknown, most = MAX_INTERACTIONS): Momen
 
 export function parseMomentComment(value: unknown): MomentComment | null {
   const comment = readFields(value);
-  const [id, text] = [readText(comment?.id, MAX_LENGTH.id), readFilledText(comment?.text, MAX_LENGTH.comment)];
+  const [id, text] = [
+    readText(comment?.id, MAX_TEXT_LENGTHS.id),
+    readFilledText(comment?.text, MAX_TEXT_LENGTHS.comment),
+  ];
   if (!comment || id === undefined || text === undefined) return null;
   return {
     id,
     authorDid: readDid(comment.authorDid) ?? '',
     authorName: readAuthorName(comment.authorName),
     replyToDid: readDid(comment.replyToDid),
-    replyToName: readLine(comment.replyToName, MAX_LENGTH.name),
+    replyToName: readLine(comment.replyToName, MAX_TEXT_LENGTHS.name),
     text,
     createdAt: readMomentTime(comment.createdAt),
   };
@@ -82,28 +85,31 @@ export function parseMomentComment(value: unknown): MomentComment | null {
 export const parseMomentComments = (value: unknown, most = MAX_INTERACTIONS): MomentComment[] =>
   readList(value, most, parseMomentComment) ?? [];
 
-/** Likes and comments are taken only where the author sends them, never with a new post. */
+/** Reads a post from a friend. Likes and comments are only accepted in answers of the post's author, not with a new post. */
 export function parseMomentPost(value: unknown, withInteractions: boolean): MomentPost | null {
   const post = readFields(value);
-  const [id, authorDid] = [readFilledText(post?.id, MAX_LENGTH.id), readDid(post?.authorDid)];
+  const [id, authorDid] = [readFilledText(post?.id, MAX_TEXT_LENGTHS.id), readDid(post?.authorDid)];
   if (!post || !id || !authorDid) return null;
   return {
     id,
     authorDid,
     authorName: readAuthorName(post.authorName),
     authorAvatar: readMediaDescriptor(post.authorAvatar) ?? undefined,
-    text: readText(post.text, MAX_LENGTH.text) ?? '',
+    text: readText(post.text, MAX_TEXT_LENGTHS.text) ?? '',
     images: parseMomentImages(post.images),
-    location: readTrimmed(post.location, MAX_LENGTH.location),
+    location: readTrimmed(post.location, MAX_TEXT_LENGTHS.location),
     visibility: readOneOf(post.visibility, ['include', 'exclude', 'private']) ?? 'all',
-    reminderDids: readList(post.reminderDids, Number.POSITIVE_INFINITY, readDid)?.slice(0, MAX_REMINDERS),
+    reminderDids: readList(post.reminderDids, Number.POSITIVE_INFINITY, readDid)?.slice(
+      0,
+      MAX_REMINDED_FRIENDS_PER_POST,
+    ),
     likes: withInteractions ? parseMomentLikes(post.likes) : [],
     comments: withInteractions ? parseMomentComments(post.comments) : [],
     createdAt: readMomentTime(post.createdAt),
   };
 }
 
-/** As its own device keeps it: with its audience, and with every word under it. */
+/** Reads a post from this device's own storage, with its audience and with all likes and comments. */
 export function parseStoredMoment(value: unknown): MomentPost | null {
   const post = parseMomentPost(value, false);
   const { likes, comments, visibleDids, excludedDids } = readFields(value) ?? {};

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { encodeCardBody, encodeLocationBody, parseStructuredBody } from './structuredBody';
 
-test('places and cards come back as they were written', () => {
+test('locations and contact cards are written and read back', () => {
   const place = encodeLocationBody({ lat: 90, lon: -180, label: '' });
   expect(place).toBe('{"type":"location_v1","lat":90,"lon":-180}');
   expect(parseStructuredBody(place)).toEqual({ type: 'location_v1', lat: 90, lon: -180 });
@@ -9,7 +9,7 @@ test('places and cards come back as they were written', () => {
   expect(parseStructuredBody(card)).toEqual({ type: 'card_v1', did: 'did:quor:a', nickname: '' });
 });
 
-test('what a card lacks is filled in, with the right types', () => {
+test('missing fields of a card get default values', () => {
   expect(parseStructuredBody('{"type":"alpha_strategy_v1","symbol":"btc","score":"9"}')).toMatchObject({
     symbol: 'BTC',
     action: 'LONG',
@@ -25,9 +25,9 @@ test('what a card lacks is filled in, with the right types', () => {
 test.each([
   ['a latitude beyond the pole', '{"type":"location_v1","lat":90.5,"lon":0}'],
   ['a latitude as text', '{"type":"location_v1","lat":"1","lon":0}'],
-  ['a blank before the identifier', '{"type":"card_v1","did":" did:quor:a"}'],
+  ['a contact card with a blank before the DID', '{"type":"card_v1","did":" did:quor:a"}'],
   ['an amount as text', '{"type":"red_packet_v1","packetId":"p","tokenSymbol":"X","totalAmount":"1"}'],
   ['a file offer without its manifest', '{"type":"p2p_file_offer_v1","manifest":[]}'],
-  ['a kind that is only mentioned', '{"type":"other","note":"card_v1"}'],
-  ['a blank in front', ' {"type":"card_v1","did":"did:quor:a"}'],
-])('refuses %s', (_what, body) => expect(parseStructuredBody(body)).toBe(null));
+  ['a card kind that is only mentioned in the text', '{"type":"other","note":"card_v1"}'],
+  ['a card with a blank in front of its JSON', ' {"type":"card_v1","did":"did:quor:a"}'],
+])('a message is shown as plain text if it contains %s', (_what, body) => expect(parseStructuredBody(body)).toBe(null));

@@ -23,8 +23,8 @@ export type FileOfferBody = { type: 'p2p_file_offer_v1'; manifest: FileManifest 
 const text = (value: unknown, fallback = '') => readText(value) ?? fallback;
 const number = (value: unknown, fallback = 0) => readNumber(value) ?? fallback;
 
-/** One reader per kind; null where a field is missing that the card cannot do without. */
-const READERS = {
+/** One reader for each kind of card. Null if a required field is missing. */
+const CARD_READERS = {
   location_v1(fields: Fields): LocationBody | null {
     const [lat, lon] = [numberInRange(fields.lat, -90, 90), numberInRange(fields.lon, -180, 180)];
     if (lat === null || lon === null) return null;
@@ -122,9 +122,9 @@ const READERS = {
   },
 };
 
-type Kind = keyof typeof READERS;
-const KINDS = Object.keys(READERS) as Kind[];
-type Body<K extends Kind> = Sparse<NonNullable<ReturnType<(typeof READERS)[K]>>>;
+type Kind = keyof typeof CARD_READERS;
+const CARD_KINDS = Object.keys(CARD_READERS) as Kind[];
+type Body<K extends Kind> = Sparse<NonNullable<ReturnType<(typeof CARD_READERS)[K]>>>;
 
 export type StructuredBody = Body<Kind>;
 export type TransferBody = Body<'crypto_transfer_v1'>;
@@ -133,11 +133,11 @@ export type RedPacketClaimBody = Body<'red_packet_claim_v1'>;
 export type StrategyBody = Body<'alpha_strategy_v1'>;
 
 export function parseStructuredBody(body: string): StructuredBody | null {
-  // Most bodies are plain text: they are told apart without parsing.
-  if (!body.startsWith('{') || !KINDS.some((kind) => body.includes(kind))) return null;
+  // Quick check without parsing, because most messages are plain text.
+  if (!body.startsWith('{') || !CARD_KINDS.some((kind) => body.includes(kind))) return null;
   const fields = parseFields(body);
-  const kind = readOneOf(fields?.type, KINDS);
-  return fields && kind ? READERS[kind](fields) : null;
+  const kind = readOneOf(fields?.type, CARD_KINDS);
+  return fields && kind ? CARD_READERS[kind](fields) : null;
 }
 
 const encodeBody = (body: StructuredBody): string => JSON.stringify(body);

@@ -8,7 +8,7 @@ import { isSafetyCode, safetyCompareStatus } from './safetyCompareStatus';
 
 type Props = { digits: string; name: string; isVerified: boolean; onConfirm(): void };
 
-/** Either the app compares what is typed or pasted here, or the user has done it by eye and says so. */
+/** Confirms a safety number: the app compares what was typed, pasted or scanned, or the user says that they compared it by eye. */
 export function SafetyNumberCompare({ digits, name, isVerified, onConfirm }: Props) {
   const t = useT();
   const [typed, setTyped] = useState('');
@@ -72,7 +72,7 @@ export function SafetyNumberCompare({ digits, name, isVerified, onConfirm }: Pro
           {t('safety.faceAck')}
         </Checkbox>
       )}
-      {/* Not `disabled` once it is done: that would throw the focus out of the sheet. */}
+      {/* Not `disabled` after the confirmation, because a disabled button loses the keyboard focus. */}
       <Button
         variant={isVerified ? 'plain' : 'primary'}
         wide

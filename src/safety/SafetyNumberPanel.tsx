@@ -5,20 +5,20 @@ import { Button, QrImage, useCopy } from '../ui';
 import styles from './SafetyNumberPanel.module.css';
 import { SAFETY_QR_PREFIX } from './safetyCompareStatus';
 
-const COPIED_MS = 1_500;
+const COPIED_NOTICE_MS = 1_500;
 
-/** Digit by digit, since a screen reader would make twelve large numbers of the groups. */
+/** Separates the digits, because a screen reader would read each group of five as one large number. */
 const toSpoken = (number: string) =>
   number
     .split(/\s+/)
     .map((group) => [...group].join(' '))
     .join(', ');
 
-/** The number to read out, to send, or to have scanned. */
+/** Shows the safety number as digits and as a QR code, and copies it. */
 export function SafetyNumberPanel({ number, digits }: { number: string; digits: string }) {
   const t = useT();
   const [isCodeOpen, setCodeOpen] = useState(true);
-  const [isCopied, copy] = useCopy(COPIED_MS);
+  const [isCopied, copy] = useCopy(COPIED_NOTICE_MS);
   const code = SAFETY_QR_PREFIX + digits;
 
   return (

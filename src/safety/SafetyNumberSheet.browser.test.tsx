@@ -16,8 +16,8 @@ import { safetyTexts } from './texts';
 addTexts({ safety: safetyTexts });
 
 const BEA = `did:quor:${'b2'.repeat(16)}`;
-const NUMBER = '11111 22222 33333 44444 55555 66666 77777 88888 99999 00000 12345 67890';
-const DIGITS = NUMBER.replaceAll(' ', '');
+const SAFETY_NUMBER = '11111 22222 33333 44444 55555 66666 77777 88888 99999 00000 12345 67890';
+const SAFETY_DIGITS = SAFETY_NUMBER.replaceAll(' ', '');
 
 let root: Root;
 beforeEach(() => {
@@ -29,7 +29,10 @@ afterEach(() => {
   document.body.replaceChildren();
 });
 
-function open({ verified = undefined as VerifiedPeer | undefined, answers = [NUMBER] as (string | Error)[] } = {}) {
+function open({
+  verified = undefined as VerifiedPeer | undefined,
+  answers = [SAFETY_NUMBER] as (string | Error)[],
+} = {}) {
   const store = createStore({
     ...emptyMessagingState,
     contacts: [{ did: BEA, name: 'Beatrice' }],
@@ -66,17 +69,17 @@ function open({ verified = undefined as VerifiedPeer | undefined, answers = [NUM
 
 const button = (name: string) => page.getByRole('button', { name });
 
-test('a mark for other digits is taken back, and the user hears of it', async () => {
-  const { store } = open({ verified: { digits: DIGITS.replace('1', '7'), verifiedAt: 1 } });
+test('a contact whose safety number changed is no longer verified, and the user is warned', async () => {
+  const { store } = open({ verified: { digits: SAFETY_DIGITS.replace('1', '7'), verifiedAt: 1 } });
   await expect.element(page.getByRole('alert')).toHaveTextContent('Safety number changed');
   expect(store.get().verifiedPeers).toEqual({});
   await expect.element(button('Mark as verified')).toBeDisabled();
 });
 
-test('somebody who compared by eye says so, by keyboard too', async () => {
-  const { store } = open({ answers: [new Error('PREKEY_NETWORK'), NUMBER] });
+test('a user who compared the safety number by eye can confirm it by keyboard', async () => {
+  const { store } = open({ answers: [new Error('PREKEY_NETWORK'), SAFETY_NUMBER] });
   await button('Retry').click();
-  await expect.element(page.getByText(NUMBER)).toBeVisible();
+  await expect.element(page.getByText(SAFETY_NUMBER)).toBeVisible();
   for (const theme of ['dark', 'light']) {
     document.documentElement.dataset.theme = theme;
     expect(await accessibilityFaults(), theme).toEqual([]);
@@ -85,18 +88,18 @@ test('somebody who compared by eye says so, by keyboard too', async () => {
   await page.getByRole('checkbox').click();
   await userEvent.keyboard('{Tab}{Enter}');
   await expect.element(button('Verified')).toHaveFocus();
-  expect(store.get().verifiedPeers[BEA]?.digits).toBe(DIGITS);
+  expect(store.get().verifiedPeers[BEA]?.digits).toBe(SAFETY_DIGITS);
 });
 
-test('the code on the other screen can be scanned', async () => {
+test("the safety number can be compared by scanning the other device's QR code", async () => {
   const { store } = open();
-  holdUp(`hv-sn:v1:${DIGITS}`);
+  holdUp(`hv-sn:v1:${SAFETY_DIGITS}`);
   await button('Scan to compare').click();
   await button('Confirm match').click();
-  expect(store.get().verifiedPeers[BEA]?.digits).toBe(DIGITS);
+  expect(store.get().verifiedPeers[BEA]?.digits).toBe(SAFETY_DIGITS);
 });
 
-test('without a connection the session stays as it is, and the sheet says why', async () => {
+test('without a connection the encrypted session is not renewed, and the safety number sheet says why', async () => {
   const { reset } = open();
   await button('Re-calibrate Private Channel').click();
   await button('Confirm reconnect').click();

@@ -17,7 +17,7 @@ import { useSafetyNumber } from './useSafetyNumber';
 
 type Peer = { did: Did; name: string };
 
-/** Two people make sure that nobody stands between them: both compute one number, and must see the same. */
+/** Lets two people compare their safety number: if both devices show the same one, nobody intercepts their messages. */
 export function SafetyNumberSheet({ did, onClose }: { did: Did; onClose(): void }) {
   const t = useT();
   const name = useApp((state) => displayNameForDid(state.contacts, did));
@@ -43,7 +43,7 @@ export function SafetyNumberSheet({ did, onClose }: { did: Did; onClose(): void 
           <p className={styles.small}>{t('safety.where', { name })}</p>
         </div>
         <SafetyNumber did={did} name={name} />
-        <Renewal did={did} name={name} />
+        <SessionRenewal did={did} name={name} />
         <p className={styles.small}>{t('safety.footer', { did })}</p>
       </div>
     </BottomSheet>
@@ -80,7 +80,7 @@ function Comparison({ did, name, number }: Peer & { number: string }) {
   const [hasChanged, setChanged] = useState(false);
   const isVerified = verified !== undefined && safetyDigitsOnly(verified.digits) === digits;
 
-  // Digits that were compared once say nothing about others.
+  // If the safety number has changed since the user verified it, the contact is no longer verified.
   const isOutdated = verified !== undefined && !isVerified;
   useEffect(() => {
     if (!isOutdated) return;
@@ -105,8 +105,8 @@ function Comparison({ did, name, number }: Peer & { number: string }) {
   );
 }
 
-/** Begins a new encrypted session, when the user asks for it and agrees to what it means. */
-function Renewal({ did, name }: Peer) {
+/** A button that begins a new encrypted session with the contact, after the user has confirmed it. */
+function SessionRenewal({ did, name }: Peer) {
   const t = useT();
   const services = useServices();
   const close = useCloseLayer();

@@ -14,7 +14,7 @@ declare module '../foundation/texts/catalogs' {
   }
 }
 
-/** Two people make sure that nobody stands between them. */
+/** Comparing safety numbers, by which two people check that nobody intercepts their messages. */
 export const safety = {
   texts: () => import('./texts').then(({ safetyTexts }) => ({ safety: safetyTexts })),
   sheets: { safety: () => import('./SafetyNumberSheet').then((module) => module.SafetyNumberSheet) },

@@ -1,29 +1,28 @@
-/** The digits that two people compare: as text, in a code to be scanned, and as somebody types them. */
+/** Compares the safety numbers of two people, whether they were typed, pasted or scanned. */
 
-/** Tells a scanner what the digits are. */
+/** The start of a QR code that contains a safety number. */
 export const SAFETY_QR_PREFIX = 'hv-sn:v1:';
-/** Fewer typed digits say nothing yet. */
-const MIN_DIGITS = 8;
+const MIN_DIGITS_TO_COMPARE = 8;
 
 export type SafetyCompareStatus = 'idle' | 'match' | 'mismatch';
 
 export const safetyDigitsOnly = (text: string): string => text.replace(/\D/g, '');
 
-/** The digits in what was typed, pasted or scanned. */
+/** Returns only the digits of a safety number that was typed, pasted or scanned. */
 export function normalizeSafetyInput(text: string): string {
   const input = text.trim();
   const hasPrefix = input.toLowerCase().startsWith(SAFETY_QR_PREFIX);
   return safetyDigitsOnly(hasPrefix ? input.slice(SAFETY_QR_PREFIX.length) : input);
 }
 
-/** Any other code holds digits, too, and would look like an attack. */
+/** Whether a scanned code is a safety number. Other codes contain digits, too, and would cause a false alarm. */
 export const isSafetyCode = (text: string): boolean =>
-  normalizeSafetyInput(text).length >= MIN_DIGITS && /^(hv-sn:v1:)?[\d\s]+$/i.test(text);
+  normalizeSafetyInput(text).length >= MIN_DIGITS_TO_COMPARE && /^(hv-sn:v1:)?[\d\s]+$/i.test(text);
 
-/** `digits` are the user's own, without spaces. A right beginning is no match yet, and a wrong one never becomes one. */
+/** Compares a typed safety number with `digits`, the one on this device. A correct but incomplete text is `idle`, not a mismatch. */
 export function safetyCompareStatus(text: string, digits: string): SafetyCompareStatus {
   const input = normalizeSafetyInput(text);
-  if (!digits || input.length < MIN_DIGITS) return 'idle';
+  if (!digits || input.length < MIN_DIGITS_TO_COMPARE) return 'idle';
   if (input === digits) return 'match';
   return input.length < digits.length && digits.startsWith(input) ? 'idle' : 'mismatch';
 }

@@ -1,6 +1,6 @@
 import type { Rows } from '../foundation/texts/rows';
 
-/** Comparing safety numbers. */
+/** Texts of the sheet where two people compare their safety numbers. */
 export const safetyTexts = {
   intro: [
     '与 {name} 当面或通过电话核对这串数字。一致就说明没有人能偷看你们的聊天。',

@@ -5,7 +5,7 @@ import type { Did } from '../foundation/records';
 type Answer = { status: 'ready'; number: string } | { status: 'failed'; error: unknown; retry(): void };
 export type SafetyNumberView = { status: 'calculating' } | Answer;
 
-/** What both people see, in groups of digits. */
+/** The safety number of the user and this contact, in groups of five digits. */
 export function useSafetyNumber(did: Did): SafetyNumberView {
   const services = useServices();
   const [answer, setAnswer] = useState<Answer | null>(null);

@@ -9,16 +9,16 @@ import { beganReply, takeDraft } from '../messaging/stored/drafts';
 import { BottomSheet, Button, TextField, useCloseLayer } from '../ui';
 import { useNow } from '../ui/useNow';
 import styles from './ScheduleSendSheet.module.css';
-import { inHalfAnHour, isTonight, localTimeText, PRESETS, type Preset, sendTimeOf } from './sendTime';
+import { inHalfAnHour, isTonight, localTimeText, type Preset, SEND_TIME_PRESETS, sendTimeOf } from './sendTime';
 
 type Props = { did: Did; draftText: string };
 
-/** Chooses when the text that stands in a conversation's composer is sent. */
+/** Asks when to send the text that is in the composer. */
 export function ScheduleSendSheet({ did, draftText, onClose }: Props & { onClose(): void }) {
   const t = useT();
   const [preset, setPreset] = useState<Preset>('30m');
   const [customText, setCustomText] = useState(() => inHalfAnHour(Date.now()));
-  // Evening comes while the sheet is open: what it says is what happens.
+  // Redraws each minute, because the preset "tonight" becomes "tomorrow" in the evening.
   useNow('minute');
   const drawnAt = Date.now();
   const labels: Record<Preset, TextKey> = {
@@ -39,7 +39,7 @@ export function ScheduleSendSheet({ did, draftText, onClose }: Props & { onClose
       </p>
       <fieldset className={styles.times}>
         <legend>{t('scheduleSend.sendAt')}</legend>
-        {PRESETS.map((one) => (
+        {SEND_TIME_PRESETS.map((one) => (
           <label key={one} className={styles.time}>
             <input
               type="radio"
@@ -95,7 +95,7 @@ function Confirm({ did, draftText, preset, customText, drawnAt }: Props & Chosen
     }
     Haptics.trigger('success');
     toast(t('scheduleSend.scheduledToast'));
-    // The thread it was written for, whichever is open by now.
+    // Clears the draft of the conversation for which the text was written, even if another one is open by now.
     takeDraft(store, did, draftText);
     close();
   }

@@ -11,7 +11,7 @@ import { momentLabel } from '../messaging/wording/timeLabels';
 import { BottomSheet, Button, EmptyState } from '../ui';
 import styles from './ScheduledQueueSheet.module.css';
 
-/** What waits for its time in a conversation, and what could not be sent then. */
+/** The scheduled messages of a conversation, including those that could not be sent at their time. */
 export function ScheduledQueueSheet({ did, onClose }: { did: Did; onClose(): void }) {
   const t = useT();
   const all = useApp((state) => state.scheduledMessages);

@@ -8,9 +8,9 @@ import type { scheduleSendTexts } from './texts';
 
 declare module '../foundation/sheets' {
   interface Sheets {
-    /** Asks when the text shall leave that stands in a conversation's composer. */
+    /** Asks when to send the text that is in the composer. */
     scheduleSend: { did: Did; draftText: string };
-    /** What waits for its time in a conversation. */
+    /** The scheduled messages of a conversation. */
     scheduledQueue: { did: Did };
   }
 }
@@ -20,7 +20,7 @@ declare module '../foundation/texts/catalogs' {
   }
 }
 
-/** Writing now what is sent later. */
+/** Scheduled messages: written now, sent later. */
 export const schedule = {
   texts: () => import('./texts').then(({ scheduleSendTexts }) => ({ scheduleSend: scheduleSendTexts })),
   sessionServices: async () => {

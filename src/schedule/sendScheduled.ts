@@ -1,7 +1,9 @@
-/** Looks for texts whose time has come. Timers of hidden pages come late, so it looks at once when the page is seen again. */
+/**
+ * Sends scheduled messages when they are due. Browsers delay the timers of hidden pages, so it also checks when the page becomes visible.
+ */
 import type { App } from '../foundation/app';
 
-const LOOK_EVERY_MS = 5_000;
+const SCHEDULE_CHECK_INTERVAL_MS = 5_000;
 
 export function sendScheduled({ services }: App): () => void {
   const look = () =>
@@ -10,7 +12,7 @@ export function sendScheduled({ services }: App): () => void {
       .catch((error) => console.warn('[ScheduledMessages] not sent', error));
   const whenSeen = () => document.hidden || look();
   look();
-  const timer = setInterval(look, LOOK_EVERY_MS);
+  const timer = setInterval(look, SCHEDULE_CHECK_INTERVAL_MS);
   window.addEventListener('focus', look);
   document.addEventListener('visibilitychange', whenSeen);
   return () => {

@@ -9,11 +9,14 @@ const cases: [now: string, preset: Preset, customText: string, sendAt: string][]
   ['2026-01-31T08:00', 'custom', '2026-03-01T07:05', '2026-03-01T07:05'],
   ['2026-01-31T08:00', 'custom', '', '2026-01-31T08:30'],
 ];
-test.each(cases)('at %s, "%s" (%s) is %s', (now, preset, customText, sendAt) => {
-  expect(sendTimeOf(preset, customText, new Date(now).getTime())).toBe(new Date(sendAt).getTime());
-});
+test.each(cases)(
+  'at %s, the preset "%s" (custom time: "%s") sends the message at %s',
+  (now, preset, customText, sendAt) => {
+    expect(sendTimeOf(preset, customText, new Date(now).getTime())).toBe(new Date(sendAt).getTime());
+  },
+);
 
-test('the evening ends at seven, and the field begins with half an hour from now', () => {
+test('from 19:00 on, "tonight" becomes "tomorrow"; the custom time is half an hour from now by default', () => {
   expect([18, 19].map((hour) => isTonight(new Date(2026, 0, 1, hour, 59).getTime()))).toEqual([true, false]);
   expect(inHalfAnHour(new Date(2026, 0, 31, 23, 35).getTime())).toBe('2026-02-01T00:05');
 });

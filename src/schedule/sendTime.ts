@@ -1,9 +1,9 @@
-/** When a text is to leave, by the device's own clock. */
-export const PRESETS = ['30m', '1h', 'smart', 'custom'] as const;
-export type Preset = (typeof PRESETS)[number];
+/** Calculates when a scheduled message is sent, by the device's own clock. */
+export const SEND_TIME_PRESETS = ['30m', '1h', 'smart', 'custom'] as const;
+export type Preset = (typeof SEND_TIME_PRESETS)[number];
 
 const HALF_AN_HOUR_MS = 1_800_000;
-const EVENING_ENDS_AT = 19;
+const TONIGHT_UNTIL_HOUR = 19;
 
 const at = (now: number, days: number, hours: number): number => {
   const date = new Date(now);
@@ -11,10 +11,10 @@ const at = (now: number, days: number, hours: number): number => {
   return date.setHours(hours, 0, 0, 0);
 };
 
-/** Before the evening it is still to come, and then the next morning. */
-export const isTonight = (now: number): boolean => new Date(now).getHours() < EVENING_ENDS_AT;
+/** Whether the preset "smart" means tonight. In the evening it means tomorrow morning. */
+export const isTonight = (now: number): boolean => new Date(now).getHours() < TONIGHT_UNTIL_HOUR;
 
-/** As a field for date and time holds it, to the minute. */
+/** A local time in the format of a date and time field, such as "2026-01-31T19:30". */
 export const localTimeText = (ms: number): string => {
   const date = new Date(ms);
   const two = (value: number) => String(value).padStart(2, '0');
@@ -24,14 +24,14 @@ export const localTimeText = (ms: number): string => {
 
 export const inHalfAnHour = (now: number): string => localTimeText(now + HALF_AN_HOUR_MS);
 
-/** In the night in which clocks are set back an hour comes twice: once the first of them is over, the second is meant. */
+/** When clocks are set back, one hour occurs twice. If the first occurrence of the chosen time is over, the second one is meant. */
 function timeOf(customText: string, now: number): number {
   const first = new Date(customText).getTime();
   const second = first + 2 * HALF_AN_HOUR_MS;
   return first <= now && localTimeText(second) === customText ? second : first;
 }
 
-/** `customText` counts for "custom"; an emptied field means half an hour. */
+/** `customText` is only used by the preset "custom". If it is empty, the message is sent in half an hour. */
 export function sendTimeOf(preset: Preset, customText: string, now: number): number {
   switch (preset) {
     case '30m':

@@ -1,6 +1,5 @@
 import type { Rows } from '../foundation/texts/rows';
 
-/** Messages that are sent later. */
 export const scheduleSendTexts = {
   title: ['定时发送', 'Schedule Send'],
   timeMustBeFuture: ['发送时间必须晚于现在', 'Scheduled time must be in the future'],

@@ -6,9 +6,9 @@ import { useLocale, useT } from '../foundation/LocaleProvider';
 import { AUDIT_EVENTS_KEY, type AuditEvent } from '../foundation/securityAuditLog';
 import { BottomSheet, Button, EmptyState, PillTabs, SheetTitle } from '../ui';
 import styles from './AuditLogSheet.module.css';
-import { localizeAuditText } from './auditWords';
+import { localizeAuditText } from './localizeAuditText';
 
-const SHOWN_DAYS = 90;
+const DAYS_SHOWN_IN_LOG = 90;
 
 const filters = {
   all: /^/,
@@ -18,7 +18,7 @@ const filters = {
 };
 type Filter = keyof typeof filters;
 
-/** The first that fits. */
+/** The icon of an event is the first one whose pattern matches the event's type. */
 const icons = [
   { type: /backup/, Icon: Cloud },
   { type: /device/, Icon: MonitorSmartphone },
@@ -28,15 +28,15 @@ const icons = [
   { type: /^/, Icon: Shield },
 ];
 
-/** What happened to the account's security here. */
+/** The log of security events on this device, such as password changes and backups. */
 export function AuditLogSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const { securityAuditLog, overlays } = useServices();
-  const [events, setEvents] = useState(() => securityAuditLog.getRecent({ days: SHOWN_DAYS }));
+  const [events, setEvents] = useState(() => securityAuditLog.getRecent({ days: DAYS_SHOWN_IN_LOG }));
   const [filter, setFilter] = useState<Filter>('all');
   const shown = events.filter(({ type }) => filters[filter].test(type));
 
-  // What another tab clears is gone here as well.
+  // Empties the list when another tab clears the log.
   useEffect(() => {
     const onStorage = ({ key }: StorageEvent) => {
       if ((key === AUDIT_EVENTS_KEY || key === null) && !securityAuditLog.count()) setEvents([]);
@@ -99,7 +99,7 @@ export function AuditLogSheet({ onClose }: { onClose(): void }) {
 
 const twoDigits = (n: number) => String(n).padStart(2, '0');
 
-/** As "02-03 09:05", where the user is. */
+/** Such as "02-03 09:05", in the user's time zone. */
 function timeText(ms: number): string {
   const date = new Date(ms);
   const [month, day, hour, minute] = [date.getMonth() + 1, date.getDate(), date.getHours(), date.getMinutes()];

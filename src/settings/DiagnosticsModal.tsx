@@ -8,19 +8,19 @@ import { Banner, BottomSheet, Button, IconButton, SheetTitle, Tag, useCopy } fro
 import styles from './DiagnosticsModal.module.css';
 import { generateDiagnosticReport, getSystemSummary } from './diagnosticReport';
 
-const SHOWN_EVENTS = 15;
-const MARK_MS = 2_000;
+const MAX_SHOWN_EVENTS = 15;
+const COPIED_ICON_DURATION_MS = 2_000;
 
-const look = () => ({
+const readDiagnostics = () => ({
   metrics: quorTelemetry.getMetrics(),
   events: quorTelemetry.getLogs(),
   summary: getSystemSummary(),
 });
 
-/** Many things may go wrong at once: what is shown follows once a frame. */
+/** Reads the diagnostics again after each new event, but at most once per frame, because many errors can occur at once. */
 function useDiagnostics() {
-  const [now, setNow] = useState(look);
-  const refresh = useCallback(() => setNow(look()), []);
+  const [now, setNow] = useState(readDiagnostics);
+  const refresh = useCallback(() => setNow(readDiagnostics()), []);
   useEffect(() => {
     let frame = 0;
     const stop = quorTelemetry.subscribe(() => {
@@ -38,7 +38,7 @@ function useDiagnostics() {
   return { ...now, refresh };
 }
 
-/** How the app fares on this device, and a report of it that can be pasted anywhere. */
+/** Shows errors and speed measurements of this device, and copies them as a report. */
 export function DiagnosticsModal({ onClose }: { onClose(): void }) {
   const t = useT();
   const { metrics, events, summary, refresh } = useDiagnostics();
@@ -56,7 +56,7 @@ export function DiagnosticsModal({ onClose }: { onClose(): void }) {
   );
   return (
     <BottomSheet title={title} actions={refreshButton} footer={<CopyReport />} tall onClose={onClose}>
-      <UnlessItFails notice={<Banner tone="danger">{t('diagnostics.failed')}</Banner>}>
+      <ErrorBoundary notice={<Banner tone="danger">{t('diagnostics.failed')}</Banner>}>
         <Part title={t('diagnostics.vitalsSection')}>
           {metrics.length ? (
             <ul className={styles.cards}>
@@ -84,7 +84,7 @@ export function DiagnosticsModal({ onClose }: { onClose(): void }) {
           {events.length ? (
             // biome-ignore lint/a11y/noNoninteractiveTabindex: from here the arrow keys scroll
             <ol tabIndex={0} className={styles.events}>
-              {events.slice(0, SHOWN_EVENTS).map((event) => (
+              {events.slice(0, MAX_SHOWN_EVENTS).map((event) => (
                 <Event key={event.id} {...event} />
               ))}
             </ol>
@@ -92,7 +92,7 @@ export function DiagnosticsModal({ onClose }: { onClose(): void }) {
             <p className={styles.none}>{t('diagnostics.noLogs')}</p>
           )}
         </Part>
-      </UnlessItFails>
+      </ErrorBoundary>
     </BottomSheet>
   );
 }
@@ -152,7 +152,7 @@ function Event({ timestamp, level, category, message, meta }: DiagnosticEvent) {
 
 function CopyReport() {
   const t = useT();
-  const [isCopied, copy] = useCopy(MARK_MS);
+  const [isCopied, copy] = useCopy(COPIED_ICON_DURATION_MS);
   return (
     <Button variant="primary" onClick={() => copy(generateDiagnosticReport())}>
       {isCopied ? (
@@ -165,8 +165,11 @@ function CopyReport() {
   );
 }
 
-/** A failure here would be noted, and be drawn again, for ever. */
-class UnlessItFails extends Component<{ notice: ReactNode; children: ReactNode }, { hasFailed: boolean }> {
+/**
+ * Shows a notice if the diagnostics themselves cannot be drawn. Otherwise each such error would be logged, which draws them again, in an
+ * endless loop.
+ */
+class ErrorBoundary extends Component<{ notice: ReactNode; children: ReactNode }, { hasFailed: boolean }> {
   override state = { hasFailed: false };
   static getDerivedStateFromError = () => ({ hasFailed: true });
   override render() {

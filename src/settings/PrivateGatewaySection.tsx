@@ -14,8 +14,8 @@ import { type GatewayHealth, probeGatewayHealth } from '../foundation/probeGatew
 import { Button, SettingsSection, TextField } from '../ui';
 import styles from './PrivateGatewaySection.module.css';
 
-/** So that the user can read what happens. */
-const RELOAD_AFTER_MS = 650;
+/** The page waits this long before it reloads, so that the user can read the message. */
+const PAGE_RELOAD_DELAY_MS = 650;
 
 export function PrivateGatewaySection() {
   const t = useT();
@@ -37,19 +37,19 @@ function ChooseGateway() {
   const [typed, setTyped] = useState(resolveHttpBase);
   const [busy, setBusy] = useState<'probe' | 'save' | 'leaving' | null>(null);
   const [answer, setAnswer] = useState<{ locale: string; health?: GatewayHealth; message?: string }>();
-  // It is gone with the language that it was given in.
+  // The answer is hidden when the app's language changes, because it was written in the former one.
   const { health, message } = answer?.locale === locale ? answer : {};
 
-  const say = (message: string) => setAnswer((former) => ({ ...former, locale, message }));
+  const showMessage = (message: string) => setAnswer((former) => ({ ...former, locale, message }));
 
   function type(address: string) {
     setTyped(address);
-    // What was found at another address says nothing of this one.
+    // When the user types another address, the result of the last test is hidden.
     setAnswer(undefined);
   }
 
-  /** What waits here would go to the other gateway, and show as sent. */
-  async function mayLeave(): Promise<boolean> {
+  /** Asks the user if messages are still waiting to be sent. They would go to the other gateway, where their recipients may not be. */
+  async function confirmSwitch(): Promise<boolean> {
     const list = await unheard.list();
     const question = {
       title: t('privateGateway.waitingTitle'),
@@ -61,15 +61,15 @@ function ChooseGateway() {
   }
 
   function reload(message: string) {
-    say(message);
+    showMessage(message);
     setBusy('leaving');
-    // Every connection begins anew there.
-    setTimeout(() => location.reload(), RELOAD_AFTER_MS);
+    // Reloading the page connects everything to the new gateway.
+    setTimeout(() => location.reload(), PAGE_RELOAD_DELAY_MS);
   }
 
-  async function look(why: 'probe' | 'save'): Promise<GatewayHealth> {
+  async function testAddress(why: 'probe' | 'save'): Promise<GatewayHealth> {
     setBusy(why);
-    say('');
+    showMessage('');
     const health = await probeGatewayHealth(typed);
     setAnswer({ locale, health });
     setBusy(null);
@@ -78,26 +78,26 @@ function ChooseGateway() {
 
   function probe() {
     Haptics.light();
-    void look('probe');
+    void testAddress('probe');
   }
 
   async function save() {
     Haptics.medium();
-    const { ok, origin, error } = await look('save');
+    const { ok, origin, error } = await testAddress('save');
     if (!ok || !origin)
-      return say(t('privateGateway.connectFailed', { why: error ?? t('privateGateway.checkAddress') }));
-    if (!(await mayLeave())) return;
+      return showMessage(t('privateGateway.connectFailed', { why: error ?? t('privateGateway.checkAddress') }));
+    if (!(await confirmSwitch())) return;
     try {
       setCustomGatewayOrigin(origin);
     } catch (failure) {
-      return say(errorMessageFor(failure, 'profile.saveFail'));
+      return showMessage(errorMessageFor(failure, 'profile.saveFail'));
     }
     reload(t('privateGateway.saved'));
   }
 
   async function restore() {
     Haptics.light();
-    if (!(await mayLeave())) return;
+    if (!(await confirmSwitch())) return;
     clearCustomGatewayOrigin();
     type(resolveHttpBase());
     reload(t('privateGateway.restored'));

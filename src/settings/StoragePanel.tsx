@@ -9,26 +9,26 @@ import type { Cleaned, Freed } from '../messaging/media/mediaCache';
 import { Button, ProgressBar } from '../ui';
 import styles from './StoragePanel.module.css';
 
-const REFRESH_MS = 30_000;
+const STORAGE_REFRESH_INTERVAL_MS = 30_000;
 const { formatBytes } = StorageQuota;
 
-/** From the fullest down. */
-const LEVELS = [
+/** Warnings by the used part of the storage, the fullest first. */
+const STORAGE_WARNINGS = [
   { from: 0.9, text: 'storage.critical', event: 'CRITICAL' },
   { from: 0.8, text: 'storage.warn', event: 'WARN' },
   { from: 0.6, text: 'storage.warn60', event: undefined },
 ] as const;
 const size = ({ count, bytes }: Freed) => ({ n: count, bytes: formatBytes(bytes) });
-const levelOf = (ratio: number) => LEVELS.find(({ from }) => ratio >= from);
+const levelOf = (ratio: number) => STORAGE_WARNINGS.find(({ from }) => ratio >= from);
 
-type Look = { estimate: StorageEstimate; kept: Freed; old: Freed; isPersisted: boolean };
+type StorageState = { estimate: StorageEstimate; kept: Freed; old: Freed; isPersisted: boolean };
 
-/** How full the device is, and what the user can do about it. */
+/** Shows how much storage the app uses, and lets the user free some of it. */
 export function StoragePanel() {
   const t = useT();
   const { mediaCache, overlays, toast } = useServices();
   const isDiskFull = useApp((state) => state.isDiskFull);
-  const [now, setNow] = useState<Look>();
+  const [now, setNow] = useState<StorageState>();
   const [notice, setNotice] = useState<{ how: 'cleaned' | 'autoCleaned'; freed: Freed; left?: Freed }>();
   const [isCleaning, setCleaning] = useState(false);
 
@@ -56,7 +56,7 @@ export function StoragePanel() {
     void look()
       .then(cleanUp)
       .catch(() => undefined);
-    const timer = setInterval(look, REFRESH_MS);
+    const timer = setInterval(look, STORAGE_REFRESH_INTERVAL_MS);
     return () => clearInterval(timer);
   }, [refresh, mediaCache]);
 
@@ -93,8 +93,8 @@ export function StoragePanel() {
 
   if (!now) return null;
   const { estimate, kept, old, isPersisted } = now;
-  // Browsers may promise more than there is.
-  const level = isDiskFull ? LEVELS[0] : levelOf(estimate.usageRatio);
+  // Browsers may report more free storage than there is, so a write that failed counts as full.
+  const level = isDiskFull ? STORAGE_WARNINGS[0] : levelOf(estimate.usageRatio);
   const percent = Math.round(estimate.usageRatio * 100);
   const left = notice?.left?.count ? notice.left : undefined;
   return (

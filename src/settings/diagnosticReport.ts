@@ -1,4 +1,4 @@
-/** What the user copies to ask for help: it names neither the account nor its gateway, nor which browser this is. */
+/** The report that the user copies when asking for help. It does not contain their account, their gateway or the name of their browser. */
 import { quorTelemetry } from '../foundation/quorTelemetry';
 
 export type SystemSummary = {
@@ -11,8 +11,8 @@ export type SystemSummary = {
   screenDpr: number;
 };
 
-/** What only some browsers tell. */
-type Told = {
+/** Properties that only some browsers have. */
+type OptionalProperties = {
   userAgentData?: { platform?: string };
   deviceMemory?: number;
   connection?: { effectiveType?: string; type?: string };
@@ -20,7 +20,7 @@ type Told = {
 };
 
 export function getSystemSummary(): SystemSummary {
-  const { userAgentData, deviceMemory, connection, standalone } = navigator as Told;
+  const { userAgentData, deviceMemory, connection, standalone } = navigator as OptionalProperties;
   return {
     osPlatform: userAgentData?.platform || navigator.platform || 'Unknown',
     hardwareConcurrency: navigator.hardwareConcurrency || 1,

@@ -18,7 +18,7 @@ declare module '../foundation/texts/catalogs' {
   }
 }
 
-/** What the app says of this device as a whole: the room it has, its gateway, and what happened on it. */
+/** Settings and information about this device: storage, gateway, diagnostics and the log of security events. */
 export const settings = {
   texts: () =>
     import('./texts').then((texts) => ({

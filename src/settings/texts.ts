@@ -1,6 +1,6 @@
 import type { Rows } from '../foundation/texts/rows';
 
-/** How full the device is, and clearing what can be loaded again. */
+/** Texts of the storage panel. */
 export const storageTexts = {
   intro: [
     '清理只会删除可以重新下载的媒体，聊天记录和密钥会保留。',
@@ -39,7 +39,7 @@ export const storageTexts = {
   cleanOld: ['只清理较早的媒体（{bytes}）', 'Remove only the oldest media ({bytes})'],
 } satisfies Rows;
 
-/** Moving to a gateway of one's own, and back. */
+/** Texts for choosing another gateway, and for returning to the official one. */
 export const privateGatewayTexts = {
   title: ['私有化网关 / 联邦节点', 'Private gateway'],
   private: ['私有节点', 'Private node'],
@@ -74,12 +74,12 @@ export const privateGatewayTexts = {
   switch: ['仍然切换', 'Switch anyway'],
 } satisfies Rows;
 
-/** The entry of the diagnostics. */
+/** Text of the settings row that opens the diagnostics. */
 export const diagTexts = {
   title: ['网络与通道状态', 'Network and channel status'],
 } satisfies Rows;
 
-/** Measures and events that help to find a fault. */
+/** Texts of the diagnostics: speed measurements and errors. */
 export const diagnosticsTexts = {
   vitalsSection: ['页面性能', 'Page performance'],
   copyReport: ['复制诊断报告', 'Copy diagnostics report'],
@@ -102,7 +102,7 @@ export const diagnosticsTexts = {
   failed: ['无法显示诊断信息。报告仍可复制。', 'This cannot be shown. The report can still be copied.'],
 } satisfies Rows;
 
-/** The log of security events on this device. */
+/** Texts of the log of security events on this device. */
 export const auditTexts = {
   title: ['安全活动记录', 'Security Activity Log'],
   subtitle: [

@@ -16,9 +16,9 @@ import { SheetHost, sheetScreen } from './SheetHost';
 import { sessionScript } from './session/sessionRunner';
 import { selectIsLocked } from './state/selectIsLocked';
 
-/** Decides what the user sees: the welcome, the vault's gate, the waiting splash, or the app. */
+/** Decides what the user sees: the welcome screen, the password gate, the splash while the app starts, or the app. */
 export function AppRoot() {
-  // No keys can be made there, which somebody new would hear only once they have chosen a name and a password.
+  // Without https, browsers cannot make keys. Say so now, and not after a new user has chosen a name and password.
   if (location.protocol === 'http:' && !isSecureContext) throw new ErrorForUser('common.plainHttp');
   const { overlays } = useServices();
   const isLocked = useApp(selectIsLocked);
@@ -55,7 +55,7 @@ function Screen(): ReactNode {
   useEffect(() => {
     if (!isUnlocked) return;
     sessionRunner.start();
-    // Arrives while the keys are being loaded. What fails here is tried again, and said, when it is drawn.
+    // Loads the first screens while the worker loads the keys. A failed load is retried, and reported, when the screen is drawn.
     const goOn = () => setHasHome(true);
     Promise.all([Home, Above].map((screen) => screen.preload())).then(goOn, goOn);
   }, [isUnlocked, sessionRunner]);
@@ -98,7 +98,7 @@ const Gate = lazyScreen(async () => {
             store.set('vaultUnlocked', true);
           }}
         >
-          <Preload screens={AFTER_GATE} />
+          <Preload screens={SCREENS_AFTER_GATE} />
         </VaultGate>
         <SheetHost />
       </>
@@ -106,17 +106,24 @@ const Gate = lazyScreen(async () => {
   };
 }, Waiting);
 
-const AFTER_GATE = [accountScripts, sessionScript, Home, sheetScreen('onboarding'), QuestionHost, QrScannerModal];
-const AFTER_WELCOME = [Gate];
-/** Needed after signing out, which may be where no network is. */
-const WAY_OUT = [Gate, accountScripts];
+const SCREENS_AFTER_GATE = [
+  accountScripts,
+  sessionScript,
+  Home,
+  sheetScreen('onboarding'),
+  QuestionHost,
+  QrScannerModal,
+];
+const SCREENS_AFTER_WELCOME = [Gate];
+/** Loaded in advance, because the user may sign out without a network. */
+const SCREENS_FOR_SIGN_OUT = [Gate, accountScripts];
 
 function SignedIn() {
   const isConnected = useApp((state) => state.gatewayStatus === 'ok');
   return (
     <>
       <Home />
-      {isConnected && <Preload screens={WAY_OUT} />}
+      {isConnected && <Preload screens={SCREENS_FOR_SIGN_OUT} />}
     </>
   );
 }
@@ -128,7 +135,7 @@ function Welcome() {
   return (
     <>
       <BootSplash onEnter={enter} enterLabel={t('splash.createIdentity')} />
-      <Preload screens={AFTER_WELCOME} />
+      <Preload screens={SCREENS_AFTER_WELCOME} />
     </>
   );
 }
@@ -145,7 +152,7 @@ function Lock() {
   async function openByPassword(password: string) {
     const isOpen = await unlockAppWithPassword(async () => 'data' in (await gateActions.unlock(password)));
     if (!isOpen) return false;
-    // Changing a PIN takes the old one, which is forgotten.
+    // A forgotten PIN cannot be changed, since that takes the old PIN. So the password also switches the app lock off.
     removeAppLock();
     toast(t('applock.turnedOff'), 5_000);
     return true;

@@ -1,7 +1,7 @@
 import { useApp, useStore } from '../foundation/app';
 import { Toast } from '../ui';
 
-/** What just happened, and what can be done about it. */
+/** The short notice about what has just happened, with at most one button. */
 export function AppToast() {
   const store = useStore();
   const toast = useApp((state) => state.appToast);

@@ -4,7 +4,7 @@ import { translate } from '../foundation/translate';
 import { Button } from '../ui';
 import styles from './BootErrorBoundary.module.css';
 
-/** The last resort: whatever fails while screens are drawn ends here, where the user can start afresh. */
+/** Catches every error while screens are drawn, and offers to reload the page. */
 export class BootErrorBoundary extends Component<{ children: ReactNode }, { error: unknown }> {
   override state = { error: null as unknown };
 

@@ -8,7 +8,7 @@ import { createNetworkWatchdog } from '../messaging/sending/networkWatchdog';
 import { OfflineBanner } from './OfflineBanner';
 import { shellStore } from './testing/shellStore';
 
-test('whoever taps Retry sees the strip go once there is any answer, though the system says nothing', async () => {
+test('the offline banner disappears once a tap on Retry gets any answer, even if the browser reports no network change', async () => {
   setLocale('en');
   let isOnline = true;
   const system = new EventTarget();

@@ -9,11 +9,11 @@ import { resolveHttpBase } from '../foundation/origin';
 import { selectWaiting } from '../messaging/selectWaiting';
 import styles from './OfflineBanner.module.css';
 
-const RECONNECTED_MS = 3_200;
-/** Long enough to be read, however quick the answer is. */
-const RETRYING_MS = 800;
+const RECONNECTED_NOTICE_MS = 3_200;
+/** The button says "Retrying" for at least this long, so that people can read it. */
+const MIN_RETRYING_NOTICE_MS = 800;
 
-/** Any answer will do. The phone has the page in itself, so there the gateway is asked. */
+/** Any answer proves that there is a network. A phone's app has its own files, so it asks the gateway instead. */
 const isReachable = () =>
   fetchWithTimeout(isNativeShell() ? `${resolveHttpBase()}/health` : `/favicon.svg?t=${Date.now()}`, {
     method: 'HEAD',
@@ -23,7 +23,7 @@ const isReachable = () =>
     () => false,
   );
 
-/** Says that the device has no network, and for a moment that it is back. */
+/** Says that the device is offline, and for a moment that the network is back. */
 export function OfflineBanner() {
   const t = useT();
   const services = useServices();
@@ -43,11 +43,11 @@ export function OfflineBanner() {
     if (state === 'online') return;
     Haptics.trigger(state === 'back' ? 'success' : 'warning');
     if (state === 'offline') return;
-    const timer = setTimeout(() => setState('online'), RECONNECTED_MS);
+    const timer = setTimeout(() => setState('online'), RECONNECTED_NOTICE_MS);
     return () => clearTimeout(timer);
   }, [state]);
 
-  // Devices err, and then say nothing when the network is back.
+  // Some devices do not report that the network is back, so the user can check it.
   async function retry() {
     Haptics.light();
     setRetrying(true);
@@ -56,7 +56,7 @@ export function OfflineBanner() {
       setState('back');
       services.session?.gateway.resume();
     }
-    setTimeout(setRetrying, RETRYING_MS, false);
+    setTimeout(setRetrying, MIN_RETRYING_NOTICE_MS, false);
   }
 
   if (state === 'online') return null;

@@ -1,15 +1,15 @@
 import { useEffect } from 'react';
 import { withoutReload } from '../foundation/bootReloadGuard';
 
-/** Safari has no idle time to tell of. */
+/** Safari has no `requestIdleCallback`. */
 const idle = () =>
   new Promise<unknown>((done) =>
     'requestIdleCallback' in globalThis ? requestIdleCallback(done) : setTimeout(done, 200),
   );
 
 /**
- * Draws nothing. Beside a screen that is there, it fetches those that may come next, one at a time and only while the page has
- * nothing better to do. `screens` stays the same list.
+ * Draws nothing. While the page is idle, it loads the code of screens that may come next, one after the other.
+ * `screens` must be the same array each time, otherwise loading starts again.
  */
 export function Preload({ screens }: { screens: readonly { preload(): Promise<unknown> }[] }) {
   useEffect(() => {

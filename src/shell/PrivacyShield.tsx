@@ -8,10 +8,10 @@ import { useThreadContact } from '../thread/composer/useThreadContact';
 import { useFileDrop } from '../thread/useFileDrop';
 import styles from './PrivacyShield.module.css';
 
-/** Windows that open in front give the focus back and forth within this time. */
-const HIDE_DELAY_MS = 160;
+/** While another window opens, the focus may move back and forth. Without this delay the shield would flicker. */
+const HIDE_SHIELD_DELAY_MS = 160;
 
-/** Covers the app while nobody should look at it: in the phone's list of apps, and behind other windows. */
+/** Covers the app while the user is elsewhere: in the phone's list of apps, and behind other windows. */
 export function PrivacyShield() {
   const store = useStore();
   const isShown = useApp((state) => state.isShielded);
@@ -24,7 +24,7 @@ export function PrivacyShield() {
     };
     const hide = () => {
       clearTimeout(timer);
-      timer = setTimeout(() => store.set('isShielded', false), HIDE_DELAY_MS);
+      timer = setTimeout(() => store.set('isShielded', false), HIDE_SHIELD_DELAY_MS);
     };
     const follow = () => (document.hidden ? show() : hide());
     document.addEventListener('visibilitychange', follow);
@@ -45,7 +45,7 @@ export function PrivacyShield() {
 }
 
 type ShieldProps = Pick<HTMLAttributes<HTMLElement>, 'onDragEnter' | 'onDragLeave' | 'onDragOver' | 'onDrop'> & {
-  /** Who would get the files that hover. */
+  /** The name of the chat that would get the dragged files. */
   dropFor?: string;
 };
 
@@ -63,7 +63,7 @@ function Shield({ dropFor, ...handlers }: ShieldProps) {
   );
 }
 
-/** Files come from another window, so this lies over the chat for which they are meant. */
+/** Covers the open chat, but accepts files for it: they are dragged from another window, so the chat is always covered then. */
 function ShieldOverChat({ did }: { did: Did }) {
   const contact = useThreadContact(did);
   const { isOver, handlers } = useFileDrop(contact);

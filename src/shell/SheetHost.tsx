@@ -8,7 +8,7 @@ import { withTexts } from './withTexts';
 
 type Sheet = ComponentType<{ onClose(): void }>;
 
-/** Every sheet of the app, each in a file of its own that comes with the texts of its feature. */
+/** All sheets of the app. Each is loaded on demand, together with the texts of its feature. */
 const sheets = new Map(
   features.flatMap((feature) =>
     Object.entries(feature.sheets ?? {}).map(([name, load]) => {
@@ -21,20 +21,25 @@ const sheets = new Map(
 export const sheetScreens = [...sheets.values()];
 export const sheetScreen = (name: keyof EverySheet) => sheets.get(name)!;
 
-/** They open by themselves, and wait until somebody new was shown around, and behind the lock. */
-const PATIENT_SHEETS: ReadonlySet<SheetName> = new Set(['friendRequests', 'invitation', 'pushOffer', 'backupNudge']);
+/** Sheets that open without a tap. They wait until the app is unlocked, and until a new user has seen the introduction. */
+const SELF_OPENING_SHEETS: ReadonlySet<SheetName> = new Set([
+  'friendRequests',
+  'invitation',
+  'pushOffer',
+  'backupNudge',
+]);
 
-/** Draws whatever is open. Each sheet waits for its file by itself, so a slow one hides no other. */
+/** Draws all open sheets. Each one loads its own code, so a slow one delays no other. */
 export function SheetHost() {
   const open = useApp((state) => state.openSheets);
   const isLocked = useApp(selectIsLocked);
   const isBusy = isLocked || open.some(({ name }) => name === 'onboarding');
-  // The question about notifications would hide another sheet, such as that of the recovery words, from screen readers.
+  // The question about notifications would hide other sheets from screen readers, such as the one with the recovery words.
   const isBesideOther = useApp((state) =>
     state.openSheets.some((sheet) => sheet.name !== 'pushOffer' && isHere(state, sheet)),
   );
   return open
-    .filter(({ name }) => !isBusy || !PATIENT_SHEETS.has(name))
+    .filter(({ name }) => !isBusy || !SELF_OPENING_SHEETS.has(name))
     .filter(({ name }) => !isBesideOther || name !== 'pushOffer')
     .map((sheet) => <Slot key={sheet.id} sheet={sheet} />);
 }
@@ -47,7 +52,7 @@ function Slot({ sheet }: { sheet: OpenSheet }) {
   return (
     Sheet && (
       <Activity mode={isShown ? 'visible' : 'hidden'}>
-        {/* Wherever the sheet is drawn, what is typed and ticked in it is heard here. */}
+        {/* Notes that the user has typed or ticked something in a sheet, so that it is still there after a visit to another place. */}
         <div
           style={{ display: 'contents' }}
           onInput={note}

@@ -1,12 +1,12 @@
 /**
- * The style sheet of the first screens is only fetched at first, so that it does not hold up the splash. From here on it counts, and
- * nothing is drawn before it is there: without it the page begins anew, as the script of the splash has it. In development there is none.
+ * Applies the main style sheet. The page only preloads it, so that it does not delay the splash. Resolves once the styles are there.
+ * If they do not load, the splash's script (`boot-i18n.js`) reloads the page. In development there is no such link.
  */
 export function applyMainStyles(): Promise<unknown> {
   const link = document.querySelector<HTMLLinkElement>('link[rel=preload][as=style]');
   if (!link) return Promise.resolve();
   return new Promise((arrived) => {
-    // What was fetched ahead may tell of its arrival, too.
+    // The preload of the same file may fire `load` here, too, before the styles apply.
     link.addEventListener('load', () => link.sheet && arrived(null));
     link.rel = 'stylesheet';
   });

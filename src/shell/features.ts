@@ -1,4 +1,4 @@
-/** Everything that comes in by the one door, in the order in which menus show what it adds and a session begins. */
+/** All features. Their order is the order of their menu entries, and the order in which they start with a session. */
 
 import { account } from '../accounts';
 import { backup } from '../accounts/backup';
@@ -69,10 +69,10 @@ const list = [
 
 export const features: readonly Feature[] = list;
 
-/** Each room asks here for what features add to it. */
+/** What all features add to places outside them, such as menu entries and message bubbles. */
 export const addRooms = (app: App): Rooms => ({
   inbound: addedTo('inbound', features, app),
-  controls: addedTo('controls', features, app) as Whole<Required<ControlTakers>, All<ControlsOf<Union>>>,
+  controls: addedTo('controls', features, app) as Complete<Required<ControlTakers>, All<ControlsOf<Union>>>,
   outbound: addedTo('outbound', features, app),
   thread: addedTo('thread', features, app),
   bodies: addedTo('bodies', features, app),
@@ -86,22 +86,22 @@ type ServicesOf<F> = F extends { services(app: App): infer S } ? S : never;
 type SheetsOf<F> = F extends { sheets: infer S } ? S : never;
 type ControlsOf<F> = F extends { controls(app: App): infer C } ? C : never;
 type All<T> = (T extends unknown ? (each: T) => void : never) extends (all: infer A) => void ? A : never;
-/** What is declared, some feature has to bring. One that is forgotten, or whose feature is not in the list, does not compile. */
-type Whole<Declared, Brought extends Declared> = Brought;
+/** Fails to compile if something is declared, such as a sheet, but no feature in the list has it. */
+type Complete<Declared, Brought extends Declared> = Brought;
 
-export type EverySheet = Whole<SheetLoaders, All<SheetsOf<Union>>>;
+export type EverySheet = Complete<SheetLoaders, All<SheetsOf<Union>>>;
 
-/** Before anything was loaded. */
+/** The initial state of all features. */
 export const addState = (): All<StateOf<Union>> => Object.assign({}, ...features.map(({ state }) => state?.()));
 
-/** The compiler knows which services these are, so that a forgotten one is missed. */
+/** The type names each service, so the compiler reports a missing one. */
 export const addServices = (app: App): All<ServicesOf<Union>> =>
   Object.assign({}, ...features.map(({ services }) => services?.(app)));
 
 type SessionServicesOf<F> = F extends { sessionServices(): Promise<(app: App) => infer S> } ? S : never;
 export type SessionServices = All<SessionServicesOf<Union>>;
 
-/** Its menu entries and signal handlers speak to the user before one of its sheets has brought its texts. */
+/** Menu entries and signal handlers show texts before any sheet has loaded them, so features with these load their texts early. */
 const needsTexts = (feature: Feature, { services }: App) =>
   Object.keys(services.features).some((room) => room in feature);
 
@@ -115,7 +115,7 @@ export async function addSessionServices(app: App): Promise<void> {
   for (const make of makers) Object.assign(app.services, make?.(app));
 }
 
-/** Makes what features do during one session. Their services have to be there. */
+/** Collects what features do during a session. Their services must exist before. */
 export async function addLives(app: App): Promise<readonly Life[]> {
   const makers = await Promise.all(features.map((feature) => feature.life?.()));
   return makers.flatMap((make) => make?.(app) ?? []);

@@ -1,4 +1,4 @@
 import { onGatewayChosenElsewhere } from '../foundation/origin';
 
-/** Tabs share one connection, and which of them has it may change at any moment: all begin anew at the gateway that one chose. */
+/** Reloads the page when another tab chooses another gateway, because all tabs share one connection. */
 export const followChosenGateway = (reload = () => location.reload()): (() => void) => onGatewayChosenElsewhere(reload);

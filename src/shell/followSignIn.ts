@@ -4,11 +4,11 @@ import type { Services, Store } from '../foundation/app';
 
 type Deps = { store: Store; services: { accountVault: Pick<Services['accountVault'], 'hasVault' | 'isSignedOut'> } };
 
-/** Whether a page opens the account that is here without asking for its password. */
+/** Whether the account on this device opens without asking for its password. */
 export const isSignedIn = ({ accountVault }: Deps['services']): boolean =>
   accountVault.hasVault() && !accountVault.isSignedOut();
 
-/** For a page without an open account: once the user has signed in in another tab, `begin` starts it anew. Returns the undo. */
+/** For a page without an open account: calls `begin` once the user has signed in in another tab. Returns the undo. */
 export function followSignIn({ store, services }: Deps, begin: () => void): () => void {
   const stopped = new AbortController();
   const mayFollow = () => !stopped.signal.aborted && !store.get().vaultUnlocked && isSignedIn(services);

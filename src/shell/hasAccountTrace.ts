@@ -1,4 +1,4 @@
-/** Whether anybody has used the app on this device: only somebody new is welcomed. */
+/** Whether anybody has used the app on this device before. Only new users see the welcome screen. */
 import type { Services } from '../foundation/app';
 import { ProfileStore } from '../messaging/stored/profileStore';
 import { isAppLockEnabled } from '../vault/appLock';

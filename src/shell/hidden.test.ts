@@ -1,4 +1,4 @@
-/** Bob hides. His friend, a stranger and a member of his group whom he has blocked send all that apps know, and note what reaches them. */
+/** Bob hides his presence. A friend, a stranger and a blocked member of his group send him everything that apps can send. */
 import { expect, test, vi } from 'vitest';
 import { deviceSettings } from '../device/deviceSettings';
 import type { Did } from '../foundation/records';
@@ -10,12 +10,12 @@ import type { TestUser } from '../messaging/testing/testUser';
 import { parsePeerControl } from '../protocol/controlMessage';
 import { publishPresence } from './session/publishPresence';
 import { addFeatures } from './testing/addFeatures';
-import { allLetters } from './testing/examples';
+import { allExamples } from './testing/examples';
 
 const people = peopleInGroups();
 
-/** What somebody can read of all that comes from another one, by its kind. */
-function notesOf(user: TestUser, from: Did) {
+/** Collects the kinds of everything that `user` receives from `from`, as far as they can read it. */
+function receivedKinds(user: TestUser, from: Did) {
   const notes: string[] = [];
   const { session, inboundDispatcher } = user.services;
   const { decrypt } = session!.crypto;
@@ -33,7 +33,7 @@ function notesOf(user: TestUser, from: Did) {
   return notes;
 }
 
-test('whoever hides is seen by friends alone, whatever the others send', async () => {
+test('a hidden user’s app answers only friends, whatever a stranger or a blocked person sends', async () => {
   vi.stubGlobal('RTCPeerConnection', class {});
   Object.assign(document, { querySelectorAll: () => [] });
   const [ann, bob, mal] = await people.friends('Ann', 'Bob', 'Mal');
@@ -50,25 +50,25 @@ test('whoever hides is seen by friends alone, whatever the others send', async (
   const keys = async () => (await fetch(`${people.gateway().origin}/prekeys/${bob.did}`)).text();
   const before = await keys();
 
-  const notes = new Map([ann, mal, sam].map((user) => [user, notesOf(user, bob.did)]));
+  const notes = new Map([ann, mal, sam].map((user) => [user, receivedKinds(user, bob.did)]));
   async function sendAll(writer: TestUser) {
     const { crypto, gateway } = writer.services.session!;
     const named = { writer, reader: bob.did, other: ann.did, postId: 'mom_1', msgId: bob.thread(group)[0]!.id };
-    const texts = allLetters({ ...named, group: writer === sam ? 'did:quor:group:0' : group });
-    const letters: RelayEnvelope[] = [];
-    for (const text of texts) letters.push({ ...(await crypto.encrypt(bob.did, text)), notify: false });
+    const texts = allExamples({ ...named, group: writer === sam ? 'did:quor:group:0' : group });
+    const envelopes: RelayEnvelope[] = [];
+    for (const text of texts) envelopes.push({ ...(await crypto.encrypt(bob.did, text)), notify: false });
     const addressed = { sender_did: writer.did, recipient_did: bob.did };
-    letters.push({ ...addressed, type: 'MESSAGE', id: `unreadable ${writer.did}`, notify: false });
-    letters.push(await crypto.resetSession(bob.did, 'MANUAL'));
+    envelopes.push({ ...addressed, type: 'MESSAGE', id: `unreadable ${writer.did}`, notify: false });
+    envelopes.push(await crypto.resetSession(bob.did, 'MANUAL'));
     const request = { action: 'req', senderDid: writer.did, recipientDid: bob.did } as const;
     if (writer === sam)
-      letters.push(buildFriendRequestEnvelope({ ...request, nickname: 'Sam', avatarEmoji: 'x', quorId: 'sam' }));
-    await Promise.all(letters.map((letter) => gateway.deliverEnvelope(letter)));
+      envelopes.push(buildFriendRequestEnvelope({ ...request, nickname: 'Sam', avatarEmoji: 'x', quorId: 'sam' }));
+    await Promise.all(envelopes.map((envelope) => gateway.deliverEnvelope(envelope)));
   }
   for (const writer of [sam, mal, ann]) await sendAll(writer);
   bob.store.set('activeContactDid', ann.did);
   bob.services.peerSignals.notifyTypingActivity();
-  // What a friend gets comes after all that the others could get.
+  // The friend's answer comes last, so by now the others would have had theirs.
   await eventually(() => expect(notes.get(ann)).toContain('new session'));
   goOffline(bob);
   for (const writer of [sam, mal, ann]) await writer.services.messageSender.send(bob.did, { body: 'there?' });
@@ -79,7 +79,7 @@ test('whoever hides is seen by friends alone, whatever the others send', async (
   const kindsFor = (user: TestUser) => [...new Set(notes.get(user))].sort();
   await eventually(() => expect(kindsFor(mal)).toEqual(expect.arrayContaining(['group_missed', 'group_sk_dist'])));
   expect(kindsFor(ann)).not.toContain('typing');
-  // Without these, a member could not read what is written to their group.
+  // The blocked member still gets keys and missed messages of the group. Without them, he could not read it.
   expect(kindsFor(mal)).toEqual(['MESSAGE', 'group_missed', 'group_sk_dist']);
   expect(kindsFor(sam)).toEqual([]);
   expect(await keys()).toBe(before);

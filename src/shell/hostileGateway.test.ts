@@ -1,7 +1,7 @@
 /**
- * Three friends use their phones for an hour while the gateway answers every look-up and every question for an account's copy with
- * whatever it likes, writes friend requests in anybody's name, and has an account of its own. It cannot read or write their texts; so
- * what it tries is to have one of them write to somebody else than they think. `SEED=123` runs another hour.
+ * Three friends use their phones for an hour while the gateway lies: it invents answers to lookups, mixes up the copies of accounts, forges
+ * friend requests, and has an account of its own, Mallory. It cannot read or write messages, so it tries to make a friend write to the
+ * wrong person. `SEED=123` runs another random hour.
  */
 import { expect, test, vi } from 'vitest';
 import { createChance } from '../crypto/core/testing/chance';
@@ -28,20 +28,20 @@ import { PEOPLE_DUE_KEY } from '../vault/signIn';
 import { createFriendActions } from './actions/friendActions';
 import { searchFriend } from './friends/friendSearch';
 
-const MINUTE = 60_000;
+const MINUTE_MS = 60_000;
 const FRIENDS = ['Ann', 'Ben', 'Cal'] as const;
 
 const { gateway, start } = testPeople({ lookupsPerMinute: 100_000 });
 
 const nameOf = (contact: Contact) => contactDisplayName(contact);
-/** What stands above a thread, and whether the user is told that it may be somebody else. */
+/** The name above a chat, and whether the app warns that this may be somebody else with the same name. */
 function headOf({ store }: TestUser, contact: Contact) {
   const name = nameOf(contact);
   const isWarned = name.startsWith('~') || hasNamesake(store.get(), contact.did, name);
   return { name, isWarned };
 }
 
-test('whatever the gateway says for an hour, no text reaches anybody but the one whose name stands above it', async () => {
+test('a gateway that lies for an hour cannot make a message reach anybody but the person whose name is above the chat', async () => {
   const seed = Number(process.env.SEED ?? 1);
   const chance = createChance(seed);
   let time = Date.now();
@@ -54,7 +54,7 @@ test('whatever the gateway says for an hour, no text reaches anybody but the one
   };
   const people = await Promise.all([...FRIENDS, 'Mallory'].map((name) => enter(name)));
   const mallory = people[3]!;
-  /** Also those that were given up: what came there is not on the next one. */
+  /** All phones, including replaced ones, because messages that arrived there are not on the new phone. */
   const phones = [...people];
   const friends = () => people.slice(0, 3);
   for (const user of friends())
@@ -63,11 +63,11 @@ test('whatever the gateway says for an hour, no text reaches anybody but the one
       friends().flatMap(({ did, name }) => (did === user.did ? [] : person(did, name))),
     );
 
-  /** Every name that a friend has, and what looks like one. */
+  /** A friend's name, or one that looks like it. */
   const aName = () => chance.pick([...FRIENDS, 'Веn', 'ann ']);
   const aPerson = () => chance.pick(people);
   const honest = globalThis.fetch;
-  /** Copies that the gateway was given, its own among them. */
+  /** All copies of accounts that were stored at the gateway, including that of its own account. */
   const copies: string[] = [];
   vi.stubGlobal('fetch', async (url: string, options?: RequestInit) => {
     const path = new URL(url).pathname;
@@ -96,7 +96,7 @@ test('whatever the gateway says for an hour, no text reaches anybody but the one
       isInUse: () => true,
     });
 
-  /** From the gateway, in anybody's name. */
+  /** The gateway forges a friend request in anybody's name. */
   function forgeRequest(to: TestUser) {
     const action = chance.pick<FriendRequestAction>(['req', 'accept', 'decline']);
     const [nickname, quorId] = [aName(), aName().toLowerCase()];
@@ -106,7 +106,7 @@ test('whatever the gateway says for an hour, no text reaches anybody but the one
   }
 
   let written = 0;
-  /** What people do, in good faith. */
+  /** What people do in the app without suspecting anything. */
   const uses = {
     async write(user: TestUser) {
       const contact = chance.pick(user.store.get().contacts);
@@ -137,7 +137,7 @@ test('whatever the gateway says for an hour, no text reaches anybody but the one
       writeLocal(PEOPLE_DUE_KEY, '1');
       await copyOf(phone).sync();
       const arrived = await phone.services.contactStore.loadContacts();
-      // Nobody believes that they have no friends: they try until the copy comes. Whoever writes meanwhile stands there as a stranger.
+      // People know that they have friends, so they try until the copy comes. Strangers who write meanwhile appear as contacts, too.
       const hasFriends = arrived.some(({ unconfirmed }) => !unconfirmed);
       phone.store.set('contacts', hasFriends ? arrived : user.store.get().contacts);
       people[people.indexOf(user)] = phone;
@@ -147,15 +147,15 @@ test('whatever the gateway says for an hour, no text reaches anybody but the one
 
   for (const user of friends()) await copyOf(user).sync();
   for (let minute = 0; minute < 60; minute++) {
-    time += MINUTE;
-    await gateway().advance(MINUTE);
+    time += MINUTE_MS;
+    await gateway().advance(MINUTE_MS);
     for (const user of friends()) {
       forgeRequest(user);
       await uses[
         chance.pick(['write', 'write', 'write', 'write', 'search', 'answer', 'rename', 'changePhone'] as const)
       ](user);
     }
-    // Whoever is its friend hears any name from it.
+    // Mallory accepts every friend request, and sends random names to her friends.
     await uses.answer(mallory);
     for (const { did } of mallory.store.get().contacts)
       await mallory.services.sendControl(did, encodeProfileControl(aName()));

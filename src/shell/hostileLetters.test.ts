@@ -1,7 +1,7 @@
 /**
- * A friend, a member of his group, a stranger and somebody whom he has blocked write to Bob with an app of their own: everything that
- * apps send, changed at random. So does his gateway with all that it says. Nothing of it may throw, come again for ever, or change what
- * is not its writer's. `CASES=20000` tries so many of each, and says what keeps the page busy for too long; `SEED=123` tries others.
+ * A friend, a group member, a stranger and a blocked person send Bob every kind of message and signal, changed at random. His gateway
+ * changes its frames, too. Nothing may throw, be retried for ever, or change what does not belong to the sender. `CASES=20000` tries that
+ * many of each, and reports what blocks the page for too long; `SEED=123` makes other random changes.
  */
 import { readFileSync } from 'node:fs';
 import sodium from 'libsodium-wrappers';
@@ -21,22 +21,21 @@ import { plainTextOf } from '../protocol/messageContent';
 import { mentionRules, splitRichText } from '../thread/row/splitRichText';
 import { addFeatures } from './testing/addFeatures';
 import { changeAtRandom } from './testing/changeAtRandom';
-import { allLetters, type Scene } from './testing/examples';
+import { allExamples, type Scene } from './testing/examples';
 import { startLyingGateway } from './testing/lyingGateway';
 
 const { CASES, SEED = '1' } = process.env;
 const cases = Number(CASES ?? 60);
-/** What is changed: a text before it is encrypted, what has been, or what never is. */
-const WAYS = [...Array<'text'>(8).fill('text'), 'sealed', 'open'] as const;
-type Way = (typeof WAYS)[number];
-/** So many are on their way at once. */
-const AT_ONCE = 20;
-const MOST_MS = 200;
-const PATIENCE_MS = CASES ? 36_000_000 : 240_000;
+/** Where the random change is made: in the text before encryption, in the encrypted envelope, or in a request that is never encrypted. */
+const CHANGED_PARTS = [...Array<'text'>(8).fill('text'), 'sealed', 'open'] as const;
+type ChangedPart = (typeof CHANGED_PARTS)[number];
+const PARALLEL_SENDS = 20;
+const MAX_THREAD_BLOCKED_MS = 200;
+const TEST_TIMEOUT_MS = CASES ? 36_000_000 : 240_000;
 
 const people = peopleInGroups();
 
-/** All that goes wrong. What somebody's own app stumbles over when they misspeak harms them alone: `own` says so. */
+/** Collects programming errors that the app logs. `own` matches those in the sender's own app, which harm only the sender. */
 function watchFaults(own?: RegExp) {
   const faults: string[] = [];
   const whereOf = (error: Error) => error.stack?.split('\n').slice(0, 4).join(' | ');
@@ -46,7 +45,7 @@ function watchFaults(own?: RegExp) {
   for (const name of ['warn', 'error', 'info'] as const)
     vi.spyOn(console, name).mockImplementation((event, ...details) => {
       const error = details.find((one) => one instanceof Error) as Error | undefined;
-      // A busy machine.
+      // Timeouts only mean that the machine is busy.
       if (own?.test(String(event)) || /timeout/.test(String(error))) return;
       if (isFault(error) || /trying again|come again/.test(String(event)))
         faults.push(`${event} ${error && whereOf(error)}`);
@@ -57,7 +56,7 @@ function watchFaults(own?: RegExp) {
   return faults;
 }
 
-/** So long this thread has computed so far. Where no system tells that, all threads have. */
+/** The CPU time of this thread in milliseconds. Some systems only tell that of the whole process. */
 function computedMs(): number {
   try {
     return Number(readFileSync('/proc/thread-self/schedstat', 'latin1').split(' ')[0]) / 1_000_000;
@@ -67,7 +66,7 @@ function computedMs(): number {
   }
 }
 
-/** What it spent on signatures. In a page that is the crypto worker's work, which has a thread of its own. */
+/** The CPU time spent on checking signatures. In a real page the crypto worker does that, in a thread of its own. */
 let verifiedMs = 0;
 const pageMs = () => computedMs() - verifiedMs;
 function watchSignatures() {
@@ -80,38 +79,38 @@ function watchSignatures() {
   });
 }
 
-const SAMPLE = JSON.stringify(Array.from({ length: 50_000 }, (_, id) => ({ id, text: `text ${id}` })));
+const BENCHMARK_JSON = JSON.stringify(Array.from({ length: 50_000 }, (_, id) => ({ id, text: `text ${id}` })));
 let quickestMs = Number.POSITIVE_INFINITY;
-/** Whatever else runs on the machine slows each computation down: how many times as long as at best they take right now. */
+/** How many times longer a computation takes now than at its best, because other programs use the machine. */
 function slowness(): number {
   const began = computedMs();
-  for (let i = 0; i < 3; i++) JSON.parse(SAMPLE);
+  for (let i = 0; i < 3; i++) JSON.parse(BENCHMARK_JSON);
   const tookMs = Math.max(1, computedMs() - began);
   quickestMs = Math.min(quickestMs, tookMs);
   return tookMs / quickestMs;
 }
 
-/** The most that was computed while nothing else could happen. So long a page would stand still, also where the machine is not busy. */
+/** The longest time for which the thread was blocked, as on a machine that does nothing else. A page would freeze for that long. */
 async function longestHalt(work: () => Promise<void>): Promise<number> {
   let longest = 0;
   if (CASES) slowness();
   let last = pageMs();
   const beat = setInterval(() => {
     const spent = pageMs() - last;
-    if (spent > Math.max(longest, MOST_MS)) longest = Math.max(longest, spent / slowness());
+    if (spent > Math.max(longest, MAX_THREAD_BLOCKED_MS)) longest = Math.max(longest, spent / slowness());
     last = pageMs();
   }, 5);
   await work().finally(() => clearInterval(beat));
   return Math.round(longest);
 }
 
-/** What these writers may not change. */
-function belongings({ store }: TestUser, writers: readonly Did[]) {
+/** Everything in this user's app that `writers` must not be able to change. */
+function protectedData({ store }: TestUser, writers: readonly Did[]) {
   const { conversations, contacts, groups, myIdentity, blockedPeers, moments } = store.get();
   const isOthers = ({ did, isGroup }: Contact) => !isGroup && !includesDid(writers, did);
   return [
-    ...Object.entries(conversations).flatMap(([did, rows]) =>
-      rows.flatMap(({ id, text, senderDid, isSystem, recalled, editedAt, pinned, expireAt }) =>
+    ...Object.entries(conversations).flatMap(([did, messages]) =>
+      messages.flatMap(({ id, text, senderDid, isSystem, recalled, editedAt, pinned, expireAt }) =>
         isSystem || includesDid(writers, senderDid)
           ? []
           : [[did, id, text, senderDid, recalled, editedAt, pinned, expireAt]],
@@ -128,7 +127,7 @@ function belongings({ store }: TestUser, writers: readonly Did[]) {
   ].map((one) => JSON.stringify(one));
 }
 
-/** As the screens do with whatever is new. */
+/** Formats all new messages as the screens do, which must not throw. */
 function createScreen({ store }: TestUser) {
   const drawn = new WeakSet<object>();
   const rules = mentionRules(() => ['Bob'], store.get().myIdentity, 'me');
@@ -159,20 +158,20 @@ function report(faults: readonly string[], where: string, said: readonly string[
 async function writeAll(user: TestUser, dids: readonly Did[], body: string) {
   for (const did of dids) await user.services.messageSender.send(did, { body });
 }
-/** What would go for its age alone goes now: threads have an end. */
+/** Shortens long conversations in advance. Otherwise the app may drop old messages itself, which would look like a fault. */
 const shorten = ({ store }: TestUser) =>
   store.set('conversations', (all) =>
     Object.fromEntries(
-      Object.entries(all).map(([did, rows]) => [
+      Object.entries(all).map(([did, messages]) => [
         did,
-        rows.length > 400 ? [...rows.slice(0, 9), ...rows.slice(-200)] : rows,
+        messages.length > 400 ? [...messages.slice(0, 9), ...messages.slice(-200)] : messages,
       ]),
     ),
   );
 const hasText = (user: TestUser, did: Did, body: string) => user.thread(did).some((row) => plainTextOf(row) === body);
 
 test(
-  'nothing that others write throws, comes again for ever, or changes what is not theirs',
+  'no message or signal from other people throws, is retried for ever, or changes what does not belong to its sender',
   async () => {
     const chance = createChance(Number(SEED));
     vi.stubGlobal('RTCPeerConnection', class {});
@@ -202,14 +201,14 @@ test(
     const idsIn = (did: Did) => bob.thread(did).map(({ id }) => id);
     const [inGroup, ofFriend] = [idsIn(group), idsIn(friend.did)];
 
-    /** Sends one, and says what it was. */
-    const sendOne = (writer: TestUser, way: Way): Promise<string> =>
-      // What the gateway does not answer harms its writer alone.
+    /** Sends one changed example, and returns what was sent. */
+    const sendOne = (writer: TestUser, way: ChangedPart): Promise<string> =>
+      // Do not wait longer for the gateway. Without an answer, only the sender has a problem.
       Promise.race([
         writeOne(writer, way).catch((error) => `not sent: ${error}`),
         new Promise<string>((late) => setTimeout(late, 5_000, 'no answer')),
       ]);
-    async function writeOne(writer: TestUser, way: Way): Promise<string> {
+    async function writeOne(writer: TestUser, way: ChangedPart): Promise<string> {
       const { session, groupKeys } = writer.services;
       const scene: Scene = {
         writer,
@@ -221,7 +220,7 @@ test(
       };
       const change = (text: string) => changeAtRandom(text, chance, names);
       const isInGroup = writer !== stranger && chance.below(3) === 0;
-      const text = chance.pick(allLetters(scene));
+      const text = chance.pick(allExamples(scene));
       if (way === 'open') {
         const request = {
           action: chance.pick(['req', 'accept', 'decline'] as const),
@@ -245,37 +244,38 @@ test(
       return way === 'sealed' ? envelope : said;
     }
 
-    const heard: Did[] = [];
+    const writersSoFar: Did[] = [];
     for (const writer of [friend, member, stranger, blocked]) {
-      // What the former ones have sent may still be on its way.
-      heard.push(writer.did);
-      for (let sent = 0; sent < cases; sent += AT_ONCE) {
+      // Messages of the earlier writers may still arrive, so changes to what belongs to them are allowed, too.
+      writersSoFar.push(writer.did);
+      for (let sent = 0; sent < cases; sent += PARALLEL_SENDS) {
         shorten(bob);
-        const before = belongings(bob, heard);
-        let letters: string[] = [];
-        const way = chance.pick(WAYS);
+        const before = protectedData(bob, writersSoFar);
+        let sentTexts: string[] = [];
+        const way = chance.pick(CHANGED_PARTS);
         const halt = await longestHalt(async () => {
-          letters = await Promise.all(Array.from({ length: AT_ONCE }, () => sendOne(writer, way)));
-          // Whoever writes next shows that these have been read.
+          sentTexts = await Promise.all(Array.from({ length: PARALLEL_SENDS }, () => sendOne(writer, way)));
+          // Once Cal's next messages have arrived, Bob's app has handled everything before them.
           const body = `after ${sent} of ${writer.name}`;
           await writeAll(cal, [bob.did, group], body);
           await eventually(() => expect([cal.did, group].every((did) => hasText(bob, did, body))).toBe(true));
         });
-        // What is computed before anything is proven keeps the crypto worker busy, and not the page.
-        if (CASES && halt > MOST_MS && way !== 'sealed') faults.push(`nothing else could happen for ${halt} ms`);
+        // Broken envelopes only keep the crypto worker busy, and not the page.
+        if (CASES && halt > MAX_THREAD_BLOCKED_MS && way !== 'sealed')
+          faults.push(`nothing else could happen for ${halt} ms`);
         draw();
-        const left = new Set(belongings(bob, heard));
+        const left = new Set(protectedData(bob, writersSoFar));
         for (const one of before) if (!left.has(one)) faults.push(`changed: ${one}`);
-        report(faults.splice(0), `${sent} of ${writer.name}`, letters);
+        report(faults.splice(0), `${sent} of ${writer.name}`, sentTexts);
       }
       if (CASES) process.stdout.write(`${writer.name} has written ${cases}\n`);
     }
   },
-  PATIENCE_MS,
+  TEST_TIMEOUT_MS,
 );
 
 test(
-  'nothing that a gateway says throws or comes again for ever, and once it is honest all is well',
+  'no frame from a lying gateway throws or is retried for ever, and once it tells the truth again, all messages arrive',
   async () => {
     const chance = createChance(Number(SEED));
     const names = ['constructor', '__proto__'];
@@ -308,7 +308,7 @@ test(
       for (const user of [ann, bob, cal]) shorten(user);
       isLying = true;
       const halt = await longestHalt(async () => {
-        // Nobody waits for an answer: it may be a lie, too.
+        // Do not wait for these, because the answers may be lies.
         for (const friend of [ann, cal]) void writeAll(friend, [bob.did, group], `${round}`);
         void writeAll(bob, [ann.did, group], `${round}`);
         if (round % 5 === 0) void ann.services.groupLogs.change(group, { kind: 'rename', name: `Lab ${round}` });
@@ -317,7 +317,7 @@ test(
         await new Promise((resolve) => setTimeout(resolve, 50));
       });
       isLying = false;
-      if (CASES && halt > MOST_MS) faults.push(`nothing else could happen for ${halt} ms`);
+      if (CASES && halt > MAX_THREAD_BLOCKED_MS) faults.push(`nothing else could happen for ${halt} ms`);
       draw();
       report(faults.splice(0), `${round} of the gateway`, lies.slice(told));
       told = lies.length;
@@ -325,10 +325,10 @@ test(
 
     bob.services.session!.gateway.forceReconnect();
     await writeAll(ann, [bob.did, group], 'last');
-    // Behind all that he has yet to look through.
+    // Bob's app has to handle all earlier frames before this message.
     const hasLast = () => expect([ann.did, group].every((did) => hasText(bob, did, 'last'))).toBe(true);
-    await vi.waitFor(hasLast, { timeout: PATIENCE_MS / 2, interval: 50 });
+    await vi.waitFor(hasLast, { timeout: TEST_TIMEOUT_MS / 2, interval: 50 });
     report(faults, 'the end', lies.slice(-20));
   },
-  PATIENCE_MS,
+  TEST_TIMEOUT_MS,
 );

@@ -1,4 +1,4 @@
-/** Where the page begins: theme, language and guards first, then the app. */
+/** The entry of the page. It applies theme and language, sets up guards, and starts the app. */
 import { createRoot } from 'react-dom/client';
 import { setupServiceWorker } from '../device/serviceWorker';
 import { takeTabNumber } from '../device/tabNumber';
@@ -11,7 +11,7 @@ import { onWindowEvent } from '../foundation/windowEvents';
 import { AppRoot } from './AppRoot';
 import { applyMainStyles } from './applyMainStyles';
 import { BootErrorBoundary } from './BootErrorBoundary';
-import { hearServiceWorker } from './effects/hearServiceWorker';
+import { listenToServiceWorker } from './effects/listenToServiceWorker';
 import { followChosenGateway } from './followChosenGateway';
 import { followSignIn, isSignedIn } from './followSignIn';
 import { refuseDroppedFiles } from './refuseDroppedFiles';
@@ -35,12 +35,12 @@ const root = createRoot(document.getElementById('root')!);
 let starts = 0;
 let stopFollowing = () => {};
 
-/** Also once an account has left: without a network a reload would end on the browser's error page. */
+/** Also runs after signing out, because a reload without a network would show the browser's error page. */
 function begin() {
   const store = createAppStore();
   const services = createServices(store);
   const { accountVault } = services;
-  // Without its keys, the account can only be opened by its password.
+  // After signing out, only the password opens the account.
   store.set('vaultUnlocked', isSignedIn(services));
   stopFollowing();
   if (!store.get().vaultUnlocked) stopFollowing = followSignIn({ store, services }, begin);
@@ -48,8 +48,8 @@ function begin() {
     store.set('leaving', 'clearing');
     void services.finishSignOut().finally(() => store.set('leaving', null));
   }
-  hearServiceWorker({ store, services });
-  // Beside the first drawing. What keeps it from starting is thrown once more there, and then said.
+  listenToServiceWorker({ store, services });
+  // Starts the session while the first screen is being drawn. An error here comes again on that screen, which shows it.
   if (store.get().vaultUnlocked)
     try {
       services.sessionRunner.start();

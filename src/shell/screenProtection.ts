@@ -1,6 +1,6 @@
 /**
- * Keeps the app from being looked at or copied by the way, if the user wants it so. The phone's shell leaves its window out of
- * screenshots and recordings. A browser can only blur the page while another window is in front, and print nothing of it.
+ * Protects the screen from onlookers and screenshots, if the user wants that. On a phone, screenshots and recordings leave the app out.
+ * A browser can only blur the page while another window is in front, and leave its content out of prints.
  */
 import { deviceSettings } from '../device/deviceSettings';
 import { type NativeBridge, nativeBridge } from '../device/nativeBridge';
@@ -8,7 +8,7 @@ import './screenProtection.css';
 
 const setting = deviceSettings.screenProtection;
 
-/** From now on, as the user chooses. Returns the undo. */
+/** Applies the setting for screen protection now and after every change. Returns the undo. */
 export const followScreenProtection = (native: NativeBridge = nativeBridge): (() => void) =>
   native.isNative() ? protectWindow(native) : protectPage();
 

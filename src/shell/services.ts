@@ -1,7 +1,7 @@
 /**
- * The services that are there from the page's beginning, built in one place. The first screen waits for all that is named here:
- * what nobody asks for before an account is open comes as the `sessionServices` of a feature. A service gets what it needs as
- * dependencies and reads the other services when it is called, so the order below is no more than an order of reading.
+ * Creates the services that exist from the start of the page. The first screen waits for all of them, so services that are only needed
+ * with an open account belong to the `sessionServices` of a feature. Services look each other up when they are called, so their order
+ * here does not matter.
  */
 import { kv } from '../device/kv';
 import type { Services, Store } from '../foundation/app';
@@ -19,13 +19,13 @@ export function createServices(store: Store): Services {
   const services = {} as Services;
   const app = { store, services };
   return Object.assign(services, {
-    // What the screens ask and tell.
+    // What the screens use.
     overlays: createOverlays(),
     toast: createToast(store),
     unheard: createUnheard(app),
     shownMedia: createShownMedia({ load: (media, isWanted) => services.mediaFiles.load(media, isWanted) }),
 
-    // The account, and the session that runs on it: filled by each start-up.
+    // The account, and its session, which is null until the account is opened.
     ...createKnownPeople({ kv, fetch: fetchWithTimeout }),
     ...createAccountServices(createAccountHost(app)),
     sessionRunner: createSessionRunner(app),

@@ -1,4 +1,4 @@
-/** How the app looks, as the user chose it: the root element carries it, and all styles follow. */
+/** Applies the theme that the user has chosen. The root element carries it as attributes, which all styles follow. */
 import { type DeviceSettings, deviceSettings } from '../device/deviceSettings';
 
 const LIGHT_SCHEME = '(prefers-color-scheme: light)';
@@ -6,10 +6,10 @@ const LIGHT_SCHEME = '(prefers-color-scheme: light)';
 type ThemeMode = DeviceSettings['theme'];
 type Theme = Exclude<ThemeMode, 'system'>;
 
-/** What the browser and the phone draw around the page has the colour of its ground. */
-const GROUND: Readonly<Record<Theme, string>> = { dark: '#0E1621', light: '#F4F7FA' };
+/** The page's background colours. Browsers and phones draw their own bars around the page in the same colour. */
+const BACKGROUND_COLORS: Readonly<Record<Theme, string>> = { dark: '#0E1621', light: '#F4F7FA' };
 
-/** Light or dark, and the look of chats, now and after every change. In mode "system" the device's own theme counts. Returns the undo. */
+/** Applies theme, chat font and wallpaper, now and after every change. "system" follows the device's theme. Returns the undo. */
 export function followTheme(): () => void {
   const device = matchMedia(LIGHT_SCHEME);
   const { theme: chosen, chatFont, chatWallpaper } = deviceSettings;
@@ -22,7 +22,7 @@ export function followTheme(): () => void {
       chatFont: chatFont.get(),
       chatWallpaper: chatWallpaper.get(),
     });
-    document.querySelector('meta[name="theme-color"]')?.setAttribute('content', GROUND[theme]);
+    document.querySelector('meta[name="theme-color"]')?.setAttribute('content', BACKGROUND_COLORS[theme]);
   };
   apply();
   device.addEventListener('change', apply);

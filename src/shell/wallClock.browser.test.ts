@@ -12,7 +12,7 @@ const DAY_MS = 24 * HOUR_MS;
 const moveTo = (timezoneId: string) => cdp().send('Emulation.setTimezoneOverride', { timezoneId });
 afterEach(() => moveTo(''));
 
-/** What the clock and the calendar on a wall there show. */
+/** The day and time that a clock on the wall shows in this time zone. */
 function wallIn(timeZone: string) {
   const date = new Intl.DateTimeFormat('en-CA', { timeZone, dateStyle: 'short' });
   const time = new Intl.DateTimeFormat('en-GB', { timeZone, timeStyle: 'short' });
@@ -22,45 +22,48 @@ const daysAfter = (day: string, days: number) => new Date(Date.parse(day) + days
 const inTwelveHours = (time: string) =>
   `${String(Number(time.slice(0, 2)) % 12 || 12).padStart(2, '0')}${time.slice(2)} ${time < '12' ? 'AM' : 'PM'}`;
 
-// A new year, and the nights in which the clocks of London change.
-const DAYS = ['2027-01-01', '2026-03-29', '2026-10-25'];
+// New Year's Day, and the days on which the clocks in London change.
+const TESTED_DAYS = ['2027-01-01', '2026-03-29', '2026-10-25'];
 const cases = ['Asia/Shanghai', 'Europe/London', 'Pacific/Honolulu'].flatMap((zone) =>
-  DAYS.map((day) => [zone, day] as const),
+  TESTED_DAYS.map((day) => [zone, day] as const),
 );
 
-test.each(cases)('in %s all times around %s agree with the clock on the wall', async (zone, day) => {
-  setLocale('en');
-  await moveTo(zone);
-  const wall = wallIn(zone);
-  const noon = Date.parse(`${day}T12:00Z`);
-  // One minute before and after each hour of four days.
-  const moments = Array.from({ length: 96 }, (_, hour) => noon + (hour - 60) * HOUR_MS).flatMap((at) =>
-    [-1, 1].map((minute) => at + minute * MINUTE_MS),
-  );
-  const seen = moments.map((at) => ({ at, ...wall(at) }));
-  const faults: string[] = [];
-  for (const now of seen.filter((_, i) => i % 24 === 5)) {
-    for (const { at, day, time } of seen) {
-      const [clock, divider] = [clockTimeLabel(at), dayDividerLabel(at, now.at)];
-      const [isToday, isYesterday] = [day === now.day, day === daysAfter(now.day, -1)];
-      const isRight =
-        clock === inTwelveHours(time) &&
-        (dayKey(at) === dayKey(now.at)) === isToday &&
-        (divider === 'Today') === isToday &&
-        (divider === 'Yesterday') === isYesterday &&
-        (chatListTimeLabel(at, now.at) === clock) === isToday &&
-        (untilLabel(at, now.at) === clock) === isToday;
-      if (!isRight) faults.push(`${day} ${time}, seen on ${now.day} at ${now.time}`);
+test.each(cases)(
+  'in the time zone %s, the times that the app shows around %s match a clock on the wall',
+  async (zone, day) => {
+    setLocale('en');
+    await moveTo(zone);
+    const wall = wallIn(zone);
+    const noon = Date.parse(`${day}T12:00Z`);
+    // One minute before and after each hour of four days.
+    const moments = Array.from({ length: 96 }, (_, hour) => noon + (hour - 60) * HOUR_MS).flatMap((at) =>
+      [-1, 1].map((minute) => at + minute * MINUTE_MS),
+    );
+    const seen = moments.map((at) => ({ at, ...wall(at) }));
+    const faults: string[] = [];
+    for (const now of seen.filter((_, i) => i % 24 === 5)) {
+      for (const { at, day, time } of seen) {
+        const [clock, divider] = [clockTimeLabel(at), dayDividerLabel(at, now.at)];
+        const [isToday, isYesterday] = [day === now.day, day === daysAfter(now.day, -1)];
+        const isRight =
+          clock === inTwelveHours(time) &&
+          (dayKey(at) === dayKey(now.at)) === isToday &&
+          (divider === 'Today') === isToday &&
+          (divider === 'Yesterday') === isYesterday &&
+          (chatListTimeLabel(at, now.at) === clock) === isToday &&
+          (untilLabel(at, now.at) === clock) === isToday;
+        if (!isRight) faults.push(`${day} ${time}, seen on ${now.day} at ${now.time}`);
+      }
+      const tonight = { day: now.day, time: '20:00' };
+      const tomorrow = { day: daysAfter(now.day, 1), time: '09:00' };
+      expect(wall(sendTimeOf('smart', '', now.at)), now.time).toEqual(now.time < '19' ? tonight : tomorrow);
     }
-    const tonight = { day: now.day, time: '20:00' };
-    const tomorrow = { day: daysAfter(now.day, 1), time: '09:00' };
-    expect(wall(sendTimeOf('smart', '', now.at)), now.time).toEqual(now.time < '19' ? tonight : tomorrow);
-  }
-  for (const { at, ...now } of seen) {
-    const later = wall(at + HOUR_MS / 2);
-    expect(inHalfAnHour(at)).toBe(`${later.day}T${later.time}`);
-    // Also where an hour comes twice.
-    expect(sendTimeOf('custom', inHalfAnHour(at), at) - at, `${now.day} ${now.time}`).toBe(HOUR_MS / 2);
-  }
-  expect(faults).toEqual([]);
-});
+    for (const { at, ...now } of seen) {
+      const later = wall(at + HOUR_MS / 2);
+      expect(inHalfAnHour(at)).toBe(`${later.day}T${later.time}`);
+      // This also has to be right in the night in which one hour comes twice.
+      expect(sendTimeOf('custom', inHalfAnHour(at), at) - at, `${now.day} ${now.time}`).toBe(HOUR_MS / 2);
+    }
+    expect(faults).toEqual([]);
+  },
+);

@@ -1,7 +1,7 @@
 import type { Feature } from '../foundation/features';
 import { addTexts } from '../foundation/texts/catalogs';
 
-/** Fetches a part of a feature together with the feature's texts. */
+/** Loads a part of a feature together with the feature's texts. */
 export async function withTexts<T>({ texts }: Feature, load: () => Promise<T>): Promise<T> {
   const [part, own] = await Promise.all([load(), texts?.()]);
   if (own) addTexts(own);

@@ -3,9 +3,9 @@ import { createAppCache } from './appCache';
 
 const ORIGIN = 'https://halvex.example';
 const files = ['/apple-touch-icon.png', ...Array.from({ length: 200 }, (_, i) => `/assets/${i}.js`), '/favicon.svg'];
-const PAGE = '<script src="/assets/0.js"></script>';
+const PAGE_HTML = '<script src="/assets/0.js"></script>';
 
-/** As much of the browser's own as is used here. */
+/** A fake of the browser's cache storage, which has room for a limited number of files. */
 function createCaches(room = Number.POSITIVE_INFINITY) {
   const kept = new Map<string, string>();
   const pathOf = (address: string) => new URL(address, ORIGIN).pathname;
@@ -21,8 +21,8 @@ function createCaches(room = Number.POSITIVE_INFINITY) {
   return { kept, caches: { open: async () => cache, match: cache.match, keys: async () => ['halvex-cache-v59'] } };
 }
 
-/** A line on which each file takes its time. Whoever gives up a file gets no more of it, as with the browser's own `fetch`. */
-const slowLine =
+/** A fake `fetch` over a slow connection. As in browsers, an aborted request delivers nothing more. */
+const slowFetch =
   (secondsFor: (path: string) => number) =>
   async (path: string, { signal }: RequestInit) => {
     for (let second = 0; second < secondsFor(path); second++) {
@@ -33,7 +33,7 @@ const slowLine =
       {
         pull(stream) {
           signal!.throwIfAborted();
-          stream.enqueue(new TextEncoder().encode(path === '/' ? PAGE : path));
+          stream.enqueue(new TextEncoder().encode(path === '/' ? PAGE_HTML : path));
           stream.close();
         },
       },
@@ -49,21 +49,25 @@ afterEach(() => {
 });
 
 test.each([
-  ['a slow line brings the whole build, however long it takes', () => 2, true],
-  ['one file that hangs ends the storing', (path: string) => (path === '/assets/7.js' ? 1e9 : 0), false],
+  ['the service worker stores a complete build over a slow connection, however long it takes', () => 2, true],
+  [
+    'the service worker gives up storing a build if one file does not arrive',
+    (path: string) => (path === '/assets/7.js' ? 1e9 : 0),
+    false,
+  ],
 ])('%s', async (_what, secondsFor, isKept) => {
   const { kept, caches } = createCaches();
   vi.stubGlobal('caches', caches);
-  const cache = createAppCache({ build: { id: 'b1', files }, origin: ORIGIN, fetch: slowLine(secondsFor) as never });
+  const cache = createAppCache({ build: { id: 'b1', files }, origin: ORIGIN, fetch: slowFetch(secondsFor) as never });
   const storing = cache.storeBuild();
   await vi.advanceTimersByTimeAsync(600_000);
   expect(await storing).toBe(isKept);
-  // The page only with all that belongs to it.
-  expect(kept.get('/index.html')).toBe(isKept ? PAGE : undefined);
+  // The page is stored only together with all files of its build.
+  expect(kept.get('/index.html')).toBe(isKept ? PAGE_HTML : undefined);
   expect(kept.has('/apple-touch-icon.png')).toBe(isKept);
 });
 
-/** Two builds of a few files each, and a gateway that has some of them. */
+/** A device and a gateway that has one of two small builds, and may lack one of its files. */
 const buildOf = (id: string) => ({ id, files: [`/assets/${id}.js`, `/assets/${id}-later.js`, '/favicon.svg'] });
 const pageOf = (id: string) => `<script src="/assets/${id}.js"></script>`;
 function device(room?: number) {
@@ -84,9 +88,9 @@ function device(room?: number) {
   return { kept, gateway, worker, open };
 }
 
-test('a page is used once all of its build can be had, and the kept one until then', async () => {
+test('the service worker uses a new page when all files of its build are available, and the stored page until then', async () => {
   const { gateway, worker, open } = device();
-  // Nothing is kept yet: whatever comes is better than nothing.
+  // No page is stored yet, so even one with an incomplete build is used.
   gateway.missing = '/assets/old-later.js';
   expect(await open('old')).toBe(pageOf('old'));
   gateway.missing = '';
@@ -98,14 +102,14 @@ test('a page is used once all of its build can be had, and the kept one until th
   expect(await open('new')).toBe(pageOf('old'));
   gateway.missing = '';
   expect(await open('new')).toBe(pageOf('new'));
-  // Another gateway still has the former one.
+  // Another gateway still sends the page of the former build.
   gateway.page = 'old';
   expect(await open('new')).toBe(pageOf('new'));
 });
 
 test.each([
-  ['the previous build makes room for the next one', 5, pageOf('new')],
-  ['where that is not enough, the network has the page', 2, undefined],
+  ['the former build is deleted to make room for the next one', 5, pageOf('new')],
+  ['with too little room for any build, the page comes from the network', 2, undefined],
 ])('on a full disk %s', async (_what, room, page) => {
   const { kept, gateway, worker, open } = device(room);
   await worker('old').storeBuild();

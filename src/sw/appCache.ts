@@ -1,50 +1,56 @@
 /**
- * The app's files on this device, so that it starts without a network. A page is kept, and used, only when everything that belongs
- * to the same build can be had: one whose scripts never arrive would be a splash for ever.
+ * Stores the app's files on this device, so that it starts without a network. A new page is used only when all files of its build are
+ * available, because a page without its scripts would show the splash screen for ever.
  */
 import { parseFields, readList, readText } from '../foundation/readers';
 
-/** The files that the worker was built with. Those under "/assets/" change their names with their content. */
+/** A build of the app: its id and all of its files. The names of files under "/assets/" change with their content. */
 export type Build = { id: string; files: readonly string[] };
 
 const CACHE_NAME = 'halvex-cache-v59';
 const INDEX_PATH = '/index.html';
-/** Which build is kept: written last. */
-const RECORD_PATH = '/kept-build';
-const PATIENCE_MS = 2_500;
-const MOST_FILES = 10_000;
-/** Over a slow line. One that hangs must not hold the worker for ever. */
-const FILE_MS = 60_000;
-/** Somebody may wait for the build. Browsers open six connections, and the page that is open needs some. */
-const AT_ONCE = 4;
-/** Until a page that found neither network nor kept files tries again. */
-const AGAIN_S = 3;
+/** The cache entry that says which build is stored. It is written last, so it never names an incomplete build. */
+const BUILD_RECORD_PATH = '/kept-build';
+const NETWORK_TIMEOUT_MS = 2_500;
+const MAX_BUILD_FILES = 10_000;
+/** Storing a build is given up after this time without progress. It is enough for one file over a slow connection. */
+const FILE_TIMEOUT_MS = 60_000;
+/**
+ * Browsers open only six connections to a server, and the open page needs some of them. Not lower, because the user may be waiting for the
+ * build.
+ */
+const PARALLEL_DOWNLOADS = 4;
+/** After how many seconds the "Offline" page reloads itself. It is shown when there is neither a network nor a stored page. */
+const OFFLINE_PAGE_RELOAD_S = 3;
 
 const isHashed = (path: string) => path.startsWith('/assets/');
-/** What a proxy says while the gateway behind it is away. */
-const isAway = ({ status }: Response) => status >= 502 && status <= 504;
+/** Whether a proxy has answered, because the gateway behind it is unreachable. */
+const isGatewayUnreachable = ({ status }: Response) => status >= 502 && status <= 504;
 
 type Deps = { build: Build; origin: string; fetch?: typeof globalThis.fetch };
 
 export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(globalThis) }: Deps) {
   const files = new Set(build.files);
-  /** The last page came from here: what belongs to it need not wait for the network either. */
+  /** The network was too slow for the last page, so the files of that page are taken from the cache at once. */
   let isNetworkLate = false;
   let storing: Promise<boolean> | null = null;
-  /** How many of the build's files are here. */
-  let filesHere = 0;
-  let giveUp = new AbortController();
-  let patience: ReturnType<typeof setTimeout> | undefined;
+  /** How many files of the new build are already stored. */
+  let storedFileCount = 0;
+  let storingController = new AbortController();
+  let fileTimeout: ReturnType<typeof setTimeout> | undefined;
 
   const find = (path: string) => caches.match(path, { ignoreVary: true });
 
   async function keptBuild(): Promise<Build | null> {
-    const record = parseFields((await (await find(RECORD_PATH))?.text()) ?? '');
+    const record = parseFields((await (await find(BUILD_RECORD_PATH))?.text()) ?? '');
     const id = readText(record?.id);
-    return id ? { id, files: readList(record?.files, MOST_FILES, (path) => readText(path)) ?? [] } : null;
+    return id ? { id, files: readList(record?.files, MAX_BUILD_FILES, (path) => readText(path)) ?? [] } : null;
   }
 
-  /** During an update, the gateway may still have the previous page, or have the next one already. */
+  /**
+   * Whether a page belongs to the build of this worker. During an update, the gateway may still send the former page, or already the next
+   * one.
+   */
   const isOwnPage = (html: string) => {
     const assets = [...html.matchAll(/["'](\/assets\/[^"']+)["']/g)].map(([, path]) => path!);
     return assets.length > 0 && assets.every((path) => files.has(path));
@@ -52,11 +58,11 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
 
   async function store(): Promise<boolean> {
     const stopping = new AbortController();
-    giveUp = stopping;
+    storingController = stopping;
     const fetchFile = async (path: string, cache: RequestCache) => {
-      // From one answer to the next.
-      clearTimeout(patience);
-      patience = setTimeout(() => stopping.abort(), FILE_MS);
+      // Each file that is requested restarts the timeout for storing the build.
+      clearTimeout(fileTimeout);
+      fileTimeout = setTimeout(() => stopping.abort(), FILE_TIMEOUT_MS);
       const answer = await fetch(path, { cache, signal: stopping.signal });
       if (answer.status !== 200) throw new Error(`HTTP ${answer.status}`);
       return answer;
@@ -64,7 +70,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     const former = await keptBuild();
     if (former?.id === build.id) return true;
     const cache = await caches.open(CACHE_NAME);
-    /** These take the places of the previous build's, all at once at the end. */
+    /** Files that replace those of the former build. They are written together at the end. */
     const replacing = new Map<string, Response>();
     let isFull = false;
     async function take(path: string) {
@@ -74,42 +80,42 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
       const copy = answer.clone();
       await cache.put(path, answer).catch(async () => {
         isFull = true;
-        // Read to its end: an answer that only waits keeps a connection busy, of which there are few.
+        // Read the response to its end, because an unread one keeps one of the few connections busy.
         replacing.set(path, new Response(await copy.blob(), copy));
       });
     }
-    filesHere = 0;
+    storedFileCount = 0;
     const waiting = build.files.values();
-    const takeSome = async () => {
+    const storeNextFiles = async () => {
       for (const path of waiting) {
         await take(path);
-        filesHere++;
+        storedFileCount++;
       }
     };
     try {
-      // First, since all others are in vain without it.
+      // Fetch the page first, because all other files are useless without it.
       const page = await fetchFile('/', 'no-cache');
       if (!isOwnPage(await page.clone().text())) return false;
-      await Promise.all(Array.from({ length: AT_ONCE }, takeSome));
+      await Promise.all(Array.from({ length: PARALLEL_DOWNLOADS }, storeNextFiles));
       replacing.set(INDEX_PATH, page);
     } catch (error) {
       stopping.abort();
       throw error;
     }
     const keep = async () => {
-      // The page last: where there is no room for one of the others, it must not stay behind.
+      // Write the page last, so that it is not stored if the disk is too full for another file.
       for (const [path, answer] of replacing) await cache.put(path, answer);
-      await cache.put(RECORD_PATH, new Response(JSON.stringify(build)));
+      await cache.put(BUILD_RECORD_PATH, new Response(JSON.stringify(build)));
     };
     if (isFull) {
-      // The previous build makes room. Where that is not enough none is kept, and the page comes from the network.
+      // Delete the former build to make room. If that is not enough, store no page, so that it comes from the network.
       await clearAllBut(cache, build.files);
       await keep().catch(() => cache.delete(INDEX_PATH));
       return true;
     }
     await keep();
-    // Pages of the previous build may still be open, and load its screens.
-    await clearAllBut(cache, [...build.files, ...(former?.files ?? []), INDEX_PATH, RECORD_PATH]);
+    // Keep the files of the former build too, because open pages may still load screens from it.
+    await clearAllBut(cache, [...build.files, ...(former?.files ?? []), INDEX_PATH, BUILD_RECORD_PATH]);
     return true;
   }
 
@@ -118,26 +124,26 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     for (const { url } of await cache.keys()) if (!wanted.has(new URL(url).pathname)) await cache.delete(url);
   }
 
-  /** False when anything could not be fetched. What was kept before is then kept on. */
+  /** Stores all files of the build. Resolves with false if one could not be fetched. The former build stays stored then. */
   function storeBuild(): Promise<boolean> {
     storing ??= store()
       .catch(() => false)
       .finally(() => {
-        clearTimeout(patience);
+        clearTimeout(fileTimeout);
         storing = null;
       });
     return storing;
   }
 
-  /** Whatever the network says, unless it says nothing for long, or nothing that is `usable` while there is something better. */
+  /** Returns the network's response. If there is none in time, or it is not `usable`, returns the stored copy if there is one. */
   function networkFirst(
     request: Request,
     path: string,
-    patienceMs: number,
+    timeoutMs: number,
     usable: (answer: Response) => Promise<boolean> = async () => true,
   ): Promise<Response> {
     return new Promise((resolve, reject) => {
-      // Browsers open only a few connections, and the app needs them for more than an answer that comes too late.
+      // Abort a request that takes too long, because browsers open only a few connections.
       const drop = new AbortController();
       let isAnswered = false;
       const take = (answer: Response) => {
@@ -151,10 +157,10 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
         take(kept);
         drop.abort();
       };
-      const timer = setTimeout(giveKept, patienceMs);
+      const timer = setTimeout(giveKept, timeoutMs);
       fetch(request, { signal: drop.signal })
         .then(async (answer) => {
-          if (!isAway(answer) && (await usable(answer))) take(answer);
+          if (!isGatewayUnreachable(answer) && (await usable(answer))) take(answer);
           else await giveKept(() => take(answer));
         })
         .catch((error) => giveKept(() => reject(error)))
@@ -164,26 +170,26 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
 
   async function isWhole(page: Response): Promise<boolean> {
     const isPage = page.status === 200 && page.headers.get('Content-Type')?.startsWith('text/html');
-    // Without a kept one it is the best there is, and nobody waits.
+    // Without a stored page, even a page of another build is better than none.
     if (!isPage || !(await find(INDEX_PATH))) return true;
     return isOwnPage(await page.clone().text()) && storeBuild();
   }
 
   async function openPage(request: Request, path: string): Promise<Response> {
     const startedAt = performance.now();
-    const isOther = files.has(path);
+    const isOtherPage = files.has(path);
     const offline = () =>
       new Response('Offline - Halvex', {
         status: 503,
-        headers: { 'Content-Type': 'text/plain', Refresh: String(AGAIN_S) },
+        headers: { 'Content-Type': 'text/plain', Refresh: String(OFFLINE_PAGE_RELOAD_S) },
       });
     const answer = await networkFirst(
       request,
-      isOther ? path : INDEX_PATH,
-      PATIENCE_MS,
-      isOther ? undefined : isWhole,
+      isOtherPage ? path : INDEX_PATH,
+      NETWORK_TIMEOUT_MS,
+      isOtherPage ? undefined : isWhole,
     ).catch(offline);
-    isNetworkLate = performance.now() - startedAt >= PATIENCE_MS;
+    isNetworkLate = performance.now() - startedAt >= NETWORK_TIMEOUT_MS;
     return answer;
   }
 
@@ -199,25 +205,25 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
   }
 
   return {
-    /** Undefined for what is the network's business alone. */
+    /** Answers a request of the page from the network or the cache. Undefined for requests that this worker leaves to the browser. */
     answer(request: Request, waitUntil: (work: Promise<unknown>) => void): Promise<Response> | undefined {
       const url = new URL(request.url);
       const path = url.pathname;
       if (request.method !== 'GET' || url.origin !== origin) return undefined;
       if (request.mode === 'navigate' || path === '/' || path === INDEX_PATH) return openPage(request, path);
       if (isHashed(path)) return cacheFirst(request, path, waitUntil);
-      return files.has(path) ? networkFirst(request, path, isNetworkLate ? 0 : PATIENCE_MS) : undefined;
+      return files.has(path) ? networkFirst(request, path, isNetworkLate ? 0 : NETWORK_TIMEOUT_MS) : undefined;
     },
 
     storeBuild,
 
-    /** How much of it is done, from 0 to 1. */
-    storedShare: () => filesHere / build.files.length,
+    /** Which part of the new build is already stored, from 0 to 1. */
+    storedShare: () => storedFileCount / build.files.length,
 
-    /** A newer worker waits for this one to be done. */
-    stopStoring: () => giveUp.abort(),
+    /** Stops storing the build, because a newer worker cannot start before that has ended. */
+    stopStoring: () => storingController.abort(),
 
-    /** Removes what other versions of the worker kept, and whatever was served here before. */
+    /** Deletes the caches of other versions of this worker, and of other apps that were served from this address. */
     async clearForeign(): Promise<void> {
       for (const name of await caches.keys()) if (name !== CACHE_NAME) await caches.delete(name);
     },

@@ -1,4 +1,4 @@
-/** What notifications say: that something came, and never from whom or what. */
+/** The texts of notifications. They say that a message or call has arrived, but never from whom or what it says. */
 import { notif } from '../foundation/texts/notif';
 
 export type NotificationCopy = {
@@ -10,7 +10,7 @@ export type NotificationCopy = {
 };
 export type CopyInput = { locale?: unknown; senderDid?: unknown; isCall?: unknown; callMode?: unknown };
 
-/** Chinese for every locale but "en". */
+/** Which of the two translations of a text to use: 1 is English, and 0 is Chinese, for all other languages. */
 export const column = (locale: unknown): 0 | 1 => (locale === 'en' ? 1 : 0);
 
 export function buildNotificationCopy({ locale, senderDid, isCall, callMode }: CopyInput): NotificationCopy {
@@ -21,7 +21,7 @@ export function buildNotificationCopy({ locale, senderDid, isCall, callMode }: C
   return { ...common, body, isCall: true, callMode: isVideo ? 'video' : 'voice' };
 }
 
-/** Lists and logs show this much of a DID. */
+/** Shortens a DID for lists and logs. */
 export function shortDid(did: unknown): string | null {
   if (typeof did !== 'string' || !did) return null;
   return did.length <= 18 ? did : `${did.slice(0, 12)}…`;

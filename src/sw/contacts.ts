@@ -1,8 +1,10 @@
-/** What the page left for the time when none is open: the language, how much notifications tell, who is muted, and the gateways. */
+/**
+ * Reads what pages have stored for the time when none is open: the language, how much notifications tell, who is muted, and the gateways.
+ */
 import { openSwContactsDb } from '../device/idb';
 import { readList, readText } from '../foundation/readers';
 
-const MOST_GATEWAYS = 100;
+const MAX_GATEWAYS = 100;
 
 async function read(store: 'muted' | 'prefs', key: string): Promise<unknown> {
   const request = (await openSwContactsDb()).transaction(store).objectStore(store).get(key);
@@ -12,14 +14,14 @@ async function read(store: 'muted' | 'prefs', key: string): Promise<unknown> {
   });
 }
 
-/** A notification comes in any case: in Chinese, and from whoever it is. */
+/** Notifications are shown even if these settings cannot be read: in Chinese then, and also for muted people. */
 export const contacts = {
   lookupLocale: async (): Promise<'en' | 'zh'> =>
     (await read('prefs', 'locale').catch(() => undefined)) === 'en' ? 'en' : 'zh',
   isStealthy: async (): Promise<boolean> => (await read('prefs', 'privacy').catch(() => undefined)) === 'stealth',
-  /** Those that serve the same people as the one behind this origin. */
+  /** The gateways that serve the same people as the one from which this worker was loaded. */
   lookupGateways: async (): Promise<readonly string[]> =>
-    readList(await read('prefs', 'gateways').catch(() => null), MOST_GATEWAYS, (origin) => readText(origin)) ?? [],
+    readList(await read('prefs', 'gateways').catch(() => null), MAX_GATEWAYS, (origin) => readText(origin)) ?? [],
   isMutedDid: async (did: string): Promise<boolean> =>
     Boolean(did && (await read('muted', did.trim().toLowerCase()).catch(() => false))),
 };

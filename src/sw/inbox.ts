@@ -1,4 +1,4 @@
-/** Keeps every push until a page asks for it. */
+/** Stores pushes until a page fetches them. */
 import { sharedIdb } from '../device/idb';
 import type { PushPayload } from '../device/workerMessages';
 
@@ -19,7 +19,7 @@ export const inbox = {
   add: (payload: PushPayload): Promise<void> =>
     change((pending) => void pending.add({ receivedAt: Date.now(), payload })),
 
-  /** Everything, in the order in which it came. It is gone from here then. */
+  /** Returns all stored pushes, with the oldest first, and deletes them. */
   async drain(): Promise<PushPayload[]> {
     let items: PushPayload[] = [];
     await change((pending) => {

@@ -77,27 +77,27 @@ const appWindow = (
 
 test.each<[what: string, payload: unknown, options: Options, tag: string, body: string]>([
   ['a message', { w: 'w1', p: 0 }, {}, `halvex-msg-${ANN}`, 'You have a new message'],
-  ['a message to Chinese ears', { w: 'w1' }, { locale: 'zh' }, `halvex-msg-${ANN}`, '你有一条新消息'],
-  ['nothing readable', 'x', {}, 'halvex-msg', 'You have a new message'],
-  ['a wake id that is none', { w: 'a.b' }, {}, 'halvex-msg', 'You have a new message'],
+  ['a message, in Chinese', { w: 'w1' }, { locale: 'zh' }, `halvex-msg-${ANN}`, '你有一条新消息'],
+  ['an unreadable push', 'x', {}, 'halvex-msg', 'You have a new message'],
+  ['a push with an invalid id', { w: 'a.b' }, {}, 'halvex-msg', 'You have a new message'],
   ['a call', { w: 'w1', c: true, m: 'video' }, {}, `halvex-call-${ANN}`, '📹 Incoming video call...'],
   [
-    'a call, for whoever wants to see as little as possible',
+    'a call, for a user who wants notifications to tell as little as possible',
     { w: 'w1', c: true, m: 'video' },
     { stealthy: true },
     `halvex-call-${ANN}`,
     'You have an incoming audio call',
   ],
-  ['a call of somebody unknown', { c: true }, {}, 'halvex-call-active', '📞 Incoming voice call...'],
+  ['a call from an unknown person', { c: true }, {}, 'halvex-call-active', '📞 Incoming voice call...'],
   [
-    'a gateway that fails',
+    'a message while the gateway is unreachable',
     { w: 'w1' },
     { fetch: async () => Promise.reject(new TypeError()) },
     'halvex-msg',
     'You have a new message',
   ],
   [
-    'a gateway that is away while another one is there',
+    'a message while only another gateway is reachable',
     { w: 'w1' },
     {
       fetch: async (address) =>
@@ -109,19 +109,19 @@ test.each<[what: string, payload: unknown, options: Options, tag: string, body: 
     'You have a new message',
   ],
   [
-    'a host’s own words',
+    'a message, with the host’s own texts',
     { w: 'w1' },
     { buildCopy: () => ({ title: 'Tillwick', body: 'Post!' }) },
     `halvex-msg-${ANN}`,
     'Post!',
   ],
-])('%s', async (_what, payload, options, tag, body) => {
+])('a notification is shown for %s', async (_what, payload, options, tag, body) => {
   const { push, tags, texts } = start(options);
   await push(payload);
   expect([tags(), texts()]).toEqual([[tag], [body]]);
 });
 
-test('the same push shows once, a call rings on, and the page finds each event once', async () => {
+test('a repeated push is shown once, a ringing call each time, and the page gets each of them once', async () => {
   const show = vi.fn(async () => {});
   const { push, kept } = start({ show });
   for (const p of [0, 0, 1, 2, 2]) await push({ w: 'w1', c: true, p });
@@ -131,7 +131,7 @@ test('the same push shows once, a call rings on, and the page finds each event o
   expect(show).toHaveBeenCalledTimes(124);
 });
 
-test('a muted friend and a page in front stay silent, but the page hears of it', async () => {
+test('there is no notification for a muted friend, nor while a page is in front, but the page is told', async () => {
   const muted = start({ muted: [ANN] });
   await muted.push({ w: 'w1' });
   expect([muted.tags(), muted.kept.length]).toEqual([[], 1]);
@@ -142,7 +142,7 @@ test('a muted friend and a page in front stay silent, but the page hears of it',
   expect([open.tags(), told]).toEqual([[], [{ type: 'PUSH_WAKE_SYNC', wakeId: 'w1' }]]);
 });
 
-test('a page that is just closing still counts as visible to the browser, but keeps nothing from being shown', async () => {
+test('a notification is shown if the page in front is closing and does not answer', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const windows = [appWindow([], { focused: true, answers: false }), appWindow([])];
@@ -153,7 +153,7 @@ test('a page that is just closing still counts as visible to the browser, but ke
   expect(tags()).toEqual([`halvex-msg-${ANN}`]);
 });
 
-test('reading a chat clears its notification alone, and no call', async () => {
+test('reading a chat closes its notification, but not those of calls and other chats', async () => {
   const { push, worker, tags } = start();
   await push({ w: 'w1' });
   await push({ w: 'w2', c: true });
@@ -164,7 +164,7 @@ test('reading a chat clears its notification alone, and no call', async () => {
   expect(tags()).toEqual([`halvex-call-${ANN}`]);
 });
 
-test('a call that comes while a message is being shown takes nothing away', async () => {
+test('the notification of a call does not remove that of a message that is just being shown', async () => {
   const shown: string[] = [];
   let isShowing = false;
   const { push } = start({
@@ -174,7 +174,7 @@ test('a call that comes while a message is being shown takes nothing away', asyn
       if (isShowing) shown.push(tag);
       isShowing = false;
     },
-    // What Chromium does.
+    // Chromium loses a notification if all are listed while it is being shown.
     async shown() {
       isShowing = false;
       return [];
@@ -184,7 +184,7 @@ test('a call that comes while a message is being shown takes nothing away', asyn
   expect(shown).toEqual([messageTag(ANN), callTag(ANN)]);
 });
 
-test('a tap reaches a page of the app, though the browser refuses to bring it to the front, or opens one', async () => {
+test('a tap on a notification opens the chat in an open page, or opens a new page if there is none', async () => {
   const told: FromWorker[] = [];
   const windows = [appWindow(told, { url: 'https://halvex.example/security.html' }), appWindow(told)];
   const data = { chatWith: ANN, isCall: false };
@@ -199,7 +199,7 @@ test('a tap reaches a page of the app, though the browser refuses to bring it to
   expect(asked).toEqual([`/?source=pwa&chatWith=${encodeURIComponent(ANN)}`, '/?source=pwa&call=1', '/?source=pwa']);
 });
 
-test('a call is declined while it can ring, and an old notification declines nothing', async () => {
+test('a notification can decline its call while it rings, but an old one declines nothing', async () => {
   const told: FromWorker[] = [];
   const { worker } = start({ windows: async () => [appWindow(told)] });
   for (const age of [50_000, 20_000])
@@ -207,7 +207,7 @@ test('a call is declined while it can ring, and an old notification declines not
   expect(told).toEqual([{ type: 'DECLINE_CALL', chatWith: '' }]);
 });
 
-test('of several pages the tap on a call brings up the one that has it', async () => {
+test('a tap on the notification of a call opens the page that has the call', async () => {
   const brought: string[] = [];
   const page = (name: string, answers: boolean) => ({
     ...appWindow([], { answers }),

@@ -1,4 +1,4 @@
-/** Pushes become notifications while no page is in front, and a tap on one leads back into the app. */
+/** Shows notifications for pushes while no page is in front, and opens the app when the user taps one. */
 import {
   CALL_TAG,
   callTag,
@@ -17,17 +17,17 @@ import { buildNotificationCopy, type CopyInput, column, type NotificationCopy } 
 import type { Contacts } from './contacts';
 import type { Inbox } from './inbox';
 
-const WAKE_ID = /^[\w-]{1,128}$/;
-const MOST_SEEN = 120;
-/** A notification that waits for the sender's name to no end may never come. */
-const LOOKUP_MS = 3_000;
-/** After that nobody waits for an answer any more. */
-const CALL_RINGS_MS = 45_000;
-/** A busy page takes a moment to answer. */
-const ANSWER_MS = 2_000;
-/** Then others need not wait any longer. */
-const SHOWING_MS = 1_000;
-const ICON = '/icon-192.png';
+const WAKE_ID_PATTERN = /^[\w-]{1,128}$/;
+const MAX_REMEMBERED_PUSHES = 120;
+/** How long to wait for the gateway to name the sender. After that, the notification is shown without a sender. */
+const SENDER_LOOKUP_TIMEOUT_MS = 3_000;
+/** How long a call rings. */
+const CALL_RING_DURATION_MS = 45_000;
+/** How long to wait for the answer of a page, because a busy page may need a moment. */
+const PAGE_ANSWER_TIMEOUT_MS = 2_000;
+/** How long the next notification waits until the browser has shown this one. */
+const MAX_WAIT_FOR_NOTIFICATION_MS = 1_000;
+const NOTIFICATION_ICON = '/icon-192.png';
 
 type AppWindow = {
   url: string;
@@ -38,20 +38,23 @@ type AppWindow = {
 };
 
 export type NotificationsDeps = {
-  /** What browsers show beyond the standard's own type. */
+  /** Shows a notification. Browsers know more options than TypeScript's own type has. */
   show(
     title: string,
     options: NotificationOptions & { renotify?: boolean; vibrate?: number[]; actions?: object[] },
   ): Promise<void>;
   shown(): Promise<readonly Pick<Notification, 'tag' | 'close'>[]>;
-  /** Every window of the origin, the one used last first. */
+  /** All windows of this origin, with the one that was used last first. */
   windows(): Promise<readonly AppWindow[]>;
   openWindow(address: string): Promise<unknown>;
   fetch: typeof fetch;
   setBadge(): Promise<unknown> | undefined;
   contacts: Contacts;
   inbox: Pick<Inbox, 'add'>;
-  /** That of the script beside the worker, if it came. */
+  /**
+   * Makes the texts of a notification. It comes from a separate script that the host can replace, and is missing if that could not be
+   * loaded.
+   */
   buildCopy?(input: CopyInput): Partial<NotificationCopy> | undefined;
 };
 
@@ -61,17 +64,22 @@ const isAppPage = ({ url }: AppWindow) => ['/', '/index.html'].includes(new URL(
 
 export function createNotifications(deps: NotificationsDeps) {
   const { windows, fetch, contacts, inbox } = deps;
-  /** Chromium forgets a notification when somebody asks for all of them in the moment in which it is shown. */
-  const inTurnOf = createQueues();
+  /**
+   * Notifications are shown and listed one after the other, because Chromium loses a notification if all are listed while it is being
+   * shown.
+   */
+  const runInQueue = createQueues();
   function show(...notification: Parameters<typeof deps.show>): Promise<void> {
     return new Promise((resolve, reject) => {
       const isShown = () => deps.show(...notification).then(resolve, reject);
-      // A picture that comes slowly holds up no call.
-      void inTurnOf('all', () => Promise.race([isShown(), new Promise((pass) => setTimeout(pass, SHOWING_MS))]));
+      // Wait only a moment, because an icon that loads slowly must not delay the notification of a call.
+      void runInQueue('all', () =>
+        Promise.race([isShown(), new Promise((pass) => setTimeout(pass, MAX_WAIT_FOR_NOTIFICATION_MS))]),
+      );
     });
   }
-  const shown = () => inTurnOf('all', deps.shown);
-  const seen = new Set<string>();
+  const shown = () => runInQueue('all', deps.shown);
+  const handledPushes = new Set<string>();
 
   function safeBuildCopy(input: CopyInput): NotificationCopy {
     const own = buildNotificationCopy(input);
@@ -92,15 +100,15 @@ export function createNotifications(deps: NotificationsDeps) {
   }
 
   /**
-   * Tells all windows, and whether one in front has heard it. For a while the browser still names a page that is just closing, or
-   * that the system has frozen.
+   * Tells all windows, and returns whether one in front has answered. Without an answer it does not count as open, because browsers still
+   * list pages that are closing or frozen.
    */
-  async function tellWhoeverLooks(message: FromWorker): Promise<boolean> {
+  async function tellPageInFront(message: FromWorker): Promise<boolean> {
     const all = await windows().catch(() => []);
     const isInFront = (window: AppWindow) => window.visibilityState === 'visible' && window.focused;
     if (!all.some(isInFront)) return false;
     return new Promise((resolve) => {
-      setTimeout(resolve, ANSWER_MS, false);
+      setTimeout(resolve, PAGE_ANSWER_TIMEOUT_MS, false);
       for (const window of all) {
         const { port1, port2 } = new MessageChannel();
         port1.onmessage = () => {
@@ -112,10 +120,10 @@ export function createNotifications(deps: NotificationsDeps) {
     });
   }
 
-  /** Only one of several pages has the call. */
-  const findRinging = (pages: readonly AppWindow[], chatWith: string) =>
+  /** Finds the page that has the call. Only that one answers. */
+  const findPageWithCall = (pages: readonly AppWindow[], chatWith: string) =>
     new Promise<AppWindow | undefined>((resolve) => {
-      setTimeout(resolve, ANSWER_MS);
+      setTimeout(resolve, PAGE_ANSWER_TIMEOUT_MS);
       for (const page of pages) {
         const { port1, port2 } = new MessageChannel();
         port1.onmessage = () => {
@@ -126,21 +134,21 @@ export function createNotifications(deps: NotificationsDeps) {
       }
     });
 
-  /** False for one that was here before. A call that rings on counts anew each time. */
-  function isNews({ w, p }: PushPayload): boolean {
+  /** False if the same push was handled before. While a call rings, its pushes are repeated with a new number `p`, and each one counts. */
+  function isNewPush({ w, p }: PushPayload): boolean {
     if (typeof w !== 'string' || !w) return true;
     const key = typeof p === 'number' && p !== 0 ? `${w}:p${p}` : w;
-    if (seen.has(key)) return false;
-    seen.add(key);
-    if (seen.size > MOST_SEEN) seen.delete(seen.values().next().value!);
+    if (handledPushes.has(key)) return false;
+    handledPushes.add(key);
+    if (handledPushes.size > MAX_REMEMBERED_PUSHES) handledPushes.delete(handledPushes.values().next().value!);
     return true;
   }
 
-  /** Who is behind it: only the gateway knows. */
-  async function lookUp(wakeId: unknown): Promise<UncheckedAnswer<'GET /wake/*'> | null> {
-    if (typeof wakeId !== 'string' || !WAKE_ID.test(wakeId)) return null;
-    const signal = AbortSignal.timeout(LOOKUP_MS);
-    // First the one behind this page. The others know the same, and are asked while it is away.
+  /** Asks the gateway who has sent the message or call, because the push does not say it. */
+  async function lookUpSender(wakeId: unknown): Promise<UncheckedAnswer<'GET /wake/*'> | null> {
+    if (typeof wakeId !== 'string' || !WAKE_ID_PATTERN.test(wakeId)) return null;
+    const signal = AbortSignal.timeout(SENDER_LOOKUP_TIMEOUT_MS);
+    // Ask this worker's own gateway first. The others know the same, and are asked if it is unreachable.
     for (const origin of ['', ...(await contacts.lookupGateways())]) {
       const address = `${origin}/wake/${encodeURIComponent(wakeId)}`;
       const answer = await fetch(address, { cache: 'no-store', signal }).catch(() => null);
@@ -151,7 +159,7 @@ export function createNotifications(deps: NotificationsDeps) {
 
   async function resolveNotificationCopy(payload: PushPayload): Promise<NotificationCopy> {
     const locale = await contacts.lookupLocale();
-    const wake = await lookUp(payload.w).catch(() => null);
+    const wake = await lookUpSender(payload.w).catch(() => null);
     const copy = safeBuildCopy({
       locale,
       senderDid: wake?.sender_did,
@@ -164,10 +172,10 @@ export function createNotifications(deps: NotificationsDeps) {
   async function notify(payload: PushPayload): Promise<void> {
     const { title, body, senderDid, isCall } = await resolveNotificationCopy(payload);
     if (senderDid && (await contacts.isMutedDid(senderDid))) return;
-    const about = { icon: ICON, badge: ICON, renotify: true, requireInteraction: isCall };
+    const about = { icon: NOTIFICATION_ICON, badge: NOTIFICATION_ICON, renotify: true, requireInteraction: isCall };
     const data = { dateOfArrival: Date.now(), wakeId: payload.w, chatWith: senderDid, isCall };
     if (isCall) {
-      // Some systems would pile them up.
+      // Close the notifications of earlier calls, because some systems would show them all.
       await closeAll(isCallTag);
       const at = column(await contacts.lookupLocale());
       const actions = [
@@ -180,40 +188,40 @@ export function createNotifications(deps: NotificationsDeps) {
     await deps.setBadge()?.catch(() => undefined);
   }
 
-  /** Browsers take the permission away from whoever shows nothing for a push. */
-  async function notifyPlainly(isCall: boolean): Promise<void> {
+  /** Shows a notification without details after an error. Browsers withdraw the permission from apps that show nothing for a push. */
+  async function notifyWithoutDetails(isCall: boolean): Promise<void> {
     const at = column(await contacts.lookupLocale());
     await show('Tillwick', {
       body: (isCall ? notif.call : notif.newMessage)[at],
       tag: isCall ? `${CALL_TAG}active` : MESSAGE_TAG,
-      ...{ icon: ICON, badge: ICON, renotify: isCall, requireInteraction: isCall },
+      ...{ icon: NOTIFICATION_ICON, badge: NOTIFICATION_ICON, renotify: isCall, requireInteraction: isCall },
     });
   }
 
   return {
-    /** `text` is what the gateway encrypted for this browser. */
+    /** Handles a push. `text` is the content that the gateway has encrypted for this browser. */
     async push(text: string | undefined): Promise<void> {
       let payload: PushPayload | null = null;
       try {
         payload = readFields(JSON.parse(text ?? 'null'));
       } catch {
-        // Somebody is to be woken all the same.
+        // Notify the user even if the push is unreadable.
       }
       try {
-        if (payload && !isNews(payload)) return;
+        if (payload && !isNewPush(payload)) return;
         if (payload && !(typeof payload.p === 'number' && payload.p > 0))
           await inbox.add(payload).catch(() => undefined);
-        if (await tellWhoeverLooks({ type: 'PUSH_WAKE_SYNC', wakeId: readText(payload?.w) ?? null })) return;
+        if (await tellPageInFront({ type: 'PUSH_WAKE_SYNC', wakeId: readText(payload?.w) ?? null })) return;
         await notify(payload ?? {});
       } catch (error) {
         console.warn('[SW] push event error:', error);
-        await notifyPlainly(payload !== null && isCallPayload(payload)).catch(() => undefined);
+        await notifyWithoutDetails(payload !== null && isCallPayload(payload)).catch(() => undefined);
       }
     },
 
     closeCalls: () => closeAll(isCallTag),
 
-    /** Closes what is shown about one conversation, or about all. */
+    /** Closes the notifications about messages of one conversation, or of all. */
     closeMessages(thread: unknown): Promise<void> {
       const about = readText(thread)?.trim();
       return closeAll(about ? (tag) => tag.toLowerCase() === messageTag(about) : isMessageTag);
@@ -225,12 +233,12 @@ export function createNotifications(deps: NotificationsDeps) {
       const chatWith = readText(did) || readText(threadId) || '';
       if (isCall === true && action === 'decline') {
         await closeAll(isCallTag);
-        // What rings by now is another call.
-        if (Date.now() - (readTime(dateOfArrival) ?? Date.now()) > CALL_RINGS_MS) return;
+        // The declined call has ended long ago. If a call is ringing now, it is another one.
+        if (Date.now() - (readTime(dateOfArrival) ?? Date.now()) > CALL_RING_DURATION_MS) return;
         return tellAll({ type: 'DECLINE_CALL', chatWith });
       }
       const pages = (await windows()).filter(isAppPage);
-      const open = (isCall === true && pages.length > 1 && (await findRinging(pages, chatWith))) || pages[0];
+      const open = (isCall === true && pages.length > 1 && (await findPageWithCall(pages, chatWith))) || pages[0];
       if (!open) {
         const about = new URLSearchParams({
           source: 'pwa',
@@ -240,7 +248,7 @@ export function createNotifications(deps: NotificationsDeps) {
         return void (await deps.openWindow(`/?${about}`));
       }
       if (chatWith && isCall !== true) open.postMessage({ type: 'OPEN_CHAT', chatWith }, []);
-      // The browser may refuse; the conversation is open then when the user comes.
+      // The browser may refuse to bring the page to the front. It shows the right conversation when the user opens it.
       await open.focus().catch(() => undefined);
     },
   };

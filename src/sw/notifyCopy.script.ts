@@ -1,4 +1,7 @@
-/** Served beside the worker, which loads it at its start: a host may put words of their own in its place. */
+/**
+ * A script with the texts of notifications, which the service worker loads when it starts. Hosts can replace it by one with their own
+ * texts.
+ */
 import { buildNotificationCopy, shortDid } from './buildNotificationCopy';
 
 Object.assign(self, { buildNotificationCopy, shortDid });

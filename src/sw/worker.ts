@@ -1,4 +1,4 @@
-/** The service worker: the one piece of the app that runs while none of its pages is open. It decrypts nothing and holds no key. */
+/** The service worker: the only part of the app that runs while no page is open. It decrypts nothing and has no keys. */
 import type { ToWorker } from '../device/workerMessages';
 import { readFields } from '../foundation/readers';
 import { type Build, createAppCache } from './appCache';
@@ -7,11 +7,11 @@ import { inbox } from './inbox';
 import { createNotifications, type NotificationsDeps } from './notifications';
 
 declare const self: ServiceWorkerGlobalScope & { buildNotificationCopy?: NotificationsDeps['buildCopy'] };
-/** Put in by the build. */
+/** The build to which this worker belongs. The bundler inserts it. */
 declare const __BUILD__: Build;
 
-/** From one word on how far the storing is to the next. */
-const TELL_MS = 250;
+/** How often a page is told how much of a new build is stored. */
+const PROGRESS_REPORT_INTERVAL_MS = 250;
 
 try {
   self.importScripts('/sw-notify-copy.js');
@@ -32,7 +32,7 @@ const notifications = createNotifications({
   ...{ contacts, inbox, buildCopy: self.buildNotificationCopy },
 });
 
-// Nobody has to close the app's pages for a new worker.
+// A new worker takes over at once, without waiting until all pages of the app are closed.
 self.addEventListener('install', () => void self.skipWaiting());
 registration.addEventListener('updatefound', appCache.stopStoring);
 self.addEventListener('activate', (event) => {
@@ -53,7 +53,8 @@ const orders: { [T in ToWorker['type']]: (event: ExtendableMessageEvent) => unkn
   SKIP_WAITING: () => self.skipWaiting(),
   CLEAR_CACHE: appCache.clear,
   STORE_BUILD: async ({ ports: [asker] }) => {
-    const telling = asker && setInterval(() => asker.postMessage({ share: appCache.storedShare() }), TELL_MS);
+    const telling =
+      asker && setInterval(() => asker.postMessage({ share: appCache.storedShare() }), PROGRESS_REPORT_INTERVAL_MS);
     const ok = await appCache.storeBuild();
     clearInterval(telling);
     asker?.postMessage({ ok, build: build.id });
@@ -65,7 +66,7 @@ const orders: { [T in ToWorker['type']]: (event: ExtendableMessageEvent) => unkn
     ports[0]?.postMessage({ ok: true, items });
     source?.postMessage({ type: 'INBOX_DRAINED', items });
   },
-  // Read anew for every push.
+  // Nothing to do, because the contacts are read from the database for every push.
   CONTACTS_UPDATED: () => undefined,
 };
 

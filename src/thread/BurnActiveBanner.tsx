@@ -10,11 +10,11 @@ import { goneMessages } from '../messaging/goneMessages';
 import { useNow } from '../ui/useNow';
 import styles from './ThreadBanners.module.css';
 
-/** Messages disappear here: when the next one goes, and how many did while the conversation was open. */
+/** Says that messages disappear here, when the next one does, and how many have disappeared since the conversation was opened. */
 export function BurnActiveBanner({ did }: { did: Did }) {
   const t = useT();
   const next = useApp((state) => nextToGo(messagesOf(state.conversations, did)));
-  const erased = useErased(did);
+  const erased = useErasedCount(did);
   return (
     <div className={styles.burn}>
       <Flame size={16} className={styles.flame} aria-hidden="true" />
@@ -38,7 +38,7 @@ function Countdown({ message }: { message: ChatMessage }) {
   );
 }
 
-function useErased(did: Did): number {
+function useErasedCount(did: Did): number {
   const messages = useApp((state) => messagesOf(state.conversations, did));
   const last = useRef(messages);
   const [count, setCount] = useState(0);

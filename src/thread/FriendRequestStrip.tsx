@@ -7,7 +7,7 @@ import { stateOfRequest } from '../messaging/wording/stateOfRequest';
 import { Button } from '../ui';
 import styles from './FriendRequestStrip.module.css';
 
-/** Above the messages of somebody who is no friend yet, while one of both waits for an answer. */
+/** Shows an open friend request above the messages: buttons to answer it, or that the other person has not answered yet. */
 export function FriendRequestStrip({ did }: { did: Did }) {
   const t = useT();
   const { friendActions } = useServices();

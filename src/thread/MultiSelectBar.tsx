@@ -9,7 +9,7 @@ import styles from './MultiSelectBar.module.css';
 
 type Props = { did: Did; msgIds: ReadonlySet<MessageId> };
 
-/** In place of the composer while messages are being selected. */
+/** Replaces the composer while the user selects messages. */
 export function MultiSelectBar({ did, msgIds }: Props) {
   const t = useT();
   const store = useStore();

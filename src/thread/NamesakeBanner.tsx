@@ -8,7 +8,7 @@ import { openSheet } from '../foundation/sheets';
 import { hasNamesake } from '../messaging/contacts/namesakes';
 import { Banner } from '../ui';
 
-/** Says so where the name above the thread is that of two people. A remark for one of them tells them apart. */
+/** Warns that another person has the same name as this contact. A remark for one of them tells them apart. */
 export function NamesakeBanner({ contact }: { contact: Contact }) {
   const t = useT();
   const store = useStore();

@@ -6,17 +6,17 @@ import type { Contact } from '../foundation/records';
 import { conversationKind } from '../messaging/conversationKind';
 import { MenuEntry } from '../ui';
 
-/** Where the header of a conversation has no room for its button, this is the way to search it. */
+/** The menu entry that searches a conversation. On phones there is no room for the search button in the header. */
 export function SearchMenuEntry({ contact }: { contact: Contact }) {
   const { did } = contact;
   const t = useT();
   const store = useStore();
   const { threads } = useServices();
-  // Its header has nothing that would close the search.
+  // The header of an assistant's chat has no button that could close the search.
   if (conversationKind(contact) === 'assistant') return null;
   function search() {
     const { inThread, activeContactDid } = store.get();
-    // Opened anew, the conversation would forget what is being edited there.
+    // Opening a thread again would remove the line above its unread messages.
     if (!inThread || !sameDid(activeContactDid, did)) threads.openThread(did);
     store.set('threadSearch', { did, query: '' });
   }

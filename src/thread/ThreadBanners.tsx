@@ -1,4 +1,4 @@
-/** What is to be known about the open thread, stacked under its header. */
+/** Banners about the open thread, stacked under its header. */
 
 import { ChevronRight, Hourglass, Megaphone, Pin, ShieldAlert, X } from 'lucide-react';
 import { useMemo } from 'react';
@@ -22,11 +22,11 @@ import { GroupForkNotice } from './GroupForkNotice';
 import { NamesakeBanner } from './NamesakeBanner';
 import styles from './ThreadBanners.module.css';
 
-const PIN_PREVIEW_LENGTH = 80;
+const PINNED_MESSAGE_PREVIEW_LENGTH = 80;
 
 export function ThreadBanners({ contact }: { contact: Contact }) {
   const { did } = contact;
-  const Others = useServices().features.thread.Banners;
+  const FeatureBanners = useServices().features.thread.Banners;
   const messages = useApp((state) => messagesOf(state.conversations, did));
   const isVerified = useApp((state) => Boolean(verifiedRecordFor(state.verifiedPeers, did)));
   const pinned = useMemo(() => messages.find((message) => message.pinned && !message.recalled), [messages]);
@@ -34,11 +34,11 @@ export function ThreadBanners({ contact }: { contact: Contact }) {
 
   return (
     <>
-      {Others && <Others did={did} />}
+      {FeatureBanners && <FeatureBanners did={did} />}
       {contact.expireAfterSec ? <BurnActiveBanner did={did} /> : null}
       {contact.isGroup && <GroupForkNotice did={did} />}
       <ConnectionHint />
-      <OnTheirWay contact={contact} />
+      <MissingMessagesBanner contact={contact} />
       {isPersonDid(did) && !contact.isAi && <NamesakeBanner contact={contact} />}
       {isDoubtful && !isVerified && isPersonDid(did) && !contact.isAi && <SessionResetBanner contact={contact} />}
       {contact.isGroup && <NoticeBanner contact={contact} />}
@@ -47,8 +47,8 @@ export function ThreadBanners({ contact }: { contact: Contact }) {
   );
 }
 
-/** Texts that have to be sent once more: by the friend, or by a member of the group. */
-function OnTheirWay({ contact }: { contact: Contact }) {
+/** Says that messages are missing here, and that the friend's or member's app will send them again. */
+function MissingMessagesBanner({ contact }: { contact: Contact }) {
   const t = useT();
   const contacts = useApp(selectNamed);
   const member = useApp((state) => state.missedMembers[normalizeDid(contact.did)]);
@@ -61,7 +61,7 @@ function OnTheirWay({ contact }: { contact: Contact }) {
   );
 }
 
-/** Comes after a moment only, since most connections are back by then, and moves nothing when it does. */
+/** Appears after a short delay, because most lost connections are back by then. It covers the messages instead of moving them. */
 function ConnectionHint() {
   const t = useT();
   const store = useStore();
@@ -84,7 +84,7 @@ function ConnectionHint() {
 function SessionResetBanner({ contact }: { contact: Contact }) {
   const t = useT();
   const store = useStore();
-  /** Whoever does not mind is not asked for ever. */
+  /** Removes the mark that causes this warning from all messages, so that the warning does not come back. */
   const dismiss = () =>
     store.set('conversations', (all) =>
       updateMessages(all, contact.did, (messages) =>
@@ -105,7 +105,7 @@ function SessionResetBanner({ contact }: { contact: Contact }) {
   );
 }
 
-/** Closed until the notice changes, or the page is loaded anew. */
+/** The notice of a group. Once closed, it stays hidden until it changes or the page reloads. */
 function NoticeBanner({ contact: { did } }: { contact: Contact }) {
   const t = useT();
   const store = useStore();
@@ -148,7 +148,7 @@ function PinnedBanner({ message, contact }: { message: ChatMessage; contact: Con
       >
         <Pin size={16} className={styles.icon} />
         <span className={styles.text}>
-          <strong>{t('thread.pinnedBanner')}</strong> {cutText(preview, PIN_PREVIEW_LENGTH)}
+          <strong>{t('thread.pinnedBanner')}</strong> {cutText(preview, PINNED_MESSAGE_PREVIEW_LENGTH)}
         </span>
       </button>
     </div>

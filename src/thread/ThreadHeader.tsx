@@ -23,7 +23,7 @@ import { ThreadSearchBar } from './ThreadSearchBar';
 
 type Props = {
   did: Did;
-  /** Null while nothing is searched for. */
+  /** The text that the user searches for in this thread; null while no search is open. */
   query: string | null;
   onQuery(query: string | null): void;
 };
@@ -104,7 +104,7 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
   );
 });
 
-/** In a group, owner and admins choose it; the others only see it. */
+/** The timer of disappearing messages. In a group only the owner and admins can change it. */
 function Timer({ contact, seconds }: { contact: Contact; seconds: number }) {
   const t = useT();
   const store = useStore();
@@ -143,7 +143,7 @@ function useStatusLine(contact: Contact): ReactNode {
   const presence = useApp((state) => state.presenceByDid[key]);
   const myDid = useApp((state) => state.myIdentity?.did);
   const closure = useApp((state) => closureOf(state, contact));
-  if (closure && closure !== 'readOnly') return t(CLOSED[closure]);
+  if (closure && closure !== 'readOnly') return t(CLOSED_STATUS_TEXTS[closure]);
   switch (conversationKind(contact)) {
     case 'group':
       return t('thread.members', { n: groupMemberCount(contact.memberDids, myDid) });
@@ -156,7 +156,7 @@ function useStatusLine(contact: Contact): ReactNode {
   }
 }
 
-/** In full where there is room. */
+/** When the contact was last online. In a wide header it says "last seen" before the time. */
 function Presence({ state }: { state: PresenceState | undefined }) {
   const t = useT();
   const when = presenceLabel(state);
@@ -169,7 +169,7 @@ function Presence({ state }: { state: PresenceState | undefined }) {
   );
 }
 
-const CLOSED = {
+const CLOSED_STATUS_TEXTS = {
   asked: 'chats.askedToJoin',
   linkOver: 'chats.linkOver',
   full: 'chats.groupFull',

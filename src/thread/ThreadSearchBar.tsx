@@ -11,7 +11,7 @@ import styles from './ThreadSearchBar.module.css';
 
 type Props = { did: Did; query: string; onQuery(query: string | null): void };
 
-/** Finds words in the open thread and goes from one message to the next. */
+/** Searches the open thread, and jumps from one matching message to the next. */
 export function ThreadSearchBar({ did, query, onQuery }: Props) {
   const t = useT();
   const store = useStore();
@@ -61,7 +61,7 @@ export function ThreadSearchBar({ did, query, onQuery }: Props) {
   );
 }
 
-const NO_HITS: readonly ChatMessage[] = [];
+const NO_SEARCH_MATCHES: readonly ChatMessage[] = [];
 
 function useHits(did: Did, wanted: string): readonly ChatMessage[] {
   const messages = useApp((state) => messagesOf(state.conversations, did));
@@ -71,6 +71,6 @@ function useHits(did: Did, wanted: string): readonly ChatMessage[] {
     const words = searchWords(wanted);
     return words.length
       ? messages.filter((message) => holdsWords(messagePreviewText(message, { contacts, me }).toLowerCase(), words))
-      : NO_HITS;
+      : NO_SEARCH_MATCHES;
   }, [messages, contacts, me, wanted]);
 }

@@ -23,7 +23,7 @@ let root: Root;
 beforeEach(async () => {
   setLocale('en');
   localStorage.clear();
-  // What the test before this one was still sending.
+  // Removes messages that the previous test was still sending.
   await kv.delete(MESSAGE_OUTBOX_KEY);
   const element = document.createElement('div');
   element.id = 'root';
@@ -53,7 +53,7 @@ const hikers = {
   muteAll: false,
 };
 
-/** Sent a moment ago, as the sender files it. */
+/** An own message that was sent five seconds ago. */
 function mine(text: string): ChatMessage {
   const id = Date.now() - 5_000;
   return message(id, encodeRichMessage({ body: text, id }), { isSelf: true, status: 'sent' });
@@ -65,7 +65,7 @@ function open(conversations: AppState['conversations'] = {}, did: Did = BEA) {
   root.render(<LiveThreadScreen thread={thread} />);
   const rows = (of: Did) => thread.store.get().conversations[of] ?? [];
   const bodies = (of: Did) => rows(of).map(({ text }) => decodeEnvelope(text).body);
-  /** Without the signals that come and go. */
+  /** The messages and edits that were sent, without profiles, typing signals and receipts. */
   const said = () =>
     thread.sent
       .filter(({ text }) => !/"k":"(profile|typing|receipt)"/.test(text))
@@ -82,7 +82,7 @@ async function openMenu(text: string) {
 }
 const type = (text: string) => userEvent.keyboard(text);
 
-test('a group says whose texts are missing, until they have come', async () => {
+test('a group names the member whose messages are missing, until they arrive', async () => {
   const [first, missing, last] = [3, 2, 1].map((minutes) => Date.now() - minutes * 60_000) as [number, number, number];
   const from = receiptKey(BEA, GROUP);
   noteArrived(from, last, missing, () => [[first, missing]]);
@@ -96,7 +96,7 @@ test('a group says whose texts are missing, until they have come', async () => {
   await expect.element(hint).not.toBeInTheDocument();
 });
 
-test('Enter sends, but never while Chinese is being composed; Shift+Enter breaks the line', async () => {
+test('Enter sends the message, but not while Chinese characters are being composed; Shift+Enter starts a new line', async () => {
   const { bodies } = open();
   await expect.element(field).toHaveFocus();
   await cdp().send('Input.imeSetComposition', { text: 'ni hao', selectionStart: 6, selectionEnd: 6 });
@@ -121,7 +121,7 @@ test('Enter sends, but never while Chinese is being composed; Shift+Enter breaks
   await expect.element(field).toHaveValue('Hi');
 });
 
-test('Arabic begins at the right, in the field and in the bubble', async () => {
+test('Arabic text is aligned to the right, in the composer and in the message', async () => {
   open();
   await expect.element(field).toHaveFocus();
   const text = 'مرحبا، هل سنلتقي يوم السبت في المحطة؟ سأحضر معي الشاي الساخن وبعض الشطائر للجميع.';
@@ -139,7 +139,7 @@ test('Arabic begins at the right, in the field and in the bubble', async () => {
   for (const start of starts) expect(start).toBeCloseTo(starts[0]!, 0);
 });
 
-test('on a touch screen Enter breaks the line, and only the button sends', async () => {
+test('on a touch screen, Enter starts a new line, and only the send button sends', async () => {
   const real = matchMedia;
   vi.spyOn(window, 'matchMedia').mockImplementation((query) => real(query === '(pointer: coarse)' ? 'all' : query));
   const { bodies } = open();
@@ -151,7 +151,7 @@ test('on a touch screen Enter breaks the line, and only the button sends', async
   await expect.element(field).toHaveFocus();
 });
 
-test('what is written stays with its conversation', async () => {
+test('each conversation keeps its own draft', async () => {
   const { store, services } = open();
   await expect.element(field).toHaveFocus();
   await type('for Bea');
@@ -167,7 +167,7 @@ test('what is written stays with its conversation', async () => {
   expect(store.get().drafts).toEqual({ [BEA]: 'for Bea', [CAL]: 'for Cal' });
 });
 
-test('a message is edited with its draft kept, and the other side hears of it', async () => {
+test('editing a message keeps the draft in the composer, and sends the edit to the other person', async () => {
   const { rows, said, store } = open({ [BEA]: [mine('helo')] });
   await expect.element(field).toHaveFocus();
   await type('a draft');
@@ -189,9 +189,9 @@ test('a message is edited with its draft kept, and the other side hears of it', 
   await expect.element(field).toHaveValue('a draft');
 });
 
-test('a voice note goes on though a text comes from another tab, and is kept where its speaker is muted by then', async () => {
+test('a voice note records on while another tab changes the draft, and is kept unsent if the user was muted meanwhile', async () => {
   const { store, rows } = open({}, GROUP);
-  // What was said waits until all messages are read.
+  // Voice notes are only sent once the stored messages have loaded.
   store.set('storedStateLoaded', true);
   store.set('groups', [hikers]);
   await expect.element(button('Hold to talk')).toBeVisible();
@@ -207,7 +207,7 @@ test('a voice note goes on though a text comes from another tab, and is kept whe
   expect(rows(GROUP)).toMatchObject([{ isSelf: true, status: 'failed' }]);
 });
 
-test('nothing is offered that would not leave: to somebody who was blocked on another device, and by a muted member', async () => {
+test('the app offers no messages or calls to blocked people, and no replies or edits to a muted member', async () => {
   const { store, services } = open({ [BEA]: [mine('hello')], [GROUP]: [mine('hello, all')] });
   await openMenu('hello');
   await expect.element(button('Edit')).toBeVisible();
@@ -230,7 +230,7 @@ test('nothing is offered that would not leave: to somebody who was blocked on an
   for (const name of ['Edit', 'Reply']) await expect.element(button(name)).not.toBeInTheDocument();
 });
 
-test('where a group was dissolved, its messages offer nothing that nobody would hear of', async () => {
+test('messages of a dissolved group cannot be answered, edited, unsent or reacted to', async () => {
   const asked = message(Date.now() - 9_000, 'Coming?', { reactions: [{ emoji: '👍', dids: [CAL] }] });
   const { store } = open({ [GROUP]: [asked, mine('hello, all')] }, GROUP);
   const mention = page.getByRole('button', { name: /^Tap avatar to mention/ });
@@ -243,7 +243,7 @@ test('where a group was dissolved, its messages offer nothing that nobody would 
   for (const name of ['❤️', 'Reply', 'Edit', 'Unsend']) await expect.element(button(name)).not.toBeInTheDocument();
 });
 
-test('an edit that was begun in one conversation never lands in another', async () => {
+test('an unfinished edit is not sent to another conversation that the user opens', async () => {
   const { services, bodies } = open({ [BEA]: [mine('helo')], [CAL]: [message(1, 'yes?', { senderDid: CAL })] });
   await openMenu('helo');
   await userEvent.click(button('Edit'));
@@ -257,7 +257,7 @@ test('an edit that was begun in one conversation never lands in another', async 
   expect(bodies(BEA)).toEqual(['helo']);
 });
 
-test('an unsent text can be written anew, without its envelope and without losing what was being written', async () => {
+test('"Re-edit" puts the plain text of an unsent message below the text in the composer', async () => {
   const { said } = open({ [BEA]: [mine('hello')] });
   await openMenu('hello');
   await userEvent.click(button('Unsend'));
@@ -270,7 +270,7 @@ test('an unsent text can be written anew, without its envelope and without losin
   await expect.element(field).toHaveValue('hello\nhello');
 });
 
-test('a reply is begun from the menu, left by Escape, and sent with what it answers', async () => {
+test('a reply begins in the message menu, is cancelled by Escape, and is sent with its quote', async () => {
   const question = message(Date.now() - 60_000, 'Coming?');
   const { rows } = open({ [BEA]: [question] });
   for (const isSent of [false, true]) {
@@ -288,7 +288,7 @@ test('a reply is begun from the menu, left by Escape, and sent with what it answ
   });
 });
 
-test('selected messages are forwarded in their order, and deleted', async () => {
+test('selected messages can be forwarded in their original order, and deleted', async () => {
   const [one, two, three] = [1, 2, 3].map((n) => message(Date.now() - 60_000 + n, `text ${n}`));
   const { bodies, said } = open({ [BEA]: [one!, two!, three!] });
   const select = async (...texts: string[]) => {
@@ -315,7 +315,7 @@ test('selected messages are forwarded in their order, and deleted', async () => 
   await expect.element(field).toBeVisible();
 });
 
-test('"@" offers the members of a group, to the mouse and to the keyboard', async () => {
+test('typing "@" in a group offers its members, for mouse and keyboard', async () => {
   open({}, GROUP);
   await expect.element(field).toHaveFocus();
   await type('mail@');
@@ -328,24 +328,23 @@ test('"@" offers the members of a group, to the mouse and to the keyboard', asyn
   await type('{Tab}{ArrowRight}{Enter}');
   await expect.element(field).toHaveValue('mail @Cal @Bea ');
   await expect.element(field).toHaveFocus();
-  // An Enter that is meant for a name sends nothing.
+  // An Enter that chooses a name in the mention list does not send the message.
   await type('@{Enter}{ArrowRight}{Enter}');
   await expect.element(field).toHaveValue('mail @Cal @Bea @Bea ');
-  // Nor does one that is held call everybody.
+  // Holding Enter opens the mention list, but does not choose "everyone" in it.
   await type('@{Enter>6/}');
   await expect.element(field).toHaveValue('mail @Cal @Bea @Bea @');
 });
 
-/** A moment of it, as a WAV file. */
-const SILENCE = 'UklGRjQAAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YRAAAACAgICAgICAgICAgICAgICA';
+const SILENT_WAV_BASE64 = 'UklGRjQAAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YRAAAACAgICAgICAgICAgICAgICA';
 
-test('every kind of row passes the rules of WCAG in both themes, also while messages are being selected', async () => {
+test('every kind of message passes the accessibility checks in both themes, also in selection mode', async () => {
   await page.viewport(420, 6_000);
   const { store, services } = open({ [BEA]: withPerson, [GROUP]: inGroup });
   const canvas = Object.assign(document.createElement('canvas'), { width: 96, height: 128 });
   const png = await new Promise<Blob | null>((done) => canvas.toBlob(done));
   await services.mediaCache.put(PHOTO, png!);
-  await services.mediaCache.put(VOICE, new Blob([fromBase64(SILENCE)!]));
+  await services.mediaCache.put(VOICE, new Blob([fromBase64(SILENT_WAV_BASE64)!]));
   const check = async (what: string) => {
     for (const theme of ['dark', 'light']) {
       document.documentElement.dataset.theme = theme;
@@ -371,7 +370,7 @@ test('every kind of row passes the rules of WCAG in both themes, also while mess
   await page.viewport(414, 896);
 });
 
-test('what is open over a conversation closes with its message, and not when that only changes', async () => {
+test('a picture viewer, menu or forward sheet closes when its message is removed, but not when it changes', async () => {
   const at = Date.now() - 5_000;
   const photo = message(at, serializeMediaDescriptor(PHOTO));
   const text = message(at + 1, 'the code is 4711');
@@ -400,7 +399,7 @@ test('what is open over a conversation closes with its message, and not when tha
   expect(store.get().openSheets).toEqual([]);
 });
 
-test('a mouse finds the menu beside the message that it is over, also when that moves and grows', async () => {
+test('the menu button stays beside the message under the mouse when that message moves or gets larger', async () => {
   const long = ['Coffee', ...Array(12), 'with milk'].join('\n');
   const { store } = open({ [BEA]: [message(Date.now() - 60_000, 'Tea?'), message(Date.now() - 59_000, long)] });
   const coffee = page.getByRole('log').getByText('Coffee');
@@ -419,7 +418,7 @@ test('a mouse finds the menu beside the message that it is over, also when that 
   await expect.element(page.getByRole('dialog').getByText('Coffee')).toBeVisible();
 });
 
-test('search goes from hit to hit and round again', async () => {
+test('the search in a chat goes from match to match, and from the last one back to the first', async () => {
   await page.viewport(700, 800);
   const texts = ['Tea?', 'Coffee', 'tea, please', 'TEA it is'];
   const { store } = open({ [BEA]: texts.map((text, i) => message(Date.now() - 60_000 + i, text)) });
@@ -433,14 +432,14 @@ test('search goes from hit to hit and round again', async () => {
   await expect.element(page.getByText('1/3')).toBeVisible();
   await type('{Escape}{Escape}');
   await expect.element(page.getByRole('search')).not.toBeInTheDocument();
-  // A phone has no Escape.
+  // Phones have no Escape key, so the search button closes the search there.
   await page.viewport(414, 896);
   store.set('threadSearch', { did: BEA, query: 'tea' });
   await userEvent.click(button('Search this chat'));
   await expect.element(page.getByRole('search')).not.toBeInTheDocument();
 });
 
-test('the timer counts what went while the conversation was open, and a split group says so only in its own', async () => {
+test("the banner counts messages that disappeared while the chat was open; a warning about a group's history shows only in that group", async () => {
   const at = Date.now();
   const { store, services } = open({
     [GROUP]: [message(at - 2, 'gone soon', { expireAt: at + 5_000 }), message(at - 1, 'later', { expireAt: at + 2e6 })],
@@ -469,7 +468,7 @@ test('the timer counts what went while the conversation was open, and a split gr
   await expect.element(page.getByText(/^Next in 3\dm$/)).toBeVisible();
 });
 
-test('the sheets of what is sent later, or waits, pass the rules of WCAG in both themes', async () => {
+test('the sheets of scheduled and waiting messages pass the accessibility checks in both themes', async () => {
   const at = Date.now();
   const { store } = open({ [BEA]: [mine('on its way')].map((own) => ({ ...own, status: 'sending' as const })) });
   const text = 'Good morning!';

@@ -1,4 +1,4 @@
-/** The screen of the open conversation. What is typed redraws the composer, and neither the header nor the messages. */
+/** The screen of the open conversation. Typing redraws only the composer, not the header or the messages. */
 import { useCallback, useDeferredValue, useEffect, useMemo, useRef } from 'react';
 import { useApp, useServices, useStore } from '../foundation/app';
 import { normalizeDid, sameDid } from '../foundation/did';
@@ -17,7 +17,7 @@ import { useFileDrop } from './useFileDrop';
 
 export function ThreadView() {
   const did = useApp((state) => state.activeContactDid);
-  // Search, selection and whatever else is open end with their thread.
+  // The key resets the search and the selection when another thread opens.
   return did ? <OpenThread key={normalizeDid(did)} did={did} /> : null;
 }
 

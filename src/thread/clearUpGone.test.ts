@@ -17,7 +17,7 @@ const photo = (id: number, cid: string, more: Partial<ChatMessage> = {}) =>
     more,
   );
 
-test('a photo leaves the device with the last message that speaks of it, in whichever way that goes', async () => {
+test('a photo is deleted from the device with the last message that contains it, however that message is removed', async () => {
   const removed: string[] = [];
   const album = parseMomentPost(
     { id: 'p', authorDid: ME, images: [parseMediaDescriptor(photo(T, 'posted').text)] },
@@ -33,9 +33,9 @@ test('a photo leaves the device with the last message that speaks of it, in whic
         photo(T + 2, 'unsent'),
         photo(T + 3, 'moved', { isSelf: true }),
         photo(T + 4, 'deleted'),
-        // Whoever has seen it in the album can send it and take that back.
+        // The same photo is also in an album, so deleting this message keeps the file.
         photo(T + 5, 'POSTED'),
-        // Or has sent their own avatar.
+        // The same photo is also Bea's avatar, so the file stays when this message disappears.
         photo(T + 6, 'avatar', { expireAt: T + 9 }),
       ],
       [CAL]: [photo(T + 4, 'forwarded')],
@@ -44,7 +44,7 @@ test('a photo leaves the device with the last message that speaks of it, in whic
   const mediaCache = {
     remove: async (...media: { cid: string }[]) => void removed.push(...media.map(({ cid }) => cid)),
   };
-  /** What another tab has stored, and this one has yet to read. */
+  /** Loads what another tab has stored, and this tab has not read yet. */
   let read = () => {};
   const stateSaver = {
     async caughtUp() {
@@ -63,14 +63,14 @@ test('a photo leaves the device with the last message that speaks of it, in whic
     return removed.splice(0);
   };
 
-  // By the word of this device alone it only leaves the screen.
+  // The device's own clock may be wrong. Until the gateway confirms the time, a disappearing message is hidden, but its file stays.
   sweepExpired(store, T + 10, false);
   expect(await news()).toEqual([]);
   sweepExpired(store, T + 10, true);
   expect(await news()).toEqual(['brief']);
 
   const source = { threadDid: BEA, isSelf: false, rowId: T + 20 };
-  // Nobody else can unsend it.
+  // Only the sender can unsend a message.
   for (const [actorDid, gone] of [
     [CAL, []],
     [BEA, ['unsent']],
@@ -89,7 +89,7 @@ test('a photo leaves the device with the last message that speaks of it, in whic
   stop();
 });
 
-test('others are told of what has expired, and not of what was deleted', async () => {
+test('an event reports messages that have disappeared, but not deleted ones', async () => {
   const told = vi.fn();
   vi.stubGlobal('dispatchEvent', (event: CustomEvent) => told(event.type, event.detail));
   const brief = { expireAt: T + 9 };

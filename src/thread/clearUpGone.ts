@@ -1,6 +1,6 @@
 /**
- * Whatever leaves a conversation takes its file with it, be it expired, unsent, deleted, cleared or blocked, in this tab or another.
- * The account that leaves as a whole is no such case: this has ended by then.
+ * When messages are removed from a conversation for any reason, also by another tab, this deletes their files and outbox entries. It does
+ * not run when the whole account is removed.
  */
 import type { App } from '../foundation/app';
 import { sharedNow } from '../foundation/clock';
@@ -16,7 +16,7 @@ export function clearUpGone({ store, services }: App): () => void {
     const [old, now] = [last, store.get()];
     if (now.conversations === old.conversations && now.overdue === old.overdue) return;
     last = now;
-    // What was only set aside is not gone.
+    // Messages in `overdue` are only hidden, not deleted, so their files stay.
     const [before, after] = [old, now].map(({ conversations, overdue }) => withOverdue(conversations, overdue));
     const threads = Object.entries(before!)
       .filter(([did, messages]) => messages !== after![did])

@@ -1,11 +1,11 @@
-/** Messages go when their time has come, and so does what hangs on them. */
+/** Removes disappearing messages when they expire, and cleans up after all messages that are removed. */
 import type { App } from '../foundation/app';
 import type { Life } from '../foundation/features';
 import { clearUpGone } from './clearUpGone';
-import { followBegun } from './followBegun';
 import { sweepExpired } from './sweepExpired';
+import { unselectRemovedMessages } from './unselectRemovedMessages';
 
 export const conversationLife = (app: App): Life => ({
-  // Whatever takes messages away comes after what clears up behind them.
-  start: () => [clearUpGone(app), followBegun(app), sweepExpired(app)],
+  // The cleanup subscribes first, so that it also sees the messages that expired while the app was closed.
+  start: () => [clearUpGone(app), unselectRemovedMessages(app), sweepExpired(app)],
 });

@@ -11,13 +11,13 @@ import type { chatActionsTexts, mapsTexts, remarkTexts } from './texts';
 declare module '../foundation/sheets' {
   interface Sheets {
     messageMenu: { did: Did; message: ChatMessage };
-    /** Messages of a conversation that the user is about to forward. */
+    /** Asks where to forward these messages. */
     forward: { did: Did; messages: readonly ChatMessage[] };
-    /** Who has read one of the user's own messages to a group. */
+    /** Shows who has read one of the user's own messages in a group. */
     readReceipts: { did: Did; msgId: MessageId };
     remark: { did: Did };
     attach: { did: Did };
-    /** Files that are too large for the gateway. */
+    /** Asks before offering files that are too large for the gateway. */
     offerFiles: { did: Did; files: readonly File[] };
     picture: MediaOfMessage;
     gallery: { did: Did };
@@ -26,7 +26,7 @@ declare module '../foundation/sheets' {
 }
 declare module '../foundation/app' {
   interface AppState {
-    /** What is searched for in the open conversation. */
+    /** The search in the open conversation; null while there is none. */
     threadSearch: { did: Did; query: string } | null;
   }
 }
@@ -38,7 +38,7 @@ declare module '../foundation/texts/catalogs' {
   }
 }
 
-/** The open conversation, and what can be done with its messages. */
+/** The open conversation and the actions on its messages. */
 export const conversation = {
   state: () => ({ threadSearch: null }),
   sessionServices: async () => {

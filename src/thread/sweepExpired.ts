@@ -1,11 +1,11 @@
-/** Takes disappearing messages away when their time has come, and at once when the page is seen again. */
+/** Removes disappearing messages when they expire. While the page is hidden this pauses, and continues as soon as it is visible. */
 
 import type { App } from '../foundation/app';
 import { sharedClock } from '../foundation/clock';
 import { correctFuture } from '../messaging/correctFuture';
 import { deleteOverdue, sweepExpired as sweep } from '../messaging/overdue';
 
-const TICK_MS = 1_000;
+const EXPIRY_CHECK_INTERVAL_MS = 1_000;
 
 export function sweepExpired({ store, services }: App): () => void {
   function sweepNow() {
@@ -13,9 +13,9 @@ export function sweepExpired({ store, services }: App): () => void {
     deleteOverdue(store, sharedClock.isOver);
   }
   const tick = () => void (document.hidden || sweepNow());
-  // What went while the app was closed.
+  // Removes the messages that expired while the app was closed.
   sweepNow();
-  const timer = setInterval(tick, TICK_MS);
+  const timer = setInterval(tick, EXPIRY_CHECK_INTERVAL_MS);
   document.addEventListener('visibilitychange', tick);
   const stop = sharedClock.onKnown(() => {
     correctFuture(store, services, sharedClock);

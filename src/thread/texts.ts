@@ -1,6 +1,6 @@
 import type { Rows } from '../foundation/texts/rows';
 
-/** Finding the own place, and choosing an app that shows one. */
+/** Texts for sharing the user's location, and for choosing a map app. */
 export const mapsTexts = {
   ask: ['把你当前的位置发给“{name}”？', 'Send your current location to “{name}”?'],
   finding: ['正在获取当前位置…', 'Finding your location…'],
@@ -21,7 +21,7 @@ export const mapsTexts = {
   notOpened: ['未打开「{name}」App？点此在网页中查看', '{name} did not open? View it on the web'],
 } satisfies Rows;
 
-/** A private name for a contact. */
+/** Texts for the user's own name for a contact. */
 export const remarkTexts = {
   title: ['联系人', 'Contact'],
   original: ['原昵称：{name}', 'Original name: {name}'],
@@ -30,7 +30,7 @@ export const remarkTexts = {
   placeholder: ['备注（留空则显示原昵称）', 'Remark (leave empty to use original name)'],
 } satisfies Rows;
 
-/** The sheet with what there is beside text. */
+/** Texts of the sheet that offers everything to send besides text. */
 export const chatActionsTexts = {
   sheetTitle: ['发送', 'Send'],
   image: ['图片', 'Photos'],

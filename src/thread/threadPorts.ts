@@ -1,4 +1,4 @@
-/** What other parts of the app add to an open conversation. Whatever is missing has no button and takes no room. */
+/** What other features add to an open conversation. If one is missing, its button or banner is not shown. */
 import type { ComponentType } from 'react';
 import type { Did, GroupId } from '../foundation/records';
 import type { CallMode } from '../protocol/controls/localNotices';
@@ -10,15 +10,15 @@ export type ThreadPorts = {
   startMeeting?(groupId: GroupId, mode: CallMode): void;
   openGroupInfo?(groupId: GroupId): void;
   openGroupNotice?(groupId: GroupId): void;
-  /** The group of a stranger whose log waits for the user's word. */
+  /** Loads the log of a long group to which a stranger added the user. The app only does so if the user agrees. */
   loadLongGroup?(groupId: GroupId): void;
-  /** Asks for the key when messages came before it. */
+  /** Asks the group's members for a key, if messages arrived before it. */
   syncGroupKey?(groupId: GroupId): void;
-  /** Under the header: a running meeting, the timer of disappearing messages. */
+  /** Banners under the header, such as for a running meeting. */
   Banners?: InThread;
-  /** Where a conversation has no messages here, and is older than the chats on this device. */
+  /** Explains an empty chat whose older messages are on another device or in a backup. */
   FormerChats?: ComponentType;
-  /** Over the messages, whichever conversation is open. */
+  /** A panel that floats over the messages of every conversation. */
   Panel?: ComponentType;
 };
 

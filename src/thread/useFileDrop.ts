@@ -4,16 +4,16 @@ import { useT } from '../foundation/LocaleProvider';
 import type { Contact } from '../foundation/records';
 import { closureOf, conversationKind } from '../messaging/conversationKind';
 
-const MOST_FILES = 5;
+const MAX_DROPPED_FILES = 5;
 
 const bringsFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
 
-/** Files that are dropped on an open conversation go into it. */
+/** Sends files that the user drops on the open conversation. */
 export function useFileDrop(contact: Contact) {
   const { did } = contact;
   const t = useT();
   const { attachments } = useServices();
-  /** Every element under the pointer tells of its coming and going. */
+  /** How many nested elements the dragged file is over. Each one sends its own `dragenter` and `dragleave` events. */
   const [depth, setDepth] = useState(0);
   const isOpen = useApp((state) => conversationKind(contact) !== 'assistant' && !closureOf(state, contact));
   if (!isOpen) return { isOver: false, handlers: {} };
@@ -33,7 +33,7 @@ export function useFileDrop(contact: Contact) {
       setDepth(0);
       if (!bringsFiles(event)) return;
       event.preventDefault();
-      const files = [...event.dataTransfer.files].filter(({ size }) => size > 0).slice(0, MOST_FILES);
+      const files = [...event.dataTransfer.files].filter(({ size }) => size > 0).slice(0, MAX_DROPPED_FILES);
       const [first, second] = files;
       if (!first) return;
       const one = first.type.startsWith('image/') ? 'toast.sendingDropImage' : 'toast.sendingDropFile';

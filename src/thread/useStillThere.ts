@@ -3,10 +3,7 @@ import { useApp } from '../foundation/app';
 import type { ChatMessage, Did } from '../foundation/records';
 import { messagesOf } from '../messaging/conversations';
 
-/**
- * Gives what opens over a conversation these messages as they are now, without those that are unsent, deleted or have
- * disappeared. It closes with the last of them.
- */
+/** For sheets about certain messages: returns those that still exist, in their current version. Closes the sheet when none is left. */
 export function useStillThere(did: Did, opened: readonly ChatMessage[], close: () => void): readonly ChatMessage[] {
   const messages = useApp((state) => messagesOf(state.conversations, did));
   const ids = new Set(opened.map(({ id }) => id));

@@ -2,13 +2,13 @@ import { type ReactNode, useLayoutEffect } from 'react';
 import { createPortal } from 'react-dom';
 import { useOverlayContext } from './useOverlayContext';
 
-/** Where the focus was before F6 took it there. */
+/** The element that had the focus before F6 moved it above the layers. */
 let before: Element | null = null;
 
 /**
- * Holds what stays in sight and in use whatever opens, such as a call that goes on: above every sheet, dialog and
- * full-screen layer, and below the lock. Each stands in a `section` that can have the focus. F6 leads from one to the
- * next, and back: to the button with `data-first-stop`, or else to the section itself.
+ * Shows content that stays visible and usable whatever opens, such as a running call. It lies above every sheet, dialog and full-screen
+ * layer, and below the lock screen. Each part of it is a `section` that can have the focus. F6 moves the focus to the next section, or to
+ * its button with `data-first-stop`, and after the last section back to the page.
  */
 export function AboveLayers({ children }: { children: ReactNode }) {
   const { aboveLayers: above } = useOverlayContext();
@@ -25,7 +25,7 @@ function returnFocus() {
   if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
 }
 
-/** True when there was somewhere to go. */
+/** Moves the focus to the next section above the layers, and after the last one back to the page. False if there is no section. */
 export function goAboveLayers(above: Element): boolean {
   const sections = [...above.querySelectorAll('section')];
   const at = sections.findIndex((section) => section.contains(document.activeElement));

@@ -5,43 +5,43 @@ import { classes } from './classes';
 import { PresenceDot } from './PresenceDot';
 
 export type AvatarProps = {
-  /** Gives the letter, and the colour when `seed` is missing. */
+  /** The avatar shows its first letter. It also chooses the colour if `seed` is missing. */
   name: string;
-  /** Keeps the colour when the name changes; a DID, for example. */
+  /** Chooses the colour, so that it stays the same when the name changes. For example a DID. */
   seed?: string;
   emoji?: string | null;
-  /** The picture's address. While it is missing or cannot be loaded, the emoji or the letter shows. */
+  /** The picture's address. If it is missing or cannot be loaded, the emoji or the letter is shown. */
   src?: string | null;
-  /** In px. */
+  /** The width and height in px. */
   size?: number;
   online?: boolean;
-  /** Groups and channels are rounded squares. */
+  /** Draws a rounded square instead of a circle, for groups and channels. */
   group?: boolean;
 };
 
-const HUES = 8;
+const AVATAR_COLOUR_COUNT = 8;
 
 function hueOf(seed: string): number {
   let sum = 0;
   for (const char of seed) sum = (sum * 31 + (char.codePointAt(0) ?? 0)) % 9973;
-  return sum % HUES;
+  return sum % AVATAR_COLOUR_COUNT;
 }
 
-/** The letter's height, as a part of the frame's. */
+/** The height of the letter, as a share of the avatar's height. */
 const AVATAR_LETTER_RATIO = 0.42;
-const EMOJI_RATIO = 0.52;
+const EMOJI_SCALE = 0.52;
 
-/** The "~" before a stranger's name is no part of it. */
+/** The first letter of a name, without the "~" that marks the names of strangers. */
 export const avatarInitial = (name: string): string => charactersOf(name.trim().replace(/^~(?=.)/, ''))[0] ?? '?';
 
-/** An ornament beside the name, so screen readers pass over the picture. */
+/** Screen readers skip the picture, because the name stands next to it. */
 export function Avatar({ name, seed = name, emoji, src, size = 48, online, group }: AvatarProps) {
   const [broken, setBroken] = useState<string | null>(null);
   const picture = src && src !== broken ? src : null;
   return (
     <span
       className={classes(styles.avatar, group && styles.group)}
-      style={{ width: size, height: size, fontSize: Math.round(size * (emoji ? EMOJI_RATIO : AVATAR_LETTER_RATIO)) }}
+      style={{ width: size, height: size, fontSize: Math.round(size * (emoji ? EMOJI_SCALE : AVATAR_LETTER_RATIO)) }}
     >
       <span className={styles.face} data-hue={picture ? undefined : hueOf(seed)} aria-hidden="true">
         {picture ? (

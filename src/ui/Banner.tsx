@@ -7,13 +7,13 @@ export type BannerTone = 'info' | 'success' | 'warning' | 'danger';
 
 export type BannerProps = {
   tone?: BannerTone;
-  /** Instead of the tone's own icon. */
+  /** Shown instead of the icon that belongs to the banner's tone. */
   icon?: ReactNode;
   title?: ReactNode;
   children?: ReactNode;
   action?: { label: string; onPress(): void };
   onClose?(): void;
-  /** From one edge of the screen to the other. */
+  /** Reaches from one edge of the screen to the other. */
   wide?: boolean;
 };
 
@@ -24,7 +24,7 @@ const icons: Record<BannerTone, ReactNode> = {
   danger: <CircleAlert size={20} />,
 };
 
-/** Part of the page's flow: it pushes the rest down and covers nothing. */
+/** A notice within the page. It pushes the content below it down and covers nothing. */
 export function Banner({ tone = 'info', icon = icons[tone], title, children, action, onClose, wide }: BannerProps) {
   const t = useT();
   const button = action && (
@@ -32,7 +32,7 @@ export function Banner({ tone = 'info', icon = icons[tone], title, children, act
       {action.label}
     </button>
   );
-  // Beside a heading with a text there is no room for it on a phone.
+  // On a phone, there is no room for a button next to a title with a text.
   const isLong = Boolean(title && children);
   return (
     <div className={styles.banner} data-tone={tone} data-wide={wide} role={tone === 'danger' ? 'alert' : 'status'}>

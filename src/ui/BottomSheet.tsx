@@ -11,32 +11,32 @@ import { CloseLayerContext, useLayer } from './useLayer';
 
 export type BottomSheetProps = {
   title: ReactNode;
-  /** One line under the title. */
+  /** A line under the title. */
   second?: ReactNode;
-  /** At the right of the title, before the close button. */
+  /** Buttons to the right of the title, before the close button. */
   actions?: ReactNode;
   children: ReactNode;
-  /** Stays in sight while the rest scrolls: the button that finishes. */
+  /** Stays visible while the content scrolls. For the button that finishes the task. */
   footer?: ReactNode;
-  /** As high as the screen allows from the start, for lists that load or are searched. */
+  /** Opens with its full height, for lists that are loaded or searched. */
   tall?: boolean;
-  /** The content is rows that reach the edges. */
+  /** Leaves no margin around the content, for rows that reach the edges. */
   flush?: boolean;
-  /** A list of things to do, each of which closes it. In a wide window it opens where it was asked for. */
+  /** A list of actions, each of which closes the sheet. In a wide window, it opens next to the button that was pressed. */
   menu?: boolean;
-  /** There may be nothing to press: then the keyboard scrolls the content itself. */
+  /** For content without buttons or fields: it can get the focus itself, so that the keyboard can scroll it. */
   toRead?: boolean;
-  /** Called when the sheet has gone after a swipe, Escape, Back, its close button or a tap above it. */
+  /** Called after the sheet has closed by a swipe, Escape, Back, its close button or a tap outside it. */
   onClose(): void;
 };
 
-/** So far a finger pulls down any sheet to close it: half of a tall one would be more than a thumb reaches. */
-const ENOUGH_PX = 140;
+/** Pulling a sheet down by this much closes it. Half the height of a tall sheet would be too far for a thumb. */
+const PULL_TO_CLOSE_PX = 140;
 const pulledPx = (popup: HTMLElement) => Number.parseFloat(popup.style.getPropertyValue('--drawer-swipe-movement-y'));
 
 /**
- * The grid whose middle cell is the menu: below or above what opened it, and to its right or left, wherever there is more room. The
- * distance to the opener shrinks where the menu would not fit otherwise.
+ * A CSS grid that places a menu next to the button that opened it: below or above, and to the right or left, wherever there is more room.
+ * If the menu would not fit, it moves closer to the button.
  */
 function besideOpener({ left, right, top, bottom }: DOMRect) {
   const before = (px: number) => `minmax(0, ${px}px) max-content minmax(0, 1fr)`;
@@ -46,10 +46,7 @@ function besideOpener({ left, right, top, bottom }: DOMRect) {
   return { gridTemplate: `${rows} / ${columns}` };
 }
 
-/**
- * For choices and small tasks. It comes from below, and in a wide window it is a dialog in the middle. It is open as long as it is
- * mounted.
- */
+/** For choices and small tasks. It slides in from below, or opens in the middle of a wide window. It is open as long as it is mounted. */
 export function BottomSheet({
   title,
   second,
@@ -77,7 +74,7 @@ export function BottomSheet({
               className={styles.popup}
               data-tall={tall || undefined}
               onTouchEndCapture={({ currentTarget }) => {
-                if (pulledPx(currentTarget) > ENOUGH_PX) layer.close();
+                if (pulledPx(currentTarget) > PULL_TO_CLOSE_PX) layer.close();
               }}
               onKeyDown={moveByArrows}
             >

@@ -4,13 +4,13 @@ import { classes } from './classes';
 import { Spinner } from './Spinner';
 
 export type ButtonProps = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'type'> & {
-  /** `primary` once per screen, `danger` for what cannot be undone. */
+  /** Use `primary` only once per screen, and `danger` for actions that cannot be undone. */
   variant?: 'primary' | 'plain' | 'danger';
-  /** As wide as its container. */
+  /** Makes the button as wide as its container. */
   wide?: boolean;
   small?: boolean;
   icon?: ReactNode;
-  /** What the button is doing right now. It stays in place and cannot be pressed. */
+  /** Says what the button is doing at the moment, such as "Saving…". Meanwhile it cannot be pressed. */
   busy?: string | false | null;
   submit?: boolean;
   ref?: Ref<HTMLButtonElement>;
@@ -28,7 +28,7 @@ export function Button({
   children,
   ...rest
 }: ButtonProps) {
-  // A busy button is not `disabled`: that would throw the keyboard's focus out of the layer.
+  // A busy button is not `disabled`, because it would then lose the keyboard focus.
   return (
     <button
       {...rest}

@@ -3,7 +3,7 @@ import styles from './Checkbox.module.css';
 
 export type CheckboxProps = { checked: boolean; onChange(checked: boolean): void; children: ReactNode };
 
-/** The user confirms something by this. Whatever is on or off from then on is a `Switch`. */
+/** For confirming something once. Use `Switch` for a setting that is on or off. */
 export const Checkbox = ({ checked, onChange, children }: CheckboxProps) => (
   <label className={styles.checkbox}>
     <input type="checkbox" checked={checked} onChange={(event) => onChange(event.target.checked)} />

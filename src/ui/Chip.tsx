@@ -6,7 +6,7 @@ import styles from './Chip.module.css';
 export type ChipProps = {
   children: ReactNode;
   icon?: ReactNode;
-  /** Given for a chip that filters or chooses; it is then read as pressed or not. */
+  /** Set for a chip that filters or chooses. Screen readers then say whether it is pressed. */
   selected?: boolean;
   onPress?(): void;
   onRemove?(): void;

@@ -4,7 +4,7 @@ import styles from './CodeBlock.module.css';
 import { IconButton } from './IconButton';
 
 export type CodeBlockProps = {
-  /** A DID, a key, a log: anything to be read exactly. */
+  /** Text that has to be read exactly, such as a DID, a key or a log. */
   children: string;
   onCopy?(): void;
 };

@@ -2,7 +2,7 @@ import styles from './ConnectionDot.module.css';
 
 export type ConnectionDotProps = {
   state: 'ok' | 'wait' | 'bad';
-  /** Says the state in words. */
+  /** The state in words, for screen readers and on hover. */
   label: string;
 };
 

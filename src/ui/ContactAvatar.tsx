@@ -6,9 +6,9 @@ import { useAvatarPhoto } from './shownMedia';
 
 export type ContactAvatarProps = {
   contact: Contact;
-  /** In px. */
+  /** The width and height in px. */
   size?: number;
-  /** Shown for people only. */
+  /** Whether the contact is online. This is only shown for people. */
   online?: boolean;
 };
 

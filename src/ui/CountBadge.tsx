@@ -3,14 +3,14 @@ import { classes } from './classes';
 
 export type CountBadgeProps = {
   count: number;
-  /** Grey, for a muted conversation. */
+  /** Draws the badge in grey, for a muted conversation. */
   muted?: boolean;
-  /** What is counted, for screen readers: "3 unread". Without it the bare number is read. */
+  /** Says what is counted, for screen readers: "3 unread". Without it, they read only the number. */
   label?: string;
   className?: string;
 };
 
-/** Nothing at zero, "99+" past 99. */
+/** A number on a coloured badge. It is hidden at zero, and "99+" above 99. */
 export function CountBadge({ count, muted, label, className }: CountBadgeProps) {
   if (count <= 0) return null;
   return (

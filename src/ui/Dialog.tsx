@@ -7,18 +7,18 @@ export type DialogProps = {
   /** A picture above the title. */
   head?: ReactNode;
   title: ReactNode;
-  /** What it is about, in a sentence or two; read aloud with the title. */
+  /** One or two sentences under the title. Screen readers read them with the title. */
   text?: ReactNode;
   children?: ReactNode;
-  /** Buttons, the likely one last. */
+  /** Buttons. The one that the user will most likely press comes last. */
   actions?: ReactNode;
-  /** Called when the dialog has gone after Escape, Back or a tap beside it. Without it, none of them closes it. */
+  /** Called after the dialog has closed by Escape, Back or a tap outside it. Without this, none of them closes it. */
   onClose?(): void;
-  /** A question that interrupts. */
+  /** Set for a question that interrupts the user. */
   alert?: boolean;
 };
 
-/** In the middle of the screen, for something short. It is open as long as it is mounted. */
+/** A short dialog in the middle of the screen. It is open as long as it is mounted. */
 export function Dialog({ head, title, text, children, actions, onClose, alert }: DialogProps) {
   const layer = useLayer('dialog', onClose);
   return (

@@ -5,7 +5,7 @@ export type EmptyStateProps = {
   icon?: ReactNode;
   title: ReactNode;
   text?: ReactNode;
-  /** The next step: a button or two. */
+  /** One or two buttons for what the user can do next. */
   children?: ReactNode;
 };
 

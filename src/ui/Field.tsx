@@ -2,12 +2,12 @@ import { type ReactNode, useId } from 'react';
 import { classes } from './classes';
 import styles from './Field.module.css';
 
-/** What all text fields share. */
+/** Properties that all text fields share. */
 export type FieldProps = {
   label: string;
-  /** The label is only read aloud, where the place of the field already says what it is for. */
+  /** Shows the label only to screen readers, because the place of the field already says what it is for. */
   hideLabel?: boolean;
-  /** A small action at the end of the label's line. */
+  /** A small button at the end of the label's line. */
   beside?: { label: ReactNode; onPress(): void };
   hint?: ReactNode;
   error?: ReactNode;
@@ -16,7 +16,7 @@ export type FieldProps = {
 type Props = FieldProps & {
   valid?: boolean;
   className?: string;
-  /** Draws the input itself, with the attributes that tie it to label, hint and error. */
+  /** Draws the input itself, with the attributes that connect it to its label, hint and error. */
   children(
     input: { id: string; className?: string; 'aria-invalid'?: true; 'aria-describedby'?: string },
     boxClassName?: string,

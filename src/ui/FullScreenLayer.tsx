@@ -5,24 +5,24 @@ import styles from './FullScreenLayer.module.css';
 import { CloseLayerContext, useLayer } from './useLayer';
 
 export type FullScreenLayerProps = {
-  /** Its name for screen readers. */
+  /** The layer's name for screen readers. */
   label: string;
-  /** Called when the layer has gone after Escape or Back. Without it, neither closes it. */
+  /** Called after the layer has closed by Escape or Back. Without this, neither closes it. */
   onClose?(): void;
-  /** The whole window, always dark: pictures, camera, calls. Otherwise it is as wide as the app's column. */
+  /** Fills the whole window and is always dark, for pictures, the camera and calls. By default it is as wide as the app's column. */
   stage?: boolean;
-  /** The whole window, in the theme of the app. */
+  /** Fills the whole window, in the theme of the app. */
   wide?: boolean;
-  /** What lies below shows through: the content brings a ground of its own. */
+  /** Makes the layer transparent. Its content then needs a background of its own. */
   clear?: boolean;
-  /** No button has the focus at first, or the next key would press it. */
+  /** At first no button gets the focus, because the user's next key would press it. */
   unfocused?: boolean;
-  /** It opens by itself, perhaps while somebody is typing or tapping: it is unfocused, and takes no tap of its first moment. */
+  /** For a layer that opens by itself. No button gets the focus, and for a moment taps go to what was there before. */
   unasked?: boolean;
   children: ReactNode;
 };
 
-/** Covers the app: viewers, scanner, calls, feed. It is open as long as it is mounted. */
+/** Covers the whole app, for example with a picture, the scanner or a call. It is open as long as it is mounted. */
 export function FullScreenLayer(props: FullScreenLayerProps) {
   const { label, onClose, stage, wide, clear, unasked, unfocused = unasked, children } = props;
   const layer = useLayer('fullScreen', onClose);

@@ -4,11 +4,11 @@ import styles from './Highlight.module.css';
 type HighlightProps = {
   text: string;
   query: string;
-  /** A longer text is cut, around the first hit. */
+  /** A longer text is shortened to the part around its first match. */
   maxLength?: number;
 };
 
-/** Marks every place where `query` stands in `text`, whatever the case. */
+/** Marks every occurrence of `query` in `text`, ignoring upper and lower case. */
 export const Highlight = ({ text, query, maxLength = Number.POSITIVE_INFINITY }: HighlightProps) =>
   highlightSegments(text, query, maxLength).map((segment, index) =>
     segment.isMatch ? (

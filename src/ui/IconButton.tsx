@@ -3,14 +3,14 @@ import { classes } from './classes';
 import styles from './IconButton.module.css';
 
 export type IconButtonProps = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'type' | 'aria-label' | 'title'> & {
-  /** What it does: read aloud, and shown on hover. */
+  /** What the button does, for screen readers and on hover. */
   label: string;
-  /** Shown on hover instead, where there is more to say. */
+  /** Shown on hover instead of the label, if there is more to say. */
   hint?: string;
-  /** The icon, 22 px unless there is a reason. */
+  /** The icon, usually 22 px wide. */
   children: ReactNode;
   variant?: 'plain' | 'filled' | 'primary' | 'danger';
-  /** Set for a button that stays down, such as mute. */
+  /** Set for a button that stays pressed, such as mute. */
   pressed?: boolean;
   ref?: Ref<HTMLButtonElement>;
 };

@@ -8,24 +8,24 @@ export type ListRowProps = {
   title: ReactNode;
   /** Small icons and tags after the title: muted, verified, group. */
   marks?: ReactNode;
-  /** One line, cut at the end. */
+  /** A second line of text. If it is too long, its end is cut off. */
   second?: ReactNode;
-  /** The time, and under it a badge: an array of two stands one above the other. */
+  /** Shown at the right, such as a time and a badge. Two elements in an array stand one above the other. */
   right?: ReactNode;
   onPress?(): void;
-  /** Also the right mouse button and the menu key. */
+  /** Called for a long press, the right mouse button and the menu key. */
   onLongPress?(): void;
-  /** One of several to tick; the mark itself stands at the right. */
+  /** Makes the row a checkbox and says whether it is checked. The check mark itself has to be drawn by `right`. */
   checked?: boolean;
-  /** What it leads to is open beside the list. */
+  /** Whether the page to which this row leads is open beside the list. */
   current?: boolean;
-  /** Buttons of their own, beside the part that is pressed. */
+  /** Further buttons at the end of the row, which are pressed separately. */
   actions?: ReactNode;
-  /** Raised a little, for pinned conversations. */
+  /** Gives the row another background, for pinned conversations. */
   pinned?: boolean;
 };
 
-/** Inside a RowList, which leads the keyboard to its rows. */
+/** Whether a row is inside a `RowList`, which moves the keyboard focus between its rows. */
 export const RowListContext = createContext(false);
 
 export function ListRow({

@@ -11,7 +11,7 @@ export type MenuEntryProps = {
   onPress(): void;
 };
 
-/** One thing that can be done, in a sheet that closes with it. */
+/** An action in a menu. Pressing it also closes the sheet that contains the menu. */
 export function MenuEntry({ icon: Icon, title, haptic = 'light', danger, onPress }: MenuEntryProps) {
   const close = useCloseLayer();
   return (

@@ -2,11 +2,11 @@ import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState, useSyncE
 import './base.css';
 import { goAboveLayers } from './AboveLayers';
 import { waitForBack } from './backButton';
+import { markFailedStyles } from './failedStyles';
 import { followPresses } from './followPresses';
 import { followViewport } from './followViewport';
 import { followLastPress } from './lastPress';
 import { lazyScreen } from './lazyScreen';
-import { markLostStyles } from './lostStyles';
 import styles from './OverlayRoot.module.css';
 import type { Overlays } from './overlays';
 import { useEscape } from './useEscape';
@@ -14,19 +14,19 @@ import { OverlayContext } from './useOverlayContext';
 
 export type OverlayRootProps = {
   overlays: Overlays;
-  /** The lock screen while the app is locked. All below it is then out of reach. */
+  /** The lock screen, while the app is locked. Then nothing below it can be used. */
   lock?: ReactNode;
-  /** Above the lock: offline strip, toast, privacy shield. */
+  /** Shown above the lock screen: the offline strip, toasts and the privacy shield. */
   above?: ReactNode;
   children: ReactNode;
 };
 
-/** The dialogs that `confirm` and `prompt` show. */
+/** Shows the questions that services ask by `confirm` and `prompt`. */
 export const QuestionHost = lazyScreen(() => import('./QuestionHost').then((module) => module.QuestionHost));
 
 function Questions({ questions }: { questions: Overlays['questions'] }) {
   const hasAny = useSyncExternalStore(questions.subscribe, () => questions.get().length > 0);
-  // Escape means the question even while its dialog is on its way.
+  // Escape answers the question even before its dialog has loaded.
   useEscape(() => {
     const question = questions.get().at(-1);
     if (!question) return;
@@ -36,7 +36,7 @@ function Questions({ questions }: { questions: Overlays['questions'] }) {
   return hasAny && <QuestionHost questions={questions} />;
 }
 
-/** The app's frame: one column with the screens and, above them, everything that opens. */
+/** The frame of the app: one column with the screens, and above them everything that opens. */
 export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProps) {
   const { layers } = overlays;
   const [container, setContainer] = useState<HTMLElement | null>(null);
@@ -47,7 +47,7 @@ export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProp
   useEffect(() => {
     function onKeyDown(event: KeyboardEvent) {
       if (event.key === 'F6' && aboveLayers && !locked && goAboveLayers(aboveLayers)) event.preventDefault();
-      // While Chinese is being composed, Escape belongs to the input method. (Safari says so by code 229 only.)
+      // While the user composes Chinese text, Escape belongs to the input method. Safari reports this only by the key code 229.
       if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing || event.keyCode === 229) return;
       if (layers.closeTop()) event.preventDefault();
     }
@@ -56,13 +56,13 @@ export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProp
   }, [layers, aboveLayers, locked]);
 
   useEffect(() => waitForBack(layers), [layers]);
-  // Before anything is painted.
+  // These have to run before the page is painted for the first time.
   useLayoutEffect(() => followViewport(), []);
   useLayoutEffect(() => followPresses(), []);
   useLayoutEffect(() => followLastPress(), []);
-  useEffect(() => markLostStyles(), []);
+  useEffect(() => markFailedStyles(), []);
 
-  // Read before the lock is drawn, which takes the focus at once.
+  // Remember which element has the focus before the lock screen is drawn, because that takes the focus at once.
   const before = useMemo(() => (locked ? document.activeElement : null), [locked]);
   useLayoutEffect(() => {
     if (!locked) return;
@@ -80,7 +80,7 @@ export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProp
           {children}
           <div ref={setContainer} />
           <Questions questions={overlays.questions} />
-          {/* Modal layers hide everything else from screen readers, but no live regions. */}
+          {/* Modal layers hide everything but live regions from screen readers. So this is one, although it announces nothing. */}
           <div ref={setAboveLayers} className={styles.aboveLayers} aria-live="off" />
         </div>
         {locked && <div className={styles.lock}>{lock}</div>}

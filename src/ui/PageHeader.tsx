@@ -8,21 +8,21 @@ export type PageHeaderProps = {
   title: ReactNode;
   /** Small icons after the title. */
   marks?: ReactNode;
-  /** May hold buttons of its own. */
+  /** A second line under the title. It may contain buttons. */
   second?: ReactNode;
   avatar?: ReactNode;
   onBack?(): void;
-  /** A tap on title and avatar. */
+  /** Called when the user taps the title or avatar. */
   onPress?(): void;
-  /** What that tap does. */
+  /** Says what a tap on the title does, on hover. */
   pressHint?: string;
-  /** Icon buttons at the right. */
+  /** Icon buttons to the right of the title. */
   actions?: ReactNode;
-  /** Stacked under the bar: a search field, banners. */
+  /** Content below the header bar, such as a search field or banners. */
   children?: ReactNode;
 };
 
-/** The top of a screen. Without `onBack` it is the large title of a tab. */
+/** The top of a screen. Without `onBack`, it shows the large title of a tab. */
 export function PageHeader({
   title,
   marks,

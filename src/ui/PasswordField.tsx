@@ -6,14 +6,17 @@ import { TextField, type TextFieldProps } from './TextField';
 
 export type PasswordFieldProps = Omit<TextFieldProps, 'type' | 'after' | 'before'> & {
   /**
-   * Set by a screen that shows and hides several fields at once. Without `onShownChange` the field has no eye of its
-   * own.
+   * Set by a screen that shows and hides several passwords at once. Without `onShownChange`, the field then has no button to show its
+   * password.
    */
   shown?: boolean;
   onShownChange?(shown: boolean): void;
 };
 
-/** Masked, until the eye is pressed. Pass `autoComplete`: "current-password" or "new-password". */
+/**
+ * A password field. Its text is hidden until the user presses the button with the eye. Set `autoComplete` to "current-password" or
+ * "new-password".
+ */
 export function PasswordField({ shown, onShownChange, ...props }: PasswordFieldProps) {
   const t = useT();
   const [ownShown, setOwnShown] = useState(false);

@@ -11,7 +11,7 @@ export type PillTabsProps<T extends string> = {
   label: string;
 };
 
-/** Filters what stands below. They scroll sideways where there is no room; the arrow keys move between them. */
+/** Tabs that filter the content below them. If there is too little room, they scroll sideways. The arrow keys move between them. */
 export function PillTabs<T extends string>({ tabs, active, onSelect, label }: PillTabsProps<T>) {
   function onKeyDown(event: KeyboardEvent) {
     const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];

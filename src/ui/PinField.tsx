@@ -5,14 +5,14 @@ import styles from './PinField.module.css';
 export type PinFieldProps = Omit<FieldProps, 'beside'> &
   Pick<ComponentProps<'input'>, 'autoFocus' | 'disabled' | 'ref' | 'onKeyDown'> & {
     value: string;
-    /** Gets digits only, never more than `length`. */
+    /** Called with digits only, never more than `length`. */
     onChange(pin: string): void;
     length?: number;
-    /** Called with the last digit. */
+    /** Called when the last digit has been typed. */
     onComplete?(pin: string): void;
   };
 
-/** One masked input, drawn as a row of places that fill up. */
+/** A PIN field that hides the digits and draws a box for each of them. */
 export function PinField({
   label,
   hideLabel,

@@ -5,22 +5,22 @@ import styles from './QrImage.module.css';
 
 export type QrImageProps = {
   value: string;
-  /** What the code is for. */
+  /** Says what the code is for, for screen readers. */
   label: string;
-  /** In px; it shrinks on narrow screens. */
+  /** The width and height in px. The code shrinks on narrow screens. */
   size?: number;
-  /** Light on dark, for codes that only our own scanner reads. */
+  /** Draws a light code on a dark background, for codes that only our own scanner reads. */
   glowing?: boolean;
 };
 
-/** Scanners want a margin of four modules around the code; ours makes do with two. */
-const MARGIN = 4;
-const GLOWING_MARGIN = 2;
+/** The empty margin around a QR code, in squares of the code. Scanners need four; our own needs only two. */
+const QR_MARGIN = 4;
+const OWN_SCANNER_QR_MARGIN = 2;
 
 function draw(value: string, border: number): { modules: number; path: string } | null {
   let rows: boolean[][];
   try {
-    // Long contents get fewer spare modules, so the code stays coarse enough for a phone's camera.
+    // Long contents get less error correction, so that the squares stay large enough for a phone's camera.
     rows = encodeQR(value, 'raw', { ecc: value.length > 200 ? 'low' : 'medium', border });
   } catch {
     return null;
@@ -29,10 +29,10 @@ function draw(value: string, border: number): { modules: number; path: string } 
   return { modules: rows.length, path };
 }
 
-/** The same in both themes. Dark on white, since many scanners read nothing else. */
+/** A QR code, dark on white in both themes, because many scanners read nothing else. */
 export function QrImage({ value, label, size = 224, glowing = false }: QrImageProps) {
   const t = useT();
-  const code = useMemo(() => draw(value, glowing ? GLOWING_MARGIN : MARGIN), [value, glowing]);
+  const code = useMemo(() => draw(value, glowing ? OWN_SCANNER_QR_MARGIN : QR_MARGIN), [value, glowing]);
   if (!code) return <p role="alert">{t('ui.qrTooLong')}</p>;
   return (
     <svg

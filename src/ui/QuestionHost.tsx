@@ -8,7 +8,7 @@ import styles from './QuestionHost.module.css';
 import { TextField } from './TextField';
 import { useCloseLayer } from './useLayer';
 
-/** Draws what services ask through `confirm` and `prompt`. */
+/** Shows the questions that services ask by `confirm` and `prompt`. */
 export function QuestionHost({ questions }: { questions: Overlays['questions'] }) {
   const open = useSyncExternalStore(questions.subscribe, questions.get);
   return open.map((question) => (
@@ -68,7 +68,7 @@ function QuestionForm({ question: { options, hasField, answer } }: { question: Q
       ))}
       <div className={styles.answers}>
         <Button onClick={close}>{options.cancelLabel ?? t('common.cancel')}</Button>
-        {/* What cannot be undone is not a stray Enter away. */}
+        {/* A button for something that cannot be undone does not get the focus, so that nobody presses it by accident with Enter. */}
         <Button submit variant={options.danger ? 'danger' : 'primary'} autoFocus={!hasField && !options.danger}>
           {options.confirmLabel ?? t('common.confirm')}
         </Button>

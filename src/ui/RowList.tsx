@@ -3,7 +3,7 @@ import { RowListContext } from './ListRow';
 
 const rowsIn = (list: HTMLElement) => [...list.querySelectorAll<HTMLElement>('[data-row]')];
 
-/** Rows to choose from. They are one stop of the Tab key, and inside it the arrow keys go from row to row. */
+/** A list of rows to choose from by keyboard. Tab goes to the list and past it, and the arrow keys move from row to row. */
 export function RowList({ children }: { children: ReactNode }) {
   const last = useRef<HTMLElement>(null);
 
@@ -12,7 +12,7 @@ export function RowList({ children }: { children: ReactNode }) {
       last.current = target;
       return;
     }
-    // Not by mouse: some browsers give the list the focus when a row is pressed.
+    // Only for the keyboard, because some browsers also focus the list when the mouse presses a row.
     if (!target.matches(':focus-visible')) return;
     const rows = rowsIn(currentTarget);
     const stop =
@@ -22,7 +22,7 @@ export function RowList({ children }: { children: ReactNode }) {
     stop?.focus();
   }
 
-  /** The focus has found its way: the next one may come back at once. */
+  /** When the focus has left the list, Tab can reach the list again. */
   function onBlur({ currentTarget }: FocusEvent<HTMLElement>) {
     currentTarget.tabIndex = 0;
   }
@@ -30,7 +30,7 @@ export function RowList({ children }: { children: ReactNode }) {
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     const { key, currentTarget: list } = event;
     if (key === 'Tab' && event.shiftKey) {
-      // The way back leads past the list itself, which would give the focus to a row again.
+      // Shift+Tab has to skip the list itself, which would give the focus back to a row.
       list.tabIndex = -1;
       return;
     }
@@ -43,15 +43,15 @@ export function RowList({ children }: { children: ReactNode }) {
   }
 
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: whoever comes here by keyboard is led on to a row
-    // biome-ignore lint/a11y/noStaticElementInteractions: the rows are what one presses
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the list passes the keyboard focus on to a row
+    // biome-ignore lint/a11y/noStaticElementInteractions: only the rows inside can be pressed
     <div tabIndex={0} onFocus={onFocus} onBlur={onBlur} onKeyDown={onKeyDown}>
       <RowListContext value={true}>{children}</RowListContext>
     </div>
   );
 }
 
-/** While somebody goes through a list by keyboard, the focus is theirs. */
+/** Whether the user is moving through a list by keyboard. Then nothing else may take the focus. */
 export function isChoosingRow(): boolean {
   const row = document.activeElement;
   return Boolean(

@@ -8,11 +8,11 @@ export type SearchFieldProps = Pick<
   TextFieldProps,
   'value' | 'onChange' | 'autoFocus' | 'onClick' | 'onKeyDown' | 'className'
 > & {
-  /** Also the placeholder. */
+  /** The name of the field, which is also its placeholder. */
   label: string;
 };
 
-/** Escape empties it first, and only then leaves the layer around it. */
+/** A search field. Escape first empties it, and only the next Escape closes the layer around it. */
 export function SearchField({ label, value, onChange, onKeyDown, ...rest }: SearchFieldProps) {
   const t = useT();
   const input = useRef<HTMLInputElement>(null);

@@ -3,7 +3,7 @@ import styles from './Section.module.css';
 
 export type SectionProps = { title?: ReactNode; hint?: ReactNode; children: ReactNode };
 
-/** A card around rows that belong together, with its heading above and an explanation below. */
+/** A card with rows that belong together, a heading above it and an explanation below. */
 export const Section = ({ title, hint, children }: SectionProps) => (
   <section className={styles.section}>
     {title && <h2 className={styles.title}>{title}</h2>}

@@ -2,7 +2,7 @@ import { type KeyboardEvent, type ReactNode, useRef } from 'react';
 import styles from './SegmentedControl.module.css';
 
 export type SegmentedControlProps<T extends string> = {
-  /** Those with a hint stand one below the other. */
+  /** If any option has a hint, the options stand one below the other. */
   options: readonly { value: T; label: ReactNode; hint?: ReactNode }[];
   value: T;
   onChange(value: T): void;
@@ -10,7 +10,7 @@ export type SegmentedControlProps<T extends string> = {
   label: string;
 };
 
-/** One of a few short choices. The arrow keys move between them. */
+/** Buttons to choose one of a few short options. The arrow keys move between them. */
 export function SegmentedControl<T extends string>({ options, value, onChange, label }: SegmentedControlProps<T>) {
   const group = useRef<HTMLDivElement>(null);
 

@@ -8,17 +8,17 @@ export type SettingsRowProps = {
   icon?: ReactNode;
   title: ReactNode;
   text?: ReactNode;
-  /** The present choice, at the right. */
+  /** The current value of the setting, at the right. */
   value?: ReactNode;
-  /** Opens something, and the row then ends in a chevron; or does something, with `chevron` false. */
+  /** Called when the row is pressed. Set `chevron` to false if this does something at once instead of opening something. */
   onPress?(): void;
   chevron?: boolean;
-  /** What a press opens stands under the row: whether it is there. */
+  /** Whether the content below the row is open, for a row that opens and closes it. */
   expanded?: boolean;
-  /** The whole row is a switch. */
+  /** Turns the whole row into a switch. */
   toggle?: { checked: boolean; onChange(checked: boolean): void; disabled?: boolean };
   danger?: boolean;
-  /** A body under the row: a chooser, a field, an explanation. */
+  /** Content below the row, such as a choice, a field or an explanation. */
   children?: ReactNode;
 };
 

@@ -6,12 +6,12 @@ import styles from './SettingsSection.module.css';
 
 export type SettingsSectionProps = Pick<SettingsRowProps, 'icon' | 'title' | 'value'> & {
   id: NonNullable<AppState['settingsSection']>;
-  /** What it is about, above the rest. */
+  /** An explanation above the other content. */
   intro?: ReactNode;
   children?: ReactNode;
 };
 
-/** A row of the Me tab that opens a body under it, and closes the one that was open. */
+/** A row of the Me tab that opens its content below it, and closes the row that was open. */
 export function SettingsSection({ id, intro, children, ...row }: SettingsSectionProps) {
   const store = useStore();
   const isOpen = useApp((state) => state.settingsSection === id);
@@ -19,7 +19,8 @@ export function SettingsSection({ id, intro, children, ...row }: SettingsSection
 
   const wasPressed = useRef(false);
 
-  // What closes above takes the row with it, perhaps out of sight. Where a button elsewhere leads here, the body may still grow.
+  // The section that closes may be above this one and move it out of view, so scroll to this one. If a button elsewhere opened it, show it
+  // at the top, because its content may still grow.
   useEffect(() => {
     const section = body.current?.parentElement?.parentElement;
     if (isOpen) section?.scrollIntoView({ block: wasPressed.current ? 'nearest' : 'start' });

@@ -3,13 +3,13 @@ import styles from './SheetTitle.module.css';
 
 export type SheetTitleProps = {
   icon?: ReactNode;
-  /** The icon says that all is well. */
+  /** Draws the icon in green, because all is well. */
   isGood?: boolean;
-  /** The title, and perhaps a `Tag` behind it. */
+  /** The title, and optionally a `Tag` after it. */
   children: ReactNode;
 };
 
-/** Titles a sheet or dialog in more than a few words: it breaks where a plain one is cut off. */
+/** A long title for a sheet or dialog. It wraps, while a plain title is cut off. */
 export const SheetTitle = ({ icon, isGood, children }: SheetTitleProps) => (
   <span className={styles.title} data-good={isGood || undefined}>
     {icon}

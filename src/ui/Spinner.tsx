@@ -1,7 +1,9 @@
 import { classes } from './classes';
 import styles from './Spinner.module.css';
 
-/** With a `label` it speaks for itself; without one the text beside it says what is going on. */
+/**
+ * Shows that something is in progress. Screen readers read the `label`; without one, a text beside the spinner has to say what is going on.
+ */
 export function Spinner({ size = 24, label, className }: { size?: number; label?: string; className?: string }) {
   return (
     <span

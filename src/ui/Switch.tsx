@@ -2,7 +2,7 @@ import styles from './Switch.module.css';
 
 export type SwitchProps = { checked: boolean; onChange(checked: boolean): void; label: string; disabled?: boolean };
 
-/** On its own. In a list of settings, `SettingsRow` with `toggle` makes the whole row the switch. */
+/** A switch on its own. In a list of settings, use `SettingsRow` with `toggle`, which turns the whole row into a switch. */
 export const Switch = ({ checked, onChange, label, disabled }: SwitchProps) => (
   <button
     type="button"

@@ -3,10 +3,10 @@ import { CountBadge } from './CountBadge';
 import styles from './TabBar.module.css';
 
 export type TabBarProps<T extends string> = {
-  /** `countLabel` says what is counted, for screen readers. */
+  /** `countLabel` tells screen readers what is counted. */
   tabs: readonly { id: T; label: string; icon: ReactNode; count?: number; countLabel?: string }[];
   active: T;
-  /** Called for the active tab, too: it then scrolls up or goes back to its first screen. */
+  /** Also called for the active tab, which then scrolls up or returns to its first screen. */
   onSelect(id: T): void;
 };
 

@@ -8,11 +8,11 @@ export type TextAreaProps = FieldProps &
     value: string;
     onChange(value: string): void;
     minRows?: number;
-    /** Beyond these it scrolls. */
+    /** If the text has more rows than this, the field scrolls. */
     maxRows?: number;
   };
 
-/** Grows with its text. */
+/** A text field that grows with its text. */
 export function TextArea({
   label,
   hideLabel,
@@ -29,7 +29,7 @@ export function TextArea({
   return (
     <Field {...{ label, hideLabel, beside, hint, error, className }}>
       {(input, boxClassName) => (
-        // An unseen copy of the text in the same grid cell gives the height, so no key press has to measure.
+        // An invisible copy of the text in the same grid cell sets the height, so that it need not be measured after each key press.
         <div
           className={classes(boxClassName, styles.grow)}
           data-copy={`${value || rest.placeholder || ''} `}

@@ -7,11 +7,11 @@ export type TextFieldProps = FieldProps &
   Omit<ComponentProps<'input'>, keyof FieldProps | 'value' | 'onChange' | 'children'> & {
     value: string;
     onChange(value: string): void;
-    /** What was typed has been checked and is good. */
+    /** Whether the typed text was checked and is correct. */
     valid?: boolean;
-    /** Codes and DIDs are easier to read like this. */
+    /** Uses a monospaced font, for codes and DIDs. */
     mono?: boolean;
-    /** Inside the box, before and after the text. */
+    /** Content inside the box, before and after the text. */
     before?: ReactNode;
     after?: ReactNode;
   };

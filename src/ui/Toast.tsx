@@ -1,13 +1,13 @@
 import styles from './Toast.module.css';
 
 export type ToastProps = {
-  /** Nothing shows without a text. */
+  /** The toast is hidden while there is no text. */
   text: string | null;
-  /** A tap anywhere on the toast does it, too. */
+  /** A button in the toast. A tap anywhere on the toast does the same. */
   action?: { label: string; onPress(): void };
 };
 
-/** A word at the top of the frame, above everything but the privacy shield. */
+/** A short notice at the top of the app, above everything but the privacy shield. */
 export function Toast({ text, action }: ToastProps) {
   if (!text) return null;
   return (

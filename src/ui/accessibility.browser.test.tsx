@@ -4,7 +4,7 @@ import { page } from 'vitest/browser';
 import { Gallery } from '../../dev/Gallery';
 import { accessibilityFaults } from './testing/accessibilityFaults';
 
-test('every component passes the rules of WCAG in both themes, and so does an open sheet', async () => {
+test('all components meet the accessibility rules of WCAG in both themes, and so does an open sheet', async () => {
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   root.render(<Gallery />);
   for (const theme of ['Dark', 'Light']) {

@@ -1,8 +1,8 @@
 import type { LayerStack } from './layers';
 
 /**
- * Chromium on Android hands Back to the page while a CloseWatcher waits for it; otherwise Back would leave the page
- * with a sheet still open. Elsewhere the same object would answer Escape a second time.
+ * On Android, the browser's Back button would leave the page even while a sheet is open. But Chromium lets a page handle Back while a
+ * CloseWatcher exists, so there is one while something is open. On other systems it would handle Escape a second time, so there is none.
  */
 export function waitForBack(
   layers: LayerStack,
@@ -20,7 +20,7 @@ export function waitForBack(
       return;
     }
     watcher = new Watcher();
-    // One watcher answers once. What is still open gets the next.
+    // A CloseWatcher fires only once, so make a new one if something is still open.
     watcher.onclose = () => {
       watcher = null;
       layers.closeTop();

@@ -5,9 +5,9 @@ import { clickAt, onScreen } from './testing/doubleClick';
 
 let done: string[];
 let stop: () => void;
-/** In it buttons of 40 px lie side by side, the first one around the finger. */
+/** A row of buttons that are 40 px wide. The finger is on the first one. */
 let place: HTMLElement;
-const FINGER = { x: 120, y: 120 };
+const TAP_POINT = { x: 120, y: 120 };
 
 beforeEach(() => {
   stop = followPresses();
@@ -20,7 +20,7 @@ afterEach(() => {
   document.body.replaceChildren();
 });
 
-/** Some act as soon as they are touched, so a press that does nothing must not even begin. */
+/** A button that records its events. It also records `pointerdown`, because some buttons act on that. */
 function button(name: string, act?: (button: HTMLElement) => void): HTMLButtonElement {
   const button = document.createElement('button');
   button.textContent = name;
@@ -42,7 +42,7 @@ type Second = {
   right?: number;
   trembles?: boolean;
   isByItself?: boolean;
-  /** The hand lies still, and the system takes that for two single clicks. */
+  /** The mouse does not move, but the system reports two single clicks. */
   isStill?: boolean;
   typed?: string;
   hasMenu?: boolean;
@@ -50,18 +50,18 @@ type Second = {
 
 async function clickTwice({ afterMs = 200, right = 0, trembles, isByItself, isStill, typed, hasMenu }: Second = {}) {
   const now = Date.now() / 1_000;
-  await clickAt(FINGER, 1, now);
+  await clickAt(TAP_POINT, 1, now);
   if (typed) await userEvent.keyboard(typed);
   if (hasMenu)
     for (const type of ['mousePressed', 'mouseReleased'] as const)
-      await cdp().send('Input.dispatchMouseEvent', { type, ...onScreen(FINGER), button: 'right', clickCount: 1 });
-  const way = trembles ? [FINGER.x + 4, FINGER.x - 4, FINGER.x + right] : [FINGER.x + right];
+      await cdp().send('Input.dispatchMouseEvent', { type, ...onScreen(TAP_POINT), button: 'right', clickCount: 1 });
+  const way = trembles ? [TAP_POINT.x + 4, TAP_POINT.x - 4, TAP_POINT.x + right] : [TAP_POINT.x + right];
   for (const x of isStill ? [] : way) {
-    await cdp().send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...onScreen({ ...FINGER, x }) });
+    await cdp().send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...onScreen({ ...TAP_POINT, x }) });
     await new Promise(requestAnimationFrame);
   }
   const clickCount = trembles || isByItself || isStill ? 1 : 2;
-  await clickAt({ ...FINGER, x: FINGER.x + right }, clickCount, now + 0.02 + afterMs / 1_000);
+  await clickAt({ ...TAP_POINT, x: TAP_POINT.x + right }, clickCount, now + 0.02 + afterMs / 1_000);
 }
 
 const turnInto = (name: string) => (button: HTMLElement) => button.replaceChildren(name);
@@ -98,23 +98,23 @@ const cases: [what: string, buttons: () => HTMLElement[], second: Second, expect
   ['what a screen reader clicks at the same place', () => [button('a', giveWayTo('b'))], { isByItself: true }, 'ab'],
   ['what a screen reader clicks', () => [button('a', giveWayTo('b'))], { right: 3, isByItself: true }, 'ab'],
 ];
-test.each(cases)('the second half of a double click meets %s', async (_what, buttons, second, expected) => {
+test.each(cases)('a double click never presses an unexpected button: %s', async (_what, buttons, second, expected) => {
   place.append(...buttons());
   await clickTwice(second);
   expect(clicked()).toBe(expected);
   expect(done.filter((one) => one.startsWith('touch')).length).toBe(expected.length);
-  // Nobody clicks twice on two things.
+  // Two clicks on different buttons are not a double click.
   if (expected !== 'aa') expect(done.join()).not.toContain('twice');
 });
 
 test.each([
   ['one tap after the other', false],
   ['while the page is busy, so that both come before the first click', true],
-])('a finger that taps twice, %s', async (_when, isBusy) => {
+])('a double tap does not press a button that has just appeared there: %s', async (_when, isBusy) => {
   const tapTwice = async () => {
     const now = Date.now() / 1_000;
     const events = (['touchStart', 'touchEnd', 'touchStart', 'touchEnd'] as const).map((type, at) => () => {
-      const touchPoints = type === 'touchEnd' ? [] : [onScreen(FINGER)];
+      const touchPoints = type === 'touchEnd' ? [] : [onScreen(TAP_POINT)];
       return cdp().send('Input.dispatchTouchEvent', { type, touchPoints, timestamp: now + at * 0.05 });
     });
     if (isBusy) await Promise.all(events.map((send) => send()));
@@ -123,7 +123,7 @@ test.each([
   place.append(button('a', giveWayTo('b')));
   await tapTwice();
   await expect.poll(clicked).toBe('a');
-  // The next taps are no third and fourth in a row.
+  // After a key, the next taps do not continue the former double tap.
   await userEvent.keyboard('x');
   expect(clicked()).toBe('a');
   done = [];
@@ -132,7 +132,7 @@ test.each([
   await expect.poll(clicked).toBe('cc');
 });
 
-/** As long as it is held, a key comes again and again. */
+/** Holds a key down. The browser then repeats its `keydown` event. */
 async function hold(key: string, code: string, text: string) {
   const event = { key, code, text, windowsVirtualKeyCode: text.charCodeAt(0) };
   for (const autoRepeat of [false, true, true])
@@ -142,7 +142,7 @@ async function hold(key: string, code: string, text: string) {
 const holdEnter = () => hold('Enter', 'Enter', '\r');
 const holdSpace = () => hold(' ', 'Space', ' ');
 
-test('a key that is held presses once, and goes on writing', async () => {
+test('a key that is held down presses a button only once, but continues to write in a text field', async () => {
   const first = button('a', () => second.focus());
   const second = button('b');
   place.append(first, second);

@@ -1,27 +1,27 @@
-/** A double click takes no longer. */
-const DOUBLE_MS = 500;
-/** How far from the first half the second one may land. */
-const FINGERTIP_PX = 32;
-/** No control is smaller than a step. */
-const AROUND_PX = [-FINGERTIP_PX, -16, 0, 16, FINGERTIP_PX];
+/** The longest time between the two halves of a double click. */
+const DOUBLE_CLICK_MS = 500;
+/** How far apart the two halves of a double click can be. */
+const DOUBLE_CLICK_RADIUS_PX = 32;
+/** Distances at which the surroundings of a press are examined. No control is smaller than the steps between them. */
+const PROBE_OFFSETS_PX = [-DOUBLE_CLICK_RADIUS_PX, -16, 0, 16, DOUBLE_CLICK_RADIUS_PX];
 
-/** What a press is for. Anywhere else it is for the very element that it hits, such as the ground behind a dialog. */
-const CONTROL = 'a, button, input, textarea, select, summary, label, [tabindex]';
+/** Elements that react to a press. A press beside them belongs to the element that it hits, such as the background of a dialog. */
+const CONTROL_SELECTOR = 'a, button, input, textarea, select, summary, label, [tabindex]';
 
 type Place = { readonly name: string; readonly box: DOMRect };
 type Press = {
   readonly control: Element;
   readonly event: PointerEvent;
-  /** What lay within its reach before it did anything. */
+  /** The controls near the press, as they were before the press had any effect. */
   readonly around: ReadonlyMap<Element, Place>;
   click?: Event;
 };
 
-const controlOf = (element: Element) => element.closest(CONTROL) ?? element;
+const controlOf = (element: Element) => element.closest(CONTROL_SELECTOR) ?? element;
 
 /**
- * Only a button is another one by another name, or where it would close what it has opened. A row of text is the same one with other
- * words in it, and so is a button whose title says what it does while its label counts.
+ * Identifies what a button does. If its name changes, or it has opened something, it counts as another button. A title takes precedence,
+ * because a label may contain a number that changes. Other elements always stay the same, even if their text changes.
  */
 function nameOf(control: Element): string {
   if (!control.matches('a, button')) return '';
@@ -31,8 +31,8 @@ function nameOf(control: Element): string {
 
 function lookAround({ clientX, clientY }: PointerEvent): Press['around'] {
   const around = new Map<Element, Place>();
-  for (const x of AROUND_PX)
-    for (const y of AROUND_PX) {
+  for (const x of PROBE_OFFSETS_PX)
+    for (const y of PROBE_OFFSETS_PX) {
       const hit = document.elementFromPoint(clientX + x, clientY + y);
       const control = hit && controlOf(hit);
       if (control && !around.has(control))
@@ -47,32 +47,32 @@ const contains = ({ left, right, top, bottom }: DOMRect, { clientX: x, clientY: 
 type Point = Pick<MouseEvent, 'clientX' | 'clientY'>;
 const distance = (a: Point, b: Point) => Math.hypot(a.clientX - b.clientX, a.clientY - b.clientY);
 
-/** A click that was prevented has only ended a hold, which did its work before. */
-const acted = ({ click, event }: Press) => (click && !click.defaultPrevented ? click : event);
+/** The event by which a press took effect. A click that was prevented only ended a long press, which took effect earlier. */
+const effectiveEvent = ({ click, event }: Press) => (click && !click.defaultPrevented ? click : event);
 
-const isSoon = (next: Event, former: Event) => next.timeStamp - former.timeStamp < DOUBLE_MS;
+const isSoon = (next: Event, former: Event) => next.timeStamp - former.timeStamp < DOUBLE_CLICK_MS;
 
-/** Whether somebody who presses here means something that the first press could have meant, too. */
+/** Whether the second press counts, because the user could have meant the control that it reaches when they began a double click. */
 function isMeant({ control, around, event: first }: Press, second: MouseEvent, reached: Element): boolean {
-  if (distance(first, second) > FINGERTIP_PX) return true;
+  if (distance(first, second) > DOUBLE_CLICK_RADIUS_PX) return true;
   const before = around.get(reached);
   return before?.name === nameOf(reached) && (reached === control || contains(before.box, second));
 }
 
-const REST_OF_PRESS = ['pointerup', 'mousedown', 'mouseup', 'touchstart', 'touchend', 'click', 'dblclick'] as const;
-const PRESSING_KEYS = /^(Enter| |Escape)$/;
+const PRESS_EVENTS = ['pointerup', 'mousedown', 'mouseup', 'touchstart', 'touchend', 'click', 'dblclick'] as const;
+const KEYS_THAT_PRESS_BUTTONS = /^(Enter| |Escape)$/;
 
 /**
- * The second half of a double click belongs to what the first one hit: where something else lies by then, or the same button means
- * something else, it does nothing. All other presses count at once. Nor does a key press again while it is held.
+ * Ignores the second half of a double click if it would hit something else than the first half: a control that has just appeared there, or
+ * a button that does something else by now. All other presses count at once. A key that is held down presses a button only once.
  */
 export function followPresses(): () => void {
-  /** Those that counted. */
+  /** Recent presses that were not ignored. */
   let recent: Press[] = [];
-  /** The last press, if it does nothing, and what is still to come of it. */
-  let unmeant: PointerEvent | undefined;
-  const toCome = new Set<string>();
-  /** Of the mouse, since it pressed last. */
+  /** The last press, if it is ignored. `ignoredEvents` has the types of its events that are still to come. */
+  let ignored: PointerEvent | undefined;
+  const ignoredEvents = new Set<string>();
+  /** How often the mouse has moved since it was last pressed. */
   let moves = 0;
   let lastPlace = { clientX: 0, clientY: 0 };
   let hasJumped = false;
@@ -82,58 +82,58 @@ export function followPresses(): () => void {
   const take = (event: PointerEvent, control: Element) =>
     void recent.push({ control, event, around: lookAround(event) });
 
-  /** Whoever types in between, or presses the other button, clicks twice on purpose. */
-  function beginAnew() {
+  /** After a key or another mouse button was pressed, the next click is not the second half of a double click. */
+  function endDoubleClick() {
     recent = [];
-    toCome.clear();
+    ignoredEvents.clear();
   }
 
   function begin(event: PointerEvent) {
-    // Those of scripts, and of a second finger, are no part of a double click.
+    // Presses by scripts or by a second finger are not part of a double click.
     if (!event.isTrusted || !event.isPrimary) return;
-    if (event.button !== 0) return beginAnew();
-    toCome.clear();
-    unmeant = undefined;
+    if (event.button !== 0) return endDoubleClick();
+    ignoredEvents.clear();
+    ignored = undefined;
     hasJumped = event.pointerType === 'mouse' && (moves === 1 || (!moves && distance(event, lastPlace) > 0));
     moves = 0;
     lastPlace = event;
     const before = control;
     const reached = controlOf(event.target as Element);
     control = reached;
-    // However slowly somebody clicks.
-    if (reached !== before) toCome.add('dblclick');
-    recent = recent.filter((press) => isSoon(event, acted(press)));
+    // Clicks on two different controls are never a double click, even if the system allows long pauses between its halves.
+    if (reached !== before) ignoredEvents.add('dblclick');
+    recent = recent.filter((press) => isSoon(event, effectiveEvent(press)));
     if (recent.every((press) => isMeant(press, event, reached))) return take(event, reached);
-    unmeant = event;
-    for (const type of REST_OF_PRESS) toCome.add(type);
+    ignored = event;
+    for (const type of PRESS_EVENTS) ignoredEvents.add(type);
     event.stopImmediatePropagation();
   }
 
   function beginMouse(event: MouseEvent) {
     const last = recent.at(-1);
     if (!last) return;
-    // The system counts the clicks of a mouse, and begins anew where a hand trembles, or was slow. A mouse that came there in one step
-    // was moved by no hand: screen readers and voices jump to what is named.
-    if (unmeant && hasJumped && event.detail === 1) {
-      toCome.clear();
-      take(unmeant, control!);
-      event.target!.dispatchEvent(new PointerEvent(unmeant.type, unmeant));
+    // The system reports a first click (`detail` 1) also if the hand trembled or was slow. But if the mouse reached this place in a single
+    // step, a screen reader or voice control moved it there, and the press counts.
+    if (ignored && hasJumped && event.detail === 1) {
+      ignoredEvents.clear();
+      take(ignored, control!);
+      event.target!.dispatchEvent(new PointerEvent(ignored.type, ignored));
     }
-    // The click of a finger comes late, and after the next touch where the page is busy.
+    // The mouse events of a finger come late, and on a busy page even after the next touch.
     else if (isSoon(event, last.event) && !isMeant(last, event, controlOf(event.target as Element)))
-      for (const type of ['mousedown', 'mouseup', 'click', 'dblclick']) toCome.add(type);
+      for (const type of ['mousedown', 'mouseup', 'click', 'dblclick']) ignoredEvents.add(type);
   }
 
-  function goOn(event: Event) {
-    // A key or a screen reader clicks without a pointer, and counts no clicks.
+  function continuePress(event: Event) {
+    // Clicks by a key or a screen reader have the `detail` 0, and always count.
     if (!event.isTrusted || (event.type === 'click' && !(event as MouseEvent).detail)) return;
     if (event.type === 'mousedown') beginMouse(event as MouseEvent);
-    if (toCome.delete(event.type)) {
+    if (ignoredEvents.delete(event.type)) {
       event.stopImmediatePropagation();
-      // A finger may still begin to scroll.
+      // Do not prevent `touchstart`, because the finger may still begin to scroll.
       if (event.type !== 'touchstart' && event.cancelable) event.preventDefault();
-      // Nothing follows.
-      if (event.type === 'touchend') toCome.clear();
+      // After a prevented `touchend`, the browser sends no further events.
+      if (event.type === 'touchend') ignoredEvents.clear();
     } else if (event.type === 'click' && recent.length) recent.at(-1)!.click = event;
   }
 
@@ -141,33 +141,34 @@ export function followPresses(): () => void {
     moves += event.getCoalescedEvents?.().length || 1;
   }
 
-  /** A finger that scrolls presses nothing. */
-  function forget({ isPrimary }: PointerEvent) {
+  /** The browser cancels a press when the finger begins to scroll, so it does not count as a press. */
+  function cancelPress({ isPrimary }: PointerEvent) {
     if (!isPrimary) return;
-    if (!unmeant) recent.pop();
-    toCome.clear();
+    if (!ignored) recent.pop();
+    ignoredEvents.clear();
   }
 
   function pressKey(event: KeyboardEvent) {
     if (!event.repeat) {
-      beginAnew();
+      endDoubleClick();
       heldKey = event;
       return;
     }
-    if (!PRESSING_KEYS.test(event.key) || event.isComposing) return;
+    if (!KEYS_THAT_PRESS_BUTTONS.test(event.key) || event.isComposing) return;
     event.stopImmediatePropagation();
-    // It may go on writing or scrolling where it has begun to.
+    // A held key may continue to write or scroll in the element where it was pressed.
     const goesOn = event.target === heldKey?.target && !heldKey?.defaultPrevented;
     if (!goesOn || (event.key === 'Enter' && !(event.target instanceof HTMLTextAreaElement))) event.preventDefault();
   }
 
-  // Before everybody else.
+  // Handle these events before all other listeners.
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   addEventListener('pointerdown', begin, options);
   addEventListener('pointermove', move, options);
-  addEventListener('pointercancel', forget, options);
-  for (const type of REST_OF_PRESS) addEventListener(type, goOn, { ...options, passive: type === 'touchstart' });
+  addEventListener('pointercancel', cancelPress, options);
+  for (const type of PRESS_EVENTS)
+    addEventListener(type, continuePress, { ...options, passive: type === 'touchstart' });
   addEventListener('keydown', pressKey, options);
   return () => listening.abort();
 }

@@ -3,7 +3,7 @@ import { followViewport } from './followViewport';
 
 const IPHONE = 'Mozilla/5.0 (iPhone; CPU iPhone OS 18_5 like Mac OS X)';
 
-/** A page 400 px wide on a screen of 400 × 800, with what the styles were told of it. */
+/** A fake page that is 400 px wide, on a screen of 400 × 800 px. `told` contains the style properties that were set. */
 function openPage(windowHeight: number, navigator: object = {}) {
   const seen = Object.assign(new EventTarget(), { height: windowHeight, offsetTop: 0, scale: 1 });
   const told = new Map<string, string>();
@@ -29,7 +29,7 @@ const px = (told: Map<string, string>, ...names: string[]) => names.map((name) =
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('the frame fills what a keyboard leaves of the page, and the whole page otherwise', () => {
+test('the app fills the part of the page that the keyboard leaves free, and otherwise the whole page', () => {
   const { seen, told, stop } = openPage(800);
   const after = (change: Partial<typeof seen>) => {
     Object.assign(seen, change).dispatchEvent(new Event('resize'));
@@ -44,13 +44,13 @@ test('the frame fills what a keyboard leaves of the page, and the whole page oth
   expect(told.size).toBe(0);
 });
 
-test('on an iPhone’s home screen the page reaches under the status bar, and the composer stands on the keyboard', () => {
+test('opened from an iPhone’s home screen, the app reaches under the status bar and down to the keyboard', () => {
   const { page, seen, told } = openPage(753, { userAgent: IPHONE, standalone: true });
   const heights = () => px(told, 'app-height', 'ios-standalone-top', 'seen-bottom');
   expect(heights()).toEqual(['800px', '47px', undefined]);
 
   page.document.activeElement = { tagName: 'TEXTAREA' };
-  // Some versions shrink the window, too.
+  // Some versions of iOS also shrink the window.
   for (const innerHeight of [753, 420]) {
     page.innerHeight = innerHeight;
     Object.assign(seen, { height: 420 }).dispatchEvent(new Event('resize'));
@@ -65,7 +65,7 @@ test('on an iPhone’s home screen the page reaches under the status bar, and th
   expect([...heights(), page.scrollY]).toEqual(['800px', '47px', undefined, 0]);
 });
 
-test('in a tab and on other devices the page is as high as its window', () => {
+test('in a browser tab, and on devices other than iPhones and iPads, the page is as high as its window', () => {
   for (const navigator of [{ userAgent: IPHONE }, { standalone: true }, { platform: 'MacIntel', standalone: true }])
     expect(openPage(753, navigator).told.size).toBe(0);
 });

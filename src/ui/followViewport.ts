@@ -1,13 +1,13 @@
-/** How much of the page there is to draw on, told to the styles. The frame fills just that. */
+/** Tells the styles how much of the page is visible, so that the app fills exactly that part. */
 import { isNativeShell } from '../device/nativeBridge';
 
-/** Below this it is the browser's own bars that come and go. */
-const LEAST_KEYBOARD_PX = 100;
-/** As high as the status bars of iPhones are. */
+/** If less than this is covered, it is not by a keyboard, but by the browser's own bars. */
+const MIN_KEYBOARD_HEIGHT_PX = 100;
+/** Whether a height can be that of an iPhone's status bar. */
 const isStatusBar = (px: number) => px >= 20 && px <= 140;
 
-const ORIENTATION_SETTLES_MS = 120;
-const KEYBOARD_LEAVES_MS = 150;
+const ORIENTATION_CHANGE_DELAY_MS = 120;
+const KEYBOARD_CLOSE_DELAY_MS = 150;
 
 type Page = Pick<
   Window,
@@ -25,7 +25,7 @@ type Page = Pick<
   | 'removeEventListener'
 >;
 
-/** Opened from the home screen of an iPhone or iPad. Newer iPads call themselves Macs, which have no touch screen. */
+/** Whether the app was opened from the home screen of an iPhone or iPad. New iPads call themselves Macs, but Macs have no touch screen. */
 function isOnIosHomeScreen(page: Page): boolean {
   const { userAgent, platform, maxTouchPoints, standalone } = page.navigator as Navigator & { standalone?: boolean };
   const isIos = /iphone|ipad|ipod/i.test(userAgent) || (platform === 'MacIntel' && maxTouchPoints > 1);
@@ -33,15 +33,16 @@ function isOnIosHomeScreen(page: Page): boolean {
 }
 
 /**
- * iPhones lay the keyboard over the page and push the page up, so that its top is lost. And a page on their home screen reaches
- * under the status bar, but its window says that it ends higher by as much. Where pages shrink by themselves, nothing is set.
+ * On iPhones, the keyboard covers the page and pushes its top out of view. And an app that was opened from the home screen reaches under
+ * the status bar, but its window reports a height without that bar. This corrects both. On devices where the page shrinks by itself,
+ * nothing is set.
  */
 export function followViewport(page: Page = window): () => void {
   const root = page.document.documentElement;
   const { style } = root;
   const seen = page.visualViewport;
   const isOnHomeScreen = !isNativeShell() && isOnIosHomeScreen(page);
-  /** Kept while a keyboard hides how high it is. */
+  /** The height of the status bar. It cannot be measured while the keyboard is open, so the last value is kept. */
   let statusBar = 0;
   /** The height that the styles give the page when the window reports a wrong one. */
   let pageHeight: number | null = null;
@@ -67,8 +68,8 @@ export function followViewport(page: Page = window): () => void {
     const isMagnified = seen.scale > 1.01;
     root.toggleAttribute('data-magnified', isMagnified);
     const covered = (pageHeight ?? page.innerHeight) - seen.height;
-    // A magnified page is covered, too, but by nothing.
-    const isCovered = covered >= LEAST_KEYBOARD_PX && !isMagnified;
+    // When the user has zoomed in, less of the page is visible, too, but no keyboard covers it.
+    const isCovered = covered >= MIN_KEYBOARD_HEIGHT_PX && !isMagnified;
     set('--seen-top', isCovered ? seen.offsetTop : null);
     set('--seen-bottom', isCovered ? covered - seen.offsetTop : null);
   }
@@ -77,7 +78,7 @@ export function followViewport(page: Page = window): () => void {
     if (isOnHomeScreen) followStatusBar();
     followKeyboard();
   }
-  /** Browsers scroll even a page that has nothing to scroll, to show a field, and leave it there. */
+  /** To show a text field, browsers scroll even a page that has nothing to scroll, and never scroll it back. */
   function settle() {
     if (page.scrollX || page.scrollY) page.scrollTo(0, 0);
     follow();
@@ -89,8 +90,8 @@ export function followViewport(page: Page = window): () => void {
   };
   const events = {
     resize: settle,
-    orientationchange: settleAfter(ORIENTATION_SETTLES_MS),
-    focusout: settleAfter(KEYBOARD_LEAVES_MS),
+    orientationchange: settleAfter(ORIENTATION_CHANGE_DELAY_MS),
+    focusout: settleAfter(KEYBOARD_CLOSE_DELAY_MS),
   };
 
   if (isNativeShell()) {

@@ -1,4 +1,4 @@
-/** The shared components: every screen is built from these. They know nothing of chats. */
+/** The shared components, from which all screens are built. They know nothing of chats. */
 export { AboveLayers } from './AboveLayers';
 export { Avatar, type AvatarProps } from './Avatar';
 export { Banner, type BannerProps, type BannerTone } from './Banner';

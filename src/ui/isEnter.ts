@@ -1,5 +1,8 @@
 import type { KeyboardEvent } from 'react';
 
-/** Not the Enter that ends the composing of Chinese, which belongs to the keyboard. (Safari says so by code 229 only.) */
+/**
+ * Whether the user pressed Enter. While they compose Chinese text, Enter belongs to the input method, which Safari reports only by the key
+ * code 229.
+ */
 export const isEnter = ({ key, nativeEvent, keyCode }: KeyboardEvent): boolean =>
   key === 'Enter' && !nativeEvent.isComposing && keyCode !== 229;

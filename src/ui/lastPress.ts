@@ -1,7 +1,7 @@
-/** Where the user pressed last, so that a menu can open there: the button that was clicked, or the point of a long press or right click. */
+/** Where the user pressed last: the button that was clicked, or the point of a long press or right click. Menus open there. */
 let place: DOMRect | undefined;
 
-/** Returns the undo. */
+/** Begins to record where the user presses. Returns a function that stops this. */
 export function followLastPress(): () => void {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { waitForBack } from './backButton';
-import { createLayerStack, LAYERS } from './layers';
+import { createLayerStack, LAYER_Z_INDEX } from './layers';
 
-test('a layer never lies under one that was open before, and Back closes from the top', () => {
+test('a new layer always lies above the open ones, and Back closes the topmost layer first', () => {
   const layers = createLayerStack();
   const closed: string[] = [];
-  const open = (level: keyof typeof LAYERS, name: string) => {
+  const open = (level: keyof typeof LAYER_Z_INDEX, name: string) => {
     const layer = layers.open(level, () => {
       closed.push(name);
       layer.leave();
@@ -15,7 +15,7 @@ test('a layer never lies under one that was open before, and Back closes from th
   const call = open('fullScreen', 'call');
   const question = open('dialog', 'question');
   const sheet = open('sheet', 'sheet');
-  expect(call).toBe(LAYERS.fullScreen);
+  expect(call).toBe(LAYER_Z_INDEX.fullScreen);
   expect(question).toBeGreaterThan(call);
   expect(sheet).toBeGreaterThan(question);
 
@@ -26,10 +26,10 @@ test('a layer never lies under one that was open before, and Back closes from th
     false,
   ]);
   expect(closed).toEqual(['sheet', 'question', 'call']);
-  expect(open('dialog', 'later')).toBe(LAYERS.dialog);
+  expect(open('dialog', 'later')).toBe(LAYER_Z_INDEX.dialog);
 });
 
-test('what is open inside a layer closes before the layer, and a selection on a bare screen is no layer', () => {
+test('a selection of messages does not count as a layer, neither on a screen nor inside a layer', () => {
   const layers = createLayerStack();
   const selection = layers.listen(() => {});
   expect(layers.isCovering()).toBe(false);
@@ -39,7 +39,7 @@ test('what is open inside a layer closes before the layer, and a selection on a 
   expect([layers.isCovering(), layers.depth()]).toEqual([true, 1]);
 });
 
-test('under the lock nothing closes, and what opens meanwhile waits below it', () => {
+test('while the app is locked, Back closes nothing, and new layers open below the lock screen', () => {
   const layers = createLayerStack();
   const closed: string[] = [];
   layers.open('sheet', () => closed.push('sheet'));
@@ -52,7 +52,7 @@ test('under the lock nothing closes, and what opens meanwhile waits below it', (
   expect(closed).toEqual(['dialog']);
 });
 
-test('on Android one Back closes one thing, and with nothing open it leaves the page', () => {
+test('on Android, each Back closes one layer, and leaves the page if none is open', () => {
   const waiting = new Set<FakeWatcher>();
   class FakeWatcher {
     onclose: (() => void) | null = null;
@@ -63,7 +63,7 @@ test('on Android one Back closes one thing, and with nothing open it leaves the 
       waiting.delete(this);
     }
   }
-  /** As the browser does it: the newest watcher answers and is used up. */
+  /** Imitates the browser: Back fires the newest CloseWatcher, which is then used up. */
   const pressBack = () => {
     const watcher = [...waiting].at(-1);
     if (!watcher) return 'left the page';

@@ -1,16 +1,19 @@
 /**
- * What is open above the screens, from bottom to top. One stack decides what lies above what, and what Escape and
- * the phone's Back close: always the topmost thing, one at a time.
+ * The stack of everything that is open above the screens. It decides what covers what. Escape and the phone's Back close the topmost layer,
+ * one at a time.
  */
-export const LAYERS = { sheet: 110, dialog: 130, fullScreen: 300 } as const;
-export type LayerLevel = keyof typeof LAYERS;
+export const LAYER_Z_INDEX = { sheet: 110, dialog: 130, fullScreen: 300 } as const;
+export type LayerLevel = keyof typeof LAYER_Z_INDEX;
 
 export type OpenLayer = {
   readonly zIndex: number;
-  /** What was opened later has a higher one. */
+  /** A number that rises with every layer that is opened. */
   readonly turn: number;
-  /** Whether one lies above it that was hidden for a while: what opens marks whatever is there as hidden from screen readers. */
-  isUnderReturned(): boolean;
+  /**
+   * Whether a layer above this one was hidden for a while and is shown again. This one must then not be modal, because a modal layer hides
+   * all others from screen readers.
+   */
+  isBelowRestored(): boolean;
   leave(): void;
 };
 
@@ -25,11 +28,11 @@ export function createLayerStack() {
     covers: boolean;
     isLock: boolean;
     turn: number;
-    isBack: boolean;
+    isRestored: boolean;
   }[] = [];
   let lastTurn = 0;
-  /** Those that come back into sight together: each finds its place among them, whichever is first. */
-  const returning = new Set<object>();
+  /** Layers that are shown again at the same moment. They are sorted by when they were first opened. */
+  const restoring = new Set<object>();
   const listeners = new Set<() => void>();
   const changed = () => {
     for (const listener of [...listeners]) listener();
@@ -43,16 +46,16 @@ export function createLayerStack() {
     { isLock = false, isScreen = false, former }: Options = {},
   ): OpenLayer {
     const turn = former?.turn ?? ++lastTurn;
-    // The lock covers what opens while it is there, too.
+    // A layer that opens while the app is locked goes below the lock screen.
     const lockAt = entries.findIndex((entry) => entry.isLock);
     let at = lockAt < 0 ? entries.length : lockAt;
-    if (former) while (returning.has(entries[at - 1]!) && entries[at - 1]!.turn > turn) at--;
+    if (former) while (restoring.has(entries[at - 1]!) && entries[at - 1]!.turn > turn) at--;
     const below = entries[at - 1]?.zIndex ?? 0;
-    // Never under a layer that was open before. Level 0 draws nothing and only waits for Escape.
+    // A new layer never lies below one that is already open. Level 0 is for entries that draw nothing and only wait for Escape.
     const lowest = former?.zIndex ?? level;
     const zIndex = level && lowest <= below ? below + 1 : Math.max(lowest, below);
     const isLayer = level > 0;
-    const isWhole = level === LAYERS.fullScreen;
+    const isWhole = level === LAYER_Z_INDEX.fullScreen;
     const entry = {
       close,
       zIndex,
@@ -61,15 +64,15 @@ export function createLayerStack() {
       covers: isLayer || isLock || isScreen,
       isLock,
       turn,
-      isBack: Boolean(former),
+      isRestored: Boolean(former),
     };
     entries.splice(at, 0, entry);
-    if (former) returning.add(entry);
-    queueMicrotask(() => returning.delete(entry));
+    if (former) restoring.add(entry);
+    queueMicrotask(() => restoring.delete(entry));
     changed();
     return {
       ...{ zIndex, turn },
-      isUnderReturned: () => entries.slice(entries.indexOf(entry) + 1).some(({ isBack }) => isBack),
+      isBelowRestored: () => entries.slice(entries.indexOf(entry) + 1).some(({ isRestored }) => isRestored),
       leave() {
         const index = entries.indexOf(entry);
         if (index < 0) return;
@@ -80,30 +83,30 @@ export function createLayerStack() {
   }
 
   return {
-    /** `former` is the place that it had before it was hidden for a while. */
-    open: (level: LayerLevel, close: () => void, former?: OpenLayer) => enter(close, LAYERS[level], { former }),
+    /** Opens a layer. If it was hidden for a while and is shown again, `former` is its earlier place. */
+    open: (level: LayerLevel, close: () => void, former?: OpenLayer) => enter(close, LAYER_Z_INDEX[level], { former }),
     /**
-     * Something without a layer of its own that Escape leaves, such as a selection. `isScreen` when it has taken the place of
-     * the screen, as a search does.
+     * Registers something that Escape closes but that is not a layer, such as a selection. `isScreen` is for things that replace the whole
+     * screen, such as a search.
      */
     listen: (close: () => void, isScreen = false) => enter(close, 0, { isScreen }),
-    /** Escape and Back do nothing until it leaves. */
+    /** Registers the lock screen. Escape and Back do nothing while it is there. */
     lock: () => enter(() => {}, 0, { isLock: true }),
-    /** False when nothing was open. */
+    /** Closes the topmost layer. False if nothing was open. */
     closeTop(): boolean {
       const top = entries.at(-1);
       top?.close();
       return top !== undefined;
     },
-    /** Whether the topmost thing lies over the screen, by itself or as a part of a layer. */
+    /** Whether something covers the screen: a layer, the lock screen, or something that replaces the screen. */
     isCovering: () => entries.at(-1)?.covers || entries.some(({ isLayer }) => isLayer),
-    /** Whether nothing is to be seen of the screens. */
+    /** Whether a full-screen layer hides the screens completely. */
     hidesScreens: () => entries.some(({ isWhole }) => isWhole),
-    /** The topmost layer, to compare with itself later. */
+    /** The topmost layer. Compare it with a later result to find out whether another layer has opened. */
     top: (): unknown => entries.findLast(({ isLayer }) => isLayer),
-    /** How many things lie over the screen. */
+    /** How many things cover the screen, without the lock screen. */
     depth: () => entries.filter((entry) => entry.covers && !entry.isLock).length,
-    /** Whether there is anything for Back to close. */
+    /** Whether Back can close anything. */
     canClose: () => entries.length > 0 && !entries.at(-1)?.isLock,
     subscribe(listener: () => void) {
       listeners.add(listener);

@@ -23,7 +23,7 @@ class Boundary extends Component<{ children: ReactNode }> {
   override render = () => this.state.message || this.props.children;
 }
 
-test('a screen that was fetched ahead is there with the tap, and another one holds its place until it comes', async () => {
+test('a preloaded screen is drawn at once, and other screens show a placeholder until they are loaded', async () => {
   const Ahead = lazyScreen(async () => Chat);
   await Ahead.preload();
   flushSync(() => root.render(<Ahead name="Ada" />));
@@ -43,7 +43,7 @@ test('a screen that was fetched ahead is there with the tap, and another one hol
   await expect.poll(seen).toBe('Chat with Ben');
 });
 
-test('what is typed into a screen stays when the screen is fetched once more', async () => {
+test('text that the user typed into a screen is kept when the screen’s file is loaded again', async () => {
   const Form = lazyScreen(async () => () => <input />);
   await Form.preload();
   flushSync(() => root.render(<Form />));
@@ -53,7 +53,7 @@ test('what is typed into a screen stays when the screen is fetched once more', a
   expect(document.querySelector('input')!.value).toBe('half a word');
 });
 
-test('without a network a screen waits for its file; with one, what cannot be fetched is an error', async () => {
+test('without a network, a screen waits for its file; with a network, a file that cannot be loaded is an error', async () => {
   const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
   const load = vi.fn<() => Promise<typeof Chat>>().mockRejectedValue(new Error('not found'));
   const Far = lazyScreen(load, () => 'Coming');
@@ -65,7 +65,7 @@ test('without a network a screen waits for its file; with one, what cannot be fe
   await expect.poll(() => load.mock.calls.length).toBeGreaterThan(1);
   expect(seen()).toBe('Coming');
 
-  // The browser has not noticed yet that the line is dead.
+  // The connection is dead, but the browser still claims to be online.
   const fetching = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'));
   onLine.mockReturnValue(true);
   const before = load.mock.calls.length;
@@ -77,7 +77,7 @@ test('without a network a screen waits for its file; with one, what cannot be fe
   await expect.poll(seen).toBe('not found');
 });
 
-test('a file that did not arrive while the line broke is fetched once more', async () => {
+test('if the connection breaks while a screen’s file is loading, the file is loaded again', async () => {
   const load = vi.fn(async () => Chat).mockRejectedValueOnce(new Error('not found'));
   const Late = lazyScreen(load);
   root.render(

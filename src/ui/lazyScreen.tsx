@@ -1,35 +1,35 @@
 import { type ComponentType, useEffect, useState } from 'react';
 import { isPageThere } from '../foundation/bootReloadGuard';
-import { fetchLostStyles } from './lostStyles';
+import { reloadFailedStyles } from './failedStyles';
 
-const RETRY_MS = 1_000;
+const LOAD_RETRY_DELAY_MS = 1_000;
 
 /**
- * Where no network is, the screen waits for its file: a failure would take the whole app with it. One that came while the line was
- * breaking says nothing of the file, so only a second one counts.
+ * Loads a screen. Without a network it retries until there is one, because an error would break the whole app. With a network, only the
+ * second failure is an error, because the connection may have broken during the first attempt.
  */
-async function patiently(load: () => Promise<void>, isSecond = false): Promise<void> {
+async function loadWithRetries(load: () => Promise<void>, isSecond = false): Promise<void> {
   try {
     await load();
   } catch (error) {
     const isThere = await isPageThere();
     if (isThere && isSecond) throw error;
-    await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
-    return patiently(load, isThere);
+    await new Promise((resolve) => setTimeout(resolve, LOAD_RETRY_DELAY_MS));
+    return loadWithRetries(load, isThere);
   }
 }
 
 /**
- * A screen in a file of its own, fetched when it is first drawn, or earlier by `preload`. `Meanwhile` stands in its place until it
- * is there, and not a moment longer: React's own `lazy` would keep it there for 300 ms, even when the file came long ago.
+ * A screen in a file of its own, which is loaded when the screen is first drawn, or earlier by `preload`. Until then, `Placeholder` is
+ * shown. React's own `lazy` would show it for at least 300 ms, even if the file is already there.
  */
-export function lazyScreen<P extends object>(load: () => Promise<ComponentType<P>>, Meanwhile?: ComponentType) {
+export function lazyScreen<P extends object>(load: () => Promise<ComponentType<P>>, Placeholder?: ComponentType) {
   let Screen: ComponentType<P> | undefined;
 
   async function preload() {
     const loaded = await load();
-    await fetchLostStyles();
-    // Once: another component in its place would begin anew, and lose what was typed there.
+    await reloadFailedStyles();
+    // Keep the component that was loaded first. For another one, React would reset the screen, and the user would lose what they typed.
     Screen ??= loaded;
   }
 
@@ -41,9 +41,9 @@ export function lazyScreen<P extends object>(load: () => Promise<ComponentType<P
         drawAgain(() => {
           throw error;
         });
-      patiently(preload).then(() => drawAgain({}), fail);
+      loadWithRetries(preload).then(() => drawAgain({}), fail);
     }, []);
-    return Screen ? <Screen {...props} /> : Meanwhile && <Meanwhile />;
+    return Screen ? <Screen {...props} /> : Placeholder && <Placeholder />;
   }
 
   return Object.assign(LazyScreen, { preload });

@@ -38,14 +38,14 @@ const focused = () => document.activeElement?.textContent || document.activeElem
 
 function UnlockButton() {
   return (
-    // biome-ignore lint/a11y/noAutofocus: as the field for the PIN does
+    // biome-ignore lint/a11y/noAutofocus: the PIN field of the real lock screen does the same
     <button type="button" autoFocus>
       Unlock
     </button>
   );
 }
 
-/** A page with a button that opens something, and perhaps the lock. */
+/** A page with a button that opens `children`, and with the lock screen if `locked` is set. */
 function App({ children, locked }: { children(close: () => void): ReactNode; locked?: boolean }) {
   const [open, setOpen] = useState(false);
   return (
@@ -63,13 +63,13 @@ const sheet = (close: () => void) => (
   </BottomSheet>
 );
 
-test('a sheet takes the focus, keeps taps inside it, and gives the focus back however it closes', async () => {
+test('a sheet takes the focus, stays open when the user taps inside it, and returns the focus however it is closed', async () => {
   root.render(<App>{sheet}</App>);
   const dialog = page.getByRole('dialog', { name: 'Sheet' });
   const ways: [string, () => Promise<unknown>][] = [
     ['Escape', () => userEvent.keyboard('{Escape}')],
     ['its button', () => page.getByRole('button', { name: /关闭|Close/ }).click()],
-    // The corner of the window lies beside and above the sheet.
+    // The corner of the window is outside the sheet.
     ['a tap above it', () => userEvent.click(document.documentElement, { position: { x: 5, y: 5 } })],
   ];
   for (const [way, close] of ways) {
@@ -84,7 +84,7 @@ test('a sheet takes the focus, keeps taps inside it, and gives the focus back ho
   }
 });
 
-test('in a wide window a menu opens beside its button without covering it, and another sheet in the middle', async () => {
+test('in a wide window, a menu opens next to its button without covering it, and other sheets open in the middle', async () => {
   const menu = (close: () => void) => (
     <BottomSheet title="Sheet" menu onClose={close}>
       <div style={{ height: 300 }} />
@@ -126,7 +126,7 @@ test('in a wide window a menu opens beside its button without covering it, and a
   expect(Math.abs(box.top + box.bottom - height)).toBeLessThan(2);
 });
 
-test('a thumb pulls down a sheet of any height, and one that it has barely moved stays', async () => {
+test('a sheet of any height closes when the user pulls it down, but not when they barely move it', async () => {
   const tall = (close: () => void) => (
     <BottomSheet title="Sheet" tall onClose={close}>
       Inside
@@ -142,7 +142,7 @@ test('a thumb pulls down a sheet of any height, and one that it has barely moved
     const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', moved = 0) =>
       cdp().send('Input.dispatchTouchEvent', { type, touchPoints: type === 'touchEnd' ? [] : [{ x, y: y + moved }] });
     await touch('touchStart');
-    // Slowly: a quick one closes anyway.
+    // Move slowly, because a quick swipe closes the sheet at any distance.
     for (let moved = 0; moved <= px; moved += 4) {
       await touch('touchMove', moved);
       await new Promise(requestAnimationFrame);
@@ -156,7 +156,7 @@ test('a thumb pulls down a sheet of any height, and one that it has barely moved
   await expect.element(title).not.toBeInTheDocument();
 });
 
-test('after a sheet that was opened out of another one the focus is back where the first was opened', async () => {
+test('when a sheet that was opened from another sheet closes, the focus returns to the button that opened the first one', async () => {
   function Sheets({ close }: { close(): void }) {
     const [hasSecond, setSecond] = useState(false);
     const [isFirstOpen, setFirstOpen] = useState(true);
@@ -198,7 +198,7 @@ test('after a sheet that was opened out of another one the focus is back where t
   await expect.poll(focused).toBe('Open');
 });
 
-test('the second press of a double tap neither closes nor answers what the first has opened', async () => {
+test('the second half of a double click neither closes the layer that the first half opened, nor presses a button in it', async () => {
   let presses = 0;
   root.render(
     <App>
@@ -220,7 +220,7 @@ test('the second press of a double tap neither closes nor answers what the first
   expect(page.getByRole('dialog', { name: 'Sheet' }).element()).toHaveAttribute('data-open');
 });
 
-test('a question asked during a call lies above the call, and Escape answers it alone', async () => {
+test('a question that is asked during a call appears above the call, and Escape closes only the question', async () => {
   root.render(
     <App>
       {(close) => (
@@ -235,7 +235,7 @@ test('a question asked during a call lies above the call, and Escape answers it 
 
   const first = overlays.confirm({ title: 'End the call?', confirmLabel: 'End' });
   await userEvent.keyboard('{Escape}');
-  // The question may still be on its way in: only an answered one lets the test go on.
+  // The question's dialog may still be loading, so wait until it is answered.
   expect(await first).toBe(false);
   const second = overlays.confirm({ title: 'Really?', confirmLabel: 'Yes' });
   await button('Yes').click();
@@ -247,7 +247,7 @@ test('a question asked during a call lies above the call, and Escape answers it 
   await expect.element(page.getByRole('dialog', { name: 'Call' })).not.toBeInTheDocument();
 });
 
-test('a prompt gives what was typed, and null when it is left', async () => {
+test('a prompt returns the typed text, or null if the user cancels', async () => {
   root.render(<App>{sheet}</App>);
   const typed = overlays.prompt({ title: 'Vault password', masked: true });
   const field = page.getByLabelText('Vault password').last();
@@ -259,7 +259,7 @@ test('a prompt gives what was typed, and null when it is left', async () => {
   expect(await left).toBe(null);
 });
 
-test('what lies above the layers is read aloud and pressed while a sheet is open, and F6 leads there and back', async () => {
+test('while a sheet is open, the controls of a call above it can still be used, and F6 moves the focus there and back', async () => {
   let presses = 0;
   const call = (isRinging: boolean) => (
     <AboveLayers>
@@ -310,7 +310,7 @@ test('what lies above the layers is read aloud and pressed while a sheet is open
   await expect.poll(focused).toBe('First');
 });
 
-test('layers that were left for another place are there again as they were, one above the other', async () => {
+test('layers that were hidden with their screen come back with it, in the same order and with the typed text', async () => {
   function Inner({ onClose }: { onClose(): void }) {
     const [name, setName] = useState('');
     return (
@@ -345,7 +345,7 @@ test('layers that were left for another place are there again as they were, one 
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   draw(false, true);
   await expect.element(page.getByRole('dialog', { name: 'Call' })).toBeVisible();
-  // Also above what has opened meanwhile.
+  // The layers that come back also appear above a layer that has opened meanwhile.
   draw(true, true);
   await expect.element(field).toHaveValue('Trip');
   await userEvent.keyboard('{Escape}');
@@ -353,7 +353,7 @@ test('layers that were left for another place are there again as they were, one 
   await expect.element(field).toBeVisible();
 });
 
-test('the lock puts all below it out of reach, and what it covered is there again afterwards', async () => {
+test('while the app is locked, nothing below the lock screen can be used, and everything is still there after unlocking', async () => {
   root.render(<App>{sheet}</App>);
   await button('Open').click();
   await button('First').click();
@@ -382,7 +382,7 @@ test('the lock puts all below it out of reach, and what it covered is there agai
   await expect.poll(focused).toBe('First');
 });
 
-test('a PIN takes digits only, from Chinese keyboards too, and reports the last one', async () => {
+test('a PIN field accepts only digits, also from Chinese keyboards, and reports when the PIN is complete', async () => {
   const complete: string[] = [];
   function Pin() {
     const [pin, setPin] = useState('');
@@ -406,8 +406,8 @@ test.each([
       <Button>{answer.label}</Button>
     </FullScreenLayer>,
   ],
-])('%s that comes by itself takes no tap that was meant for what stood there', async (_what, news) => {
-  // The moment lasts until the test ends it.
+])('a notice or layer that opens by itself ignores taps in its first moment: %s', async (_what, news) => {
+  // Taps go through the new element until the test ends this animation.
   const { style } = document.documentElement;
   style.setProperty('--let-taps-pass', 'let-taps-pass 1000s');
   root.render(<OverlayRoot overlays={overlays}>{news}</OverlayRoot>);

@@ -1,4 +1,4 @@
-/** Questions that any service may ask the user and wait for, and the stack of everything that is open. */
+/** Dialogs by which any service can ask the user a question, and the stack of all open layers. */
 import type { ReactNode } from 'react';
 import { createStore } from '../foundation/app';
 import { createLayerStack } from './layers';
@@ -6,23 +6,23 @@ import { createLayerStack } from './layers';
 export type ConfirmOptions = {
   title: string;
   text?: string;
-  /** "OK" without one. Better a verb: "Delete". */
+  /** "OK" by default. A verb is better, such as "Delete". */
   confirmLabel?: string;
   cancelLabel?: string;
-  /** What is asked cannot be undone. */
+  /** Set if the action cannot be undone. */
   danger?: boolean;
-  /** What may be wanted first. Each is also a no. */
+  /** Buttons for what the user may want to do first. Each of them also answers the question with no. */
   first?: readonly { label: string; onPress(): void }[];
 };
 
 export type PromptOptions = ConfirmOptions & {
-  /** The field's name. Without one the title names it. */
+  /** The name of the text field. By default, this is the title. */
   label?: string;
   placeholder?: string;
   initial?: string;
-  /** Passwords and PINs are typed unseen. */
+  /** Hides what is typed, for passwords and PINs. */
   masked?: boolean;
-  /** What to say below the field about what was typed. */
+  /** Returns a hint about the typed text, which is shown below the field. */
   hint?(text: string): ReactNode;
 };
 
@@ -30,7 +30,7 @@ export type Question = {
   id: number;
   options: PromptOptions;
   hasField: boolean;
-  /** The first answer counts: a text (empty for a plain yes), or null for no. */
+  /** Answers the question with the typed text (empty for a plain yes), or with null for no. Only the first call counts. */
   answer(text: string | null): void;
 };
 
@@ -47,7 +47,7 @@ export function createOverlays() {
   const store = createStore<{ questions: readonly Question[] }>({ questions: [] });
   let lastId = 0;
   function ask(options: PromptOptions, hasField: boolean): Promise<string | null> {
-    // By the second half of a double click, before anybody has seen what the first one asked.
+    // The second half of a double click would ask the same question again, before the user has read the first one.
     const isAsked = store
       .get()
       .questions.some(({ options: { title, text } }) => title === options.title && text === options.text);
@@ -58,11 +58,11 @@ export function createOverlays() {
   }
 
   return {
-    /** True when the user agreed; false for everything else. */
+    /** Asks a yes-or-no question. True if the user agreed, and false in all other cases. */
     confirm: async (options: ConfirmOptions) => (await ask(options, false)) !== null,
-    /** What was typed, or null when the user gave up. */
+    /** Asks for a text. Null if the user cancelled. */
     prompt: (options: PromptOptions) => ask(options, true),
-    /** The phone's Back calls this: it closes the topmost thing that is open, and says whether there was one. */
+    /** Closes the topmost layer, for the phone's Back button. False if nothing was open. */
     closeTop: layers.closeTop,
     layers,
     questions: {

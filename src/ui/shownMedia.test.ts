@@ -17,7 +17,7 @@ const photo = (cid: string): MediaDescriptor => ({
 });
 const settled = () => vi.advanceTimersByTimeAsync(0);
 
-/** Loads end when the test says so. */
+/** Each file is loading until the test calls `end`. */
 function harness() {
   const begun: string[] = [];
   const ends = new Map<string, (loaded: LoadedMedia | Error) => void>();
@@ -36,7 +36,7 @@ function harness() {
   return { begun, end, shown, statusOf: (cid: string) => shown.viewOf(photo(cid)).status };
 }
 
-test('a photo in many places is loaded once; its address goes some time after the last of them', async () => {
+test('a photo that is shown in several places is loaded once, and its object URL is revoked some time after the last of them closed', async () => {
   const { shown, begun, end } = harness();
   const tell = vi.fn();
   const leave = [1, 2].map((place) => shown.watch(photo('a'), () => tell(place)));
@@ -48,7 +48,7 @@ test('a photo in many places is loaded once; its address goes some time after th
   leave[0]!();
   await vi.advanceTimersByTimeAsync(60_000);
   leave[1]!();
-  // Back in the chat a moment later.
+  // The user returns to the chat a moment later.
   await vi.advanceTimersByTimeAsync(5_000);
   const leaveAgain = shown.watch(photo('a'), tell);
   await vi.advanceTimersByTimeAsync(60_000);
@@ -60,7 +60,7 @@ test('a photo in many places is loaded once; its address goes some time after th
   expect(shown.viewOf(photo('a')).status).toBe('waiting');
 });
 
-test('four load at once, the newest rows first, and none that has gone out of sight', async () => {
+test('four photos are loaded at the same time, the newest first, and none that the user has scrolled away from', async () => {
   const { shown, begun, end } = harness();
   const leave = ['1', '2', '3', '4', '5', '6', '7'].map((cid) => shown.watch(photo(cid), () => {}));
   await settled();
@@ -71,7 +71,7 @@ test('four load at once, the newest rows first, and none that has gone out of si
   expect(begun.slice(4)).toEqual(['2', '1']);
 });
 
-test('a failure is told, and tried again with the next connection or by hand; large files wait for a tap', async () => {
+test('a photo that could not be loaded is tried again after the next login, and a large file is only loaded after a tap', async () => {
   const { shown, begun, end, statusOf } = harness();
   for (const cid of ['lost', 'large', 'odd']) shown.watch(photo(cid), () => {});
   await settled();
@@ -89,7 +89,7 @@ test('a failure is told, and tried again with the next connection or by hand; la
   expect(statusOf('lost')).toBe('ready');
 });
 
-test('an own photo keeps its address when the gateway has it, and a film is never loaded to be drawn', async () => {
+test('a sent photo keeps its object URL after the upload, and videos are never loaded just to be shown', async () => {
   const { shown, begun, end } = harness();
   const own: PendingMediaDescriptor = {
     ...{ type: 'pending_media_v1', id: 5, mime: 'image/jpeg', size: 1, name: 'a', state: 'queued' },
@@ -106,7 +106,7 @@ test('an own photo keeps its address when the gateway has it, and a film is neve
   expect([begun, shown.viewOf(photo('new')).status]).toEqual([['own 5'], 'ready']);
 });
 
-test('an own photo that arrived before it could be shown is loaded from where it lies now', async () => {
+test('if the upload of a sent photo ends before the photo was shown, it is loaded by its new reference', async () => {
   const { shown, begun, end, statusOf } = harness();
   const own: PendingMediaDescriptor = {
     ...{ type: 'pending_media_v1', id: 5, mime: 'image/jpeg', size: 1, name: 'a', state: 'queued' },

@@ -1,6 +1,6 @@
 /**
- * Whatever shows a picture or plays a sound asks here: avatars, bubbles, the gallery. Each file has one running load and one
- * address, however many places show it, and the address goes soon after the last of them.
+ * Loads pictures and sounds for all components that show or play them. Each file is loaded once and has one object URL, however many
+ * components use it. The URL is revoked shortly after the last of them has gone.
  */
 import { useCallback, useSyncExternalStore } from 'react';
 import { useServices } from '../foundation/app';
@@ -10,44 +10,47 @@ import { type AnyMedia, mediaKind, type PendingMediaDescriptor } from '../protoc
 export type MediaView =
   | { status: 'waiting' }
   | { status: 'ready'; url: string }
-  /** Large, or this device is nearly full: fetched when the user asks for it. */
+  /** The file is large, or this device is nearly full, so it is only loaded when the user asks for it. */
   | { status: 'onRequest'; load(): void }
-  /** Neither a picture nor a sound, or none that is safe to show. */
+  /** The file is neither a picture nor a sound, or is not safe to show. */
   | { status: 'file' }
-  /** Tried again by itself with the next connection. */
+  /** The file could not be loaded. This is tried again after the next login. */
   | { status: 'failed'; error: unknown; load(): void };
 
 export type LoadedMedia = Blob | 'onRequest' | 'file';
 
 type Entry = {
-  /** As it can be loaded now: an own file lies elsewhere once the gateway has it. */
+  /** The present reference to the file. A file that the user sends gets a new one after its upload. */
   media: AnyMedia;
   readonly keys: string[];
   readonly viewers: Set<() => void>;
   view: MediaView;
   isLoading: boolean;
-  /** The user asked for it, however large it is. */
+  /** Whether the user asked for the file, so that its size does not matter. */
   isWanted: boolean;
   forget?: ReturnType<typeof setTimeout>;
 };
 
-const MOST_AT_ONCE = 4;
-/** Whoever goes back and forth between two chats sees the pictures at once. */
-const KEPT_MS = 10_000;
-const WAITING: MediaView = { status: 'waiting' };
-const FILE: MediaView = { status: 'file' };
+const PARALLEL_LOADS = 4;
+/** Files stay loaded for this long after they were last shown, so that they appear at once when the user returns to a chat. */
+const UNUSED_MEDIA_KEPT_MS = 10_000;
+const WAITING_VIEW: MediaView = { status: 'waiting' };
+const FILE_VIEW: MediaView = { status: 'file' };
 
 const keyOf = (media: AnyMedia) =>
   media.type === 'media_v1' ? `${media.cid} ${media.key} ${media.iv}` : `waiting ${media.id}`;
 
 type Deps = {
-  /** Fails when there is no connection, for example. */
+  /** Loads a file. Fails, for example, if there is no connection. */
   load(media: AnyMedia, isWanted: boolean): Promise<LoadedMedia>;
 };
 
 export function createShownMedia({ load }: Deps) {
   const entries = new Map<string, Entry>();
-  /** The last one comes first: below the others in a thread, and what the reader came upon last. */
+  /**
+   * Files that wait to be loaded. The last one is loaded first, because it is the newest in a chat or the one that the user has just
+   * scrolled to.
+   */
   let queue: Entry[] = [];
   let running = 0;
 
@@ -62,13 +65,13 @@ export function createShownMedia({ load }: Deps) {
     const { media } = entry;
     try {
       const loaded = await load(media, entry.isWanted);
-      if (loaded === 'file') show(entry, FILE);
+      if (loaded === 'file') show(entry, FILE_VIEW);
       else if (loaded === 'onRequest') show(entry, { status: 'onRequest', load: () => want(entry) });
       else if (entries.get(entry.keys[0]!) === entry)
         show(entry, { status: 'ready', url: URL.createObjectURL(loaded) });
     } catch (error) {
       if (entry.media === media) show(entry, { status: 'failed', error, load: () => want(entry) });
-      // Moved meanwhile.
+      // The upload of the file has ended meanwhile, so load it again by its new reference.
       else queue.push(entry);
     } finally {
       entry.isLoading = false;
@@ -78,19 +81,19 @@ export function createShownMedia({ load }: Deps) {
   }
 
   function next() {
-    while (running < MOST_AT_ONCE && queue.length) void run(queue.pop()!);
+    while (running < PARALLEL_LOADS && queue.length) void run(queue.pop()!);
   }
 
   function enqueue(entry: Entry) {
     if (entry.isLoading || queue.includes(entry)) return;
     queue.push(entry);
-    // After all rows of this drawing have asked.
+    // Wait until all components of this render have asked for their files.
     queueMicrotask(next);
   }
 
   function want(entry: Entry) {
     entry.isWanted = true;
-    show(entry, WAITING);
+    show(entry, WAITING_VIEW);
     enqueue(entry);
   }
 
@@ -107,7 +110,7 @@ export function createShownMedia({ load }: Deps) {
       media,
       keys: [key],
       viewers: new Set(),
-      view: WAITING,
+      view: WAITING_VIEW,
       isLoading: false,
       isWanted: false,
     };
@@ -117,27 +120,27 @@ export function createShownMedia({ load }: Deps) {
 
   return {
     viewOf: (media: AnyMedia): MediaView =>
-      mediaKind(media) === 'file' ? FILE : (entries.get(keyOf(media))?.view ?? WAITING),
+      mediaKind(media) === 'file' ? FILE_VIEW : (entries.get(keyOf(media))?.view ?? WAITING_VIEW),
 
-    /** Loads it, and tells whenever its view is another. Returns the undo. */
+    /** Loads a file, and calls `tell` whenever its state changes. Returns a function to unsubscribe. */
     watch(media: AnyMedia, tell: () => void): () => void {
       if (mediaKind(media) === 'file') return () => {};
       const entry = entryOf(media);
       clearTimeout(entry.forget);
-      // Whoever shows it anew tries again.
-      if (!entry.viewers.size && entry.view.status === 'failed') entry.view = WAITING;
+      // If the file could not be loaded before, try again when another component shows it.
+      if (!entry.viewers.size && entry.view.status === 'failed') entry.view = WAITING_VIEW;
       entry.viewers.add(tell);
-      if (entry.view === WAITING) enqueue(entry);
+      if (entry.view === WAITING_VIEW) enqueue(entry);
       return () => {
         entry.viewers.delete(tell);
         if (entry.viewers.size) return;
-        // Not begun, and nobody waits for it any more.
+        // No component needs the file any more, and its loading has not begun.
         if (queue.includes(entry)) return drop(entry);
-        entry.forget = setTimeout(() => drop(entry), KEPT_MS);
+        entry.forget = setTimeout(() => drop(entry), UNUSED_MEDIA_KEPT_MS);
       };
     },
 
-    /** An own file has arrived at the gateway: it keeps the address under which it is shown already. */
+    /** Called when a file that the user sends has been uploaded. It keeps the object URL by which it is already shown. */
     hasArrived(pending: PendingMediaDescriptor, media: MediaDescriptor): void {
       const entry = entries.get(keyOf(pending));
       if (!entry || entries.has(keyOf(media))) return;
@@ -146,16 +149,16 @@ export function createShownMedia({ load }: Deps) {
       entries.set(keyOf(media), entry);
     },
 
-    /** With each new connection: what could not be fetched is fetched again. */
+    /** Loads all files again that could not be loaded. Called after each login. */
     retryFailed(): void {
       for (const entry of new Set(entries.values())) {
         if (entry.view.status !== 'failed') continue;
-        show(entry, WAITING);
+        show(entry, WAITING_VIEW);
         enqueue(entry);
       }
     },
 
-    /** When the account ends. */
+    /** Forgets all files. Called when the account is removed from this device. */
     clear(): void {
       for (const entry of new Set(entries.values())) drop(entry);
     },
@@ -170,19 +173,19 @@ declare module '../foundation/app' {
   }
 }
 
-/** Call it where the file is about to be seen: that loads it. */
+/** Loads a file and returns its state. Call this only where the file is about to be seen. */
 export function useMedia(media: AnyMedia | null | undefined): MediaView {
   const { shownMedia } = useServices();
   const key = media && keyOf(media);
-  // The key stands for the file, which may be a new object with the same content.
+  // Depend on the key, not on `media`, which may be a new object for the same file.
   const watch = useCallback(
     (tell: () => void) => (media ? shownMedia.watch(media, tell) : () => {}),
     [shownMedia, key],
   );
-  return useSyncExternalStore(watch, () => (media ? shownMedia.viewOf(media) : WAITING));
+  return useSyncExternalStore(watch, () => (media ? shownMedia.viewOf(media) : WAITING_VIEW));
 }
 
-/** The `src` of an Avatar: null until the photo is there. */
+/** The address of a contact's photo for an `Avatar`, or null until it is loaded. */
 export function useAvatarPhoto(photo: MediaDescriptor | null | undefined): string | null {
   const view = useMedia(photo);
   return view.status === 'ready' ? view.url : null;

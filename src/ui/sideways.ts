@@ -1,15 +1,18 @@
-const LINE_PX = 16;
+const WHEEL_LINE_PX = 16;
 
-/** A mouse has one wheel: it also moves a row that is wider than its place. The styles hear whether it has moved. */
-function follow(row: HTMLElement | null): (() => void) | undefined {
+/**
+ * Lets the mouse wheel scroll a row sideways if the row is wider than its place. `data-moved` tells the styles whether it has been
+ * scrolled.
+ */
+function scrollByWheel(row: HTMLElement | null): (() => void) | undefined {
   if (!row) return undefined;
   function roll(event: WheelEvent) {
     const { deltaX, deltaY, deltaMode, ctrlKey, shiftKey } = event;
-    // Whoever can roll sideways does so themselves, and some zoom.
+    // Leave the event alone if the user already scrolls sideways, or zooms.
     if (deltaX || ctrlKey || shiftKey) return;
     const before = row!.scrollLeft;
-    row!.scrollLeft += deltaMode === WheelEvent.DOM_DELTA_PIXEL ? deltaY : deltaY * LINE_PX;
-    // At its end, what lies around it moves on.
+    row!.scrollLeft += deltaMode === WheelEvent.DOM_DELTA_PIXEL ? deltaY : deltaY * WHEEL_LINE_PX;
+    // At the end of the row, the wheel scrolls the page around it.
     if (row!.scrollLeft !== before) event.preventDefault();
   }
   const tell = () => void row.toggleAttribute('data-moved', row.scrollLeft > 0);
@@ -21,5 +24,5 @@ function follow(row: HTMLElement | null): (() => void) | undefined {
   };
 }
 
-/** The properties of whatever scrolls sideways. Elsewhere a finger moves nothing that way, as `base.css` says. */
-export const sideways = { ref: follow, 'data-sideways': true };
+/** Properties for every element that scrolls sideways. Everywhere else, `base.css` disables sideways swipes. */
+export const sideways = { ref: scrollByWheel, 'data-sideways': true };

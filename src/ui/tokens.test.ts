@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 
 const css = readFileSync(new URL('./tokens.css', import.meta.url), 'utf8');
 
-/** Both colours of every token of the form `light-dark(#light, #dark)`. */
+/** The light and the dark colour of each design token of the form `light-dark(#light, #dark)`. */
 const tokens = new Map(
   [...css.matchAll(/--([\w-]+): light-dark\((#\w{6}), (#\w{6})\)/g)].map(([, name, light, dark]) => [
     name!,
@@ -11,7 +11,7 @@ const tokens = new Map(
   ]),
 );
 
-/** WCAG 2.2, relative luminance. */
+/** Relative luminance, as defined by WCAG 2.2. */
 function luminance(color: string): number {
   const [r, g, b] = [1, 3, 5].map((at) => {
     const share = Number.parseInt(color.slice(at, at + 2), 16) / 255;
@@ -33,11 +33,11 @@ const readable: [texts: string, grounds: string, least: number][] = [
   ['accent success warning', 'bubble-own', 4.5],
   ['on-accent', 'accent', 4.5],
   ['on-danger', 'danger', 4.5],
-  // Icons and large text.
+  // Icons and large text need less contrast.
   ['text-3 accent danger', 'surface-3 control', 3],
 ];
 
-test.each(['light', 'dark'] as const)('every text colour is readable on its grounds in the %s theme', (theme) => {
+test.each(['light', 'dark'] as const)('text colours have enough contrast in the %s theme', (theme) => {
   const faint = readable.flatMap(([texts, grounds, least]) =>
     texts.split(' ').flatMap((text) =>
       grounds.split(' ').flatMap((ground) => {

@@ -2,8 +2,8 @@ import { useEffect, useEffectEvent } from 'react';
 import { useOverlayContext } from './useOverlayContext';
 
 /**
- * Escape and the phone's Back call this while `active`, unless something opened later takes them. The browser's Back does, too,
- * when `isScreen` says that it has taken the place of a screen.
+ * Calls `onEscape` for Escape and the phone's Back while `active` is true, unless something that opened later handles them. Set `isScreen`
+ * for something that replaces a whole screen: then the browser's Back calls this, too.
  */
 export function useEscape(onEscape: () => void, active = true, isScreen = false) {
   const { layers } = useOverlayContext();

@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react';
 import { useOverlayContext } from './useOverlayContext';
 
-/** Whether something has opened above the layer that this stands in. */
+/** Whether another layer has opened above the layer that contains this component. */
 export function useIsCovered(): boolean {
   const { layers } = useOverlayContext();
   const [isCovered, setCovered] = useState(false);
   useEffect(() => {
-    // A layer takes its place before anything is drawn in it.
+    // The layer that contains this component is already open at this moment, and is the topmost one.
     const own = layers.top();
     setCovered(false);
     return layers.subscribe(() => setCovered(layers.top() !== own));

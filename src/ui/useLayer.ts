@@ -2,27 +2,27 @@ import { createContext, useContext, useEffect, useEffectEvent, useLayoutEffect, 
 import type { LayerLevel, OpenLayer } from './layers';
 import { useOverlayContext } from './useOverlayContext';
 
-/** The part of Base UI's change details that layers need. */
+/** The part of the arguments of Base UI's `onOpenChange` that layers need. */
 type ChangeDetails = { reason: string; cancel(): void; allowPropagation(): void };
 
 export const CloseLayerContext = createContext<() => void>(() => {});
 
-/** Serves a button inside a layer: leaves it with its motion, and then calls its `onClose`. */
+/** Returns a function for buttons inside a layer. It closes the layer with its animation, and calls the layer's `onClose` afterwards. */
 export const useCloseLayer = (): (() => void) => useContext(CloseLayerContext);
 
 /**
- * The life of one layer, the same for dialogs, sheets and full-screen layers: it is open as long as it is mounted,
- * takes its place in the stack, and gives the focus back where it was. When the user dismisses it, it moves out
- * first, and then `onClose` is called. Without `onClose` it cannot be dismissed.
+ * The common behaviour of dialogs, sheets and full-screen layers. A layer is open as long as it is mounted, has its place in the stack of
+ * layers, and returns the focus when it closes. When the user dismisses it, its closing animation runs first, and then `onClose` is called.
+ * Without `onClose`, it cannot be dismissed.
  */
 export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
   const { layers, container, locked } = useOverlayContext();
-  // It is mounted closed and opens at once, since only a change has a motion.
+  // A layer is mounted closed and opens at once, because only changes are animated.
   const [phase, setPhase] = useState<'coming' | 'open' | 'leaving'>('coming');
   const [zIndex, setZIndex] = useState(0);
   const place = useRef<OpenLayer>(undefined);
   const focusBefore = useRef<Element>(null);
-  const [isUnder, setUnder] = useState(false);
+  const [isBelowRestored, setBelowRestored] = useState(false);
   const popup = useRef<HTMLDivElement>(null);
   const leaving = phase === 'leaving';
   const isInSight = useRef(false);
@@ -43,7 +43,7 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
     isInSight.current = false;
     if (leaving) end();
   });
-  // The user may be led elsewhere while it is closed, before or after. What is out of sight has no motion that could end.
+  // If the screen around a layer is hidden, the layer's closing animation never ends. So `onClose` is then called at once.
   useEffect(() => {
     isInSight.current = true;
     return () => hide();
@@ -51,20 +51,20 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
 
   useLayoutEffect(() => {
     if (leaving) return;
-    // Later it may be in this layer itself.
+    // Remember the focused element only the first time, because later it may be inside this layer.
     if (!place.current) focusBefore.current = document.activeElement;
     const before = focusBefore.current;
     const layer = layers.open(level, close, place.current);
     place.current = layer;
     setZIndex(layer.zIndex);
     setPhase('open');
-    const look = () => setUnder(layer.isUnderReturned());
+    const look = () => setBelowRestored(layer.isBelowRestored());
     look();
     const stop = layers.subscribe(look);
     return () => {
       stop();
       layer.leave();
-      if (popup.current) leftFrom.set(popup.current, before);
+      if (popup.current) focusBeforeLayer.set(popup.current, before);
       queueMicrotask(() => returnFocus(before, popup.current));
     };
   }, [layers, level, leaving]);
@@ -74,16 +74,17 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
     popup: { ref: popup, finalFocus: false } as const,
     root: {
       open: phase === 'open',
-      // Under the lock a modal layer would hide the lock from screen readers, and below one that was there before, that one.
-      modal: !locked && !isUnder,
+      // A modal layer hides everything else from screen readers. So it is not modal below the lock screen, or below a layer that is shown
+      // again.
+      modal: !locked && !isBelowRestored,
       onOpenChange(open: boolean, details: ChangeDetails) {
         if (open) return;
-        // Escape belongs to the stack, which knows the topmost layer; focus may leave for a layer above.
+        // Escape is handled by the stack of layers, which knows the topmost one. And the focus may move to a layer above this one.
         if (details.reason === 'escape-key' || details.reason === 'focus-out' || details.reason === 'close-watcher') {
           details.cancel();
           details.allowPropagation();
         } else if (onClose && !locked) setPhase('leaving');
-        // A press in the lock lies beside everything that it covers.
+        // A press on the lock screen is outside this layer, but must not close it.
         else details.cancel();
       },
       onOpenChangeComplete(open: boolean) {
@@ -94,17 +95,20 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
   };
 }
 
-/** Layers that are gone or on their way out, to where the focus was before them. */
-const leftFrom = new WeakMap<Element, Element | null>();
+/** For each layer that has closed, the element that had the focus before the layer opened. */
+const focusBeforeLayer = new WeakMap<Element, Element | null>();
 
-/** Out of a layer that was opened from another one, which has gone since, it goes back to where that one was opened. */
+/**
+ * Returns the focus to the element that had it before a layer opened. If that element was in another layer which has closed since, the
+ * focus goes to where that one was opened.
+ */
 function returnFocus(before: Element | null, popup: Element | null) {
-  // Not when the focus has moved on by itself, to the thread that a row opened, say.
+  // Do nothing if the focus has already moved elsewhere, for example to a chat that was opened by a row.
   const now = document.activeElement;
   if (now && now !== document.body && !popup?.contains(now)) return;
   let target = before;
-  for (let layer = layerOf(target); layer && leftFrom.has(layer); layer = layerOf(target))
-    target = leftFrom.get(layer)!;
+  for (let layer = layerOf(target); layer && focusBeforeLayer.has(layer); layer = layerOf(target))
+    target = focusBeforeLayer.get(layer)!;
   if (target instanceof HTMLElement && target.isConnected) target.focus({ preventScroll: true });
 }
 

@@ -86,7 +86,7 @@ const gestures: [name: string, act: () => void, expected: string[]][] = [
     ['menu', 'menu', 'menu', 'press'],
   ],
 ];
-test.each(gestures)('%s', (_name, act, expected) => {
+test.each(gestures)('in a list whose rows have a menu, %s', (_name, act, expected) => {
   act();
   expect(events).toEqual(expected);
 });

@@ -1,12 +1,12 @@
 import { type MouseEvent, type PointerEvent, type TouchEvent, useEffect, useMemo, useRef } from 'react';
 
-const HOLD_MS = 480;
-/** Beyond this a finger is scrolling. */
-const SLACK_PX = 10;
+const LONG_PRESS_MS = 480;
+/** If the finger moves further than this, it is scrolling. */
+const LONG_PRESS_MAX_MOVE_PX = 10;
 
 /**
- * The handlers for an element that has a menu: holding it down (finger or mouse), the right mouse button and the
- * keyboard's menu key all open it, once. The click that ends the hold is swallowed.
+ * Event handlers for an element that has a menu. A long press by finger or mouse, the right mouse button and the menu key each open it
+ * once. The click that ends a long press is ignored.
  */
 export function useLongPress(onLongPress: (() => void) | undefined) {
   const action = useRef(onLongPress);
@@ -17,7 +17,7 @@ export function useLongPress(onLongPress: (() => void) | undefined) {
     let timer: ReturnType<typeof setTimeout> | undefined;
     let start = { x: 0, y: 0 };
     let down = false;
-    /** This press has opened the menu. */
+    /** Whether the current press has opened the menu. */
     let held = false;
     const cancel = () => {
       clearTimeout(timer);
@@ -37,25 +37,26 @@ export function useLongPress(onLongPress: (() => void) | undefined) {
           if (event.button !== 0 || !event.isPrimary) return;
           down = true;
           start = { x: event.clientX, y: event.clientY };
-          timer = setTimeout(open, HOLD_MS);
+          timer = setTimeout(open, LONG_PRESS_MS);
         },
         onPointerMove(event: PointerEvent) {
-          if (Math.hypot(event.clientX - start.x, event.clientY - start.y) > SLACK_PX) clearTimeout(timer);
+          if (Math.hypot(event.clientX - start.x, event.clientY - start.y) > LONG_PRESS_MAX_MOVE_PX)
+            clearTimeout(timer);
         },
         onPointerUp: cancel,
         onPointerLeave: cancel,
         onPointerCancel: cancel,
         onTouchEnd(event: TouchEvent) {
-          // Else some browsers click what has just opened under the finger.
+          // Otherwise some browsers click the menu that has just opened under the finger.
           if (held) event.preventDefault();
         },
         onContextMenu(event: MouseEvent) {
           event.preventDefault();
-          // Phones send this at the end of a hold, too.
+          // Phones also send this event at the end of a long press.
           if (!(down && held)) open();
         },
         onClickCapture(event: MouseEvent) {
-          // The keyboard's clicks count none.
+          // Clicks by keyboard have the `detail` 0, and are never ignored.
           if (!held || event.detail === 0) return;
           held = false;
           event.preventDefault();

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { sharedClock, sharedNow } from '../foundation/clock';
 
-/** One timer for everybody who watches the same step. It runs only while somebody does. */
+/** A clock for all components that need the time in the same steps. Its timer only runs while there is such a component. */
 function createTicker(stepMs: number) {
   const listeners = new Set<() => void>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -25,9 +25,9 @@ function createTicker(stepMs: number) {
     subscribe(listener: () => void) {
       if (!listeners.size) {
         wait();
-        // The timer stands still while the device sleeps, and whoever comes back sees the day on which they left.
+        // Timers stop while the device sleeps, so update the time when the user returns to the page.
         document.addEventListener('visibilitychange', tell);
-        // The device's own clock may be wrong.
+        // The device's own clock may be wrong, so update the time when the gateway's clock is known.
         stopHearing = sharedClock.onKnown(tell);
       }
       listeners.add(listener);
@@ -44,12 +44,12 @@ function createTicker(stepMs: number) {
 
 const tickers = { second: createTicker(1_000), minute: createTicker(60_000) };
 
-/** The time, to the second or minute that has begun. Draws only the component that asks, so ask in the smallest one. */
+/** The current time, rounded down to the second or minute. This draws the component again after each step, so use it in a small one. */
 export function useNow(step: keyof typeof tickers = 'second'): number {
   const { subscribe, now } = tickers[step];
   return useSyncExternalStore(subscribe, now);
 }
 
-/** The midnight with which this day began. Draws once a day. */
+/** The midnight at which the current day began. This draws the component again once a day. */
 export const useToday = (): number =>
   useSyncExternalStore(tickers.minute.subscribe, () => new Date(sharedNow()).setHours(0, 0, 0, 0));

@@ -1,11 +1,11 @@
 import { createContext, useContext } from 'react';
 import type { LayerStack } from './layers';
 
-/** Given by OverlayRoot: where layers are drawn, and in which order. */
+/** Provided by `OverlayRoot`: the stack of layers, and the elements in which they are drawn. */
 export const OverlayContext = createContext<{
   layers: LayerStack;
   container: HTMLElement | null;
-  /** See `AboveLayers`. */
+  /** The element that holds the content of `AboveLayers`. */
   aboveLayers: HTMLElement | null;
   locked: boolean;
 } | null>(null);

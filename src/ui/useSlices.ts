@@ -3,7 +3,7 @@ import { type RefObject, useEffect, useRef, useState } from 'react';
 type Slices = {
   first: number;
   more: number;
-  /** How far below what is seen the end may lie when more is drawn, in px. */
+  /** How many px below the visible part the end of the list may be when more entries are drawn. */
   ahead: number;
 };
 
@@ -13,8 +13,8 @@ function scrollerOf(element: HTMLElement): HTMLElement | null {
 }
 
 /**
- * Draws long lists bit by bit: says how many entries to draw now, and more as `end` comes near, which stands behind the
- * last one while there are more.
+ * Draws a long list step by step. `drawn` says how many entries to draw now. While `hasMore` is true, an element with the ref `end` has to
+ * follow the last entry: when the user scrolls near it, more entries are drawn.
  */
 export function useSlices<E extends HTMLElement>(
   count: number,
@@ -34,7 +34,7 @@ export function useSlices<E extends HTMLElement>(
     });
     observer.observe(end.current);
     return () => observer.disconnect();
-    // Once more after every step, for a tall screen.
+    // `drawn` is a dependency because a tall screen may need several steps at once.
   }, [hasMore, drawn, more, ahead]);
 
   return { drawn, hasMore, end };

@@ -1,4 +1,4 @@
-/** Every form in which an account is scanned, pasted or typed, and how it is taken over from another device. */
+/** Reads an account from scanned, pasted or typed text, and takes over an account from another device. */
 import { resolvePublicOrigin } from '../foundation/origin';
 import { parseFields } from '../foundation/readers';
 import type { Did } from '../foundation/records';
@@ -15,7 +15,10 @@ import { isPrivateKey, sanitizeMnemonic } from './secretText';
 const isPlainLink = (text: string): boolean =>
   ['halvex://migrate', 'halvex://recover', `${resolvePublicOrigin()}/migrate`].some((start) => text.startsWith(start));
 
-/** Reads a plain link, which this app never makes, a phrase or a private key. Null for anything else, an encrypted link included. */
+/**
+ * Reads a recovery phrase, a private key or an unencrypted account link, which this app accepts but never makes. Null for anything else,
+ * also for an encrypted link.
+ */
 export async function parsePayload(text: string): Promise<ParsedMigration | null> {
   const typed = text.trim();
   if (isPlainLink(typed)) {
@@ -43,7 +46,10 @@ export function createAccountMigration({ installAccount }: { installAccount: Ins
     buildEncryptedMigrationPayload,
     decryptMigrationPayload,
 
-    /** Takes the account over, its contacts included. The page reloads afterwards. Null when the user keeps the one that is here. */
+    /**
+     * Installs the account with its contacts. The page reloads afterwards. Null if the user decides to keep the account that is already on
+     * this device.
+     */
     async applyMigration(options: {
       payload: ParsedMigration;
       vaultPassphrase: string;

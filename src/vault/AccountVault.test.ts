@@ -8,19 +8,19 @@ import { deriveDid, deriveKeys, generate12Words } from './seedDerivation';
 import { createFakePort, stubVaultPage } from './testing/fakeHost';
 import { waitingCopy } from './vaultRecord';
 
-const MINUTE = 60_000;
+const MINUTE_MS = 60_000;
 
 beforeEach(() => stubVaultPage());
 afterEach(() => vi.unstubAllGlobals());
 
-/** A vault on this device. Its clock moves by hand. */
+/** A device with a vault. The tests set its clock. */
 function createDevice() {
   const { port, device } = createFakePort();
   const clock = { ms: 1_700_000_000_000 };
   return { vault: createAccountVault({ port, now: () => clock.ms }), device, clock };
 }
 
-test('the record keeps everything under the password, and nothing else tells it', async () => {
+test('the stored vault reveals no keys and opens only with the password', async () => {
   const { vault, device } = createDevice();
   const phrase = generate12Words();
   const data = await vault.createAndLockVault(phrase, '@Ann_1', ' ', ' secret ', { isKnownPassword: true });
@@ -51,7 +51,7 @@ test('the record keeps everything under the password, and nothing else tells it'
   expect(await vault.unlockVault('secret  ')).toEqual(data);
   expect(await vault.revealMnemonic('secret')).toBe(phrase);
 
-  // A new name comes back with the account.
+  // The display name can change while the vault is locked.
   vault.lock();
   vault.rename('Ann Lee');
   expect(await vault.unlockVault('secret')).toEqual({ ...data, nickname: 'Ann Lee' });
@@ -63,21 +63,21 @@ test('the record keeps everything under the password, and nothing else tells it'
   await expect(vault.unlockVault('secret')).rejects.toThrow('No vault found');
 });
 
-test('a weak password or a broken phrase changes nothing', async () => {
+test('a password that is too short or an invalid recovery phrase is refused, and nothing is stored', async () => {
   const { vault } = createDevice();
   await expect(vault.createAndLockVault(generate12Words(), 'ann', 'Ann', ' 12345 ')).rejects.toThrow('6 characters');
   await expect(vault.createAndLockVault('no phrase', 'ann', 'Ann', 'secret')).rejects.toThrow();
   expect(localStorage).toHaveLength(0);
 });
 
-test('no open account lies in storage once the page has loaded', () => {
+test('opening the page deletes unencrypted accounts from storage', () => {
   localStorage.setItem('halvex_device_secret_seed_v1', 'seed');
   sessionStorage.setItem('halvex_unlocked_session_v2', 'phrase');
   createDevice();
   expect([localStorage.length, sessionStorage.length]).toEqual([0, 0]);
 });
 
-test('an account without a phrase shows its private key, and has no copy that opens by handle and password', async () => {
+test('an account that was made from a private key shows that key, and gets no copy at the gateway', async () => {
   const { vault } = createDevice();
   const { quorSeedHex } = await deriveKeys(generate12Words());
   await vault.createAndLockVault(quorSeedHex.slice(2), 'ann', 'Ann', 'secret');
@@ -85,36 +85,36 @@ test('an account without a phrase shows its private key, and has no copy that op
   expect(waitingCopy()).toBe(null);
 });
 
-test('15 quiet minutes lock it, by the clock and not by the timer', async () => {
+test('the vault locks itself after 15 minutes without user activity, even if the timer is late', async () => {
   const { vault, clock } = createDevice();
   await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', 'secret');
-  clock.ms += 14 * MINUTE;
+  clock.ms += 14 * MINUTE_MS;
   dispatchEvent(new Event('keydown'));
-  clock.ms += 14 * MINUTE;
+  clock.ms += 14 * MINUTE_MS;
   const data = vault.getUnlockedData();
-  clock.ms += 15 * MINUTE;
+  clock.ms += 15 * MINUTE_MS;
   dispatchEvent(new Event('pointerdown'));
   expect([vault.isUnlocked(), vault.getUnlockedData(), vault.hasVault()]).toEqual([false, null, true]);
-  // Who asked before keeps what they got.
+  // Data that was read before the vault was locked stays usable.
   expect(data?.quorSeedHex).toMatch(/^0x[0-9a-f]{64}$/);
 
-  // Nor does a clock that is set back keep it open.
+  // The vault is also locked in time if the system clock was set back.
   await vault.unlockVault('secret');
-  clock.ms -= 1_000 * MINUTE;
+  clock.ms -= 1_000 * MINUTE_MS;
   expect(vault.isUnlocked()).toBe(true);
   const ranFor = performance.now();
-  const running = vi.spyOn(performance, 'now').mockReturnValue(ranFor + 15 * MINUTE);
+  const running = vi.spyOn(performance, 'now').mockReturnValue(ranFor + 15 * MINUTE_MS);
   expect(vault.isUnlocked()).toBe(false);
   running.mockRestore();
 
   await vault.unlockVault('secret');
   vault.setAutoLockTimeout(0);
-  clock.ms += 1_000 * MINUTE;
+  clock.ms += 1_000 * MINUTE_MS;
   expect(vault.isUnlocked()).toBe(true);
   vault.lock();
 });
 
-test('a password of 6 digits is the PIN too; another PIN opens the vault through its bridge', async () => {
+test('a password of 6 digits becomes the PIN of the device, and another PIN can also open the vault', async () => {
   const { vault } = createDevice();
   await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', '135790');
   expect(localStorage.getItem('halvex_vault_pin_bridge_v1')).toBeTruthy();
@@ -135,7 +135,7 @@ test('a password of 6 digits is the PIN too; another PIN opens the vault through
   vault.lock();
 });
 
-/** Everything that was ever a PIN or a password here, after each order of setting, changing and removing them. */
+/** Orders in which a user sets and removes PINs and passwords. Afterwards every former PIN and password must be refused. */
 const orders: readonly (readonly [step: 'pin' | 'password' | 'no pin' | 'unlock', secret?: string][])[] = [
   [
     ['password', '123456'],
@@ -172,7 +172,7 @@ const orders: readonly (readonly [step: 'pin' | 'password' | 'no pin' | 'unlock'
   [['pin', '4321'], ['password', '123456'], ['unlock'], ['password', '111222'], ['unlock']],
 ];
 test.each(orders.map((steps) => [steps.flat().join(', '), steps] as const))(
-  'only the last PIN and the present password open: %s',
+  'only the latest PIN and the current password work after: %s',
   async (_what, steps) => {
     const { vault } = createDevice();
     const phrase = generate12Words();
@@ -209,7 +209,7 @@ test.each(orders.map((steps) => [steps.flat().join(', '), steps] as const))(
   },
 );
 
-test('a tab that was opened by the former password brings it back nowhere', async () => {
+test('a tab that was unlocked with the former password cannot bring that password back', async () => {
   const [{ vault: here }, { vault: there }] = [createDevice(), createDevice()];
   const phrase = generate12Words();
   await here.createAndLockVault(phrase, 'ann', 'Ann', 'the former', { isNewPassword: true });
@@ -226,7 +226,7 @@ test('a tab that was opened by the former password brings it back nowhere', asyn
   expect([here.isUnlocked(), here.getUnlockedData()?.quorId, here.lacksHistory()]).toEqual([true, 'anna', true]);
 });
 
-test("the phone's biometrics give the password back", async () => {
+test('the vault can be unlocked with the fingerprint or face check of the phone', async () => {
   const answers = {
     'BiometricKeystore.sealSecret': { ok: true },
     'BiometricKeystore.unsealSecret': { secret: 'secret' },
@@ -244,7 +244,7 @@ test("the phone's biometrics give the password back", async () => {
   await expect(createDevice().vault.unlockWithBiometric()).rejects.toThrow('please enter your master password');
 });
 
-test('one password, however a keyboard writes it', async () => {
+test('the password is accepted if another keyboard encodes its characters differently', async () => {
   const { vault } = createDevice();
   const [asOneSign, asTwo] = ['caf\u00e9 1234', 'cafe\u0301 \uff11\uff12\uff13\uff14'];
   await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', asTwo, { isNewPassword: true });

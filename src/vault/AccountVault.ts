@@ -1,6 +1,6 @@
 /**
- * The account on this device: recovery phrase and identity seed, encrypted under the user's password, and open in memory
- * while the vault is unlocked. Every page load starts locked.
+ * The account on this device: its recovery phrase and private key, encrypted with the user's password. They are in memory only while the
+ * vault is unlocked. Every page load starts with a locked vault.
  */
 import { aloneOnDevice } from '../crypto/endAccountElsewhere';
 import { readLocal, removeLocal, writeLocal } from '../device/localStore';
@@ -21,7 +21,7 @@ import type { AccountPort } from './accountPort';
 import { findPhraseCopy } from './accountRequests';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import type { NoCloudCopy } from './cloudCopy';
-import { usualForm } from './passwordBox';
+import { normalizePassword } from './passwordBox';
 import { readPinBridge, writePinBridge } from './pinBridge';
 import { createSignIn, PEOPLE_DUE_KEY, type StartCrypto } from './signIn';
 import { appLockPin, isSixDigits, paymentPin } from './storedPins';
@@ -30,29 +30,29 @@ import {
   type ChosenHandle,
   changeVault,
   chatsSince,
-  datedByNow,
+  currentClockCorrection,
+  extrasToKeep,
   getVaultHints,
   hasVault,
   isErased,
   isOwnPassword,
   isSealed,
   lacksHistory,
-  lastingExtras,
   openVault,
   passwordSetAt,
   sealForSignIn,
-  sealOfVault,
   storeErased,
   storeVault,
   VAULT_KEY,
   type VaultData,
   type VaultExtras,
   type VaultHints,
+  vaultRevision,
 } from './vaultRecord';
 
-const DEFAULT_IDLE_TIMEOUT_MS = 900_000;
-/** An open account could lie under these names. Nothing writes them. */
-const OPEN_ACCOUNT_KEYS: readonly LocalKey[] = [
+const DEFAULT_AUTO_LOCK_MS = 900_000;
+/** An account could be stored under these names without encryption. This app only deletes them, and never writes them. */
+const UNENCRYPTED_ACCOUNT_KEYS: readonly LocalKey[] = [
   'halvex_device_secret_seed_v1',
   'halvex_vault_bio_bridge_v1',
   'halvex_persistent_session_v2',
@@ -69,28 +69,28 @@ export type AccountVaultDeps = {
 type CopyOptions = { setAt?: number; isOwn?: boolean; contacts?: readonly Contact[] };
 type Session = { readonly data: Readonly<VaultData>; readonly password: string; readonly seal: string | undefined };
 
-/** How an account comes onto this device. */
+/** What is known about an account that is being installed on this device. */
 export type Arrival = {
-  /** The user sets the password now, for all devices. */
+  /** The user is setting a new password now, which shall hold on all their devices. */
   isNewPassword?: boolean;
-  /** The gateway's copy opens with it. */
+  /** The password has opened the account's copy at the gateway. */
   isKnownPassword?: boolean;
-  /** When it was set, as far as somebody knows. */
+  /** When the password was set. 0 or undefined if unknown. */
   passwordSetAt?: number;
-  /** The user has just chosen the handle for this account. */
+  /** The user has just chosen a new handle for this account. */
   isNewHandle?: boolean;
-  /** Those it brings along. Without them the account runs here already. */
+  /** The contact list that comes with the account. Undefined if the account is already signed in here. */
   people?: People;
-  /** The gateway may know more people of this account. */
+  /** The gateway may know more contacts of this account. */
   isDue?: boolean;
-  /** Removes what is left of the former account. */
+  /** Deletes the data of the account that was on this device before. */
   clear?(): Promise<unknown>;
   /**
-   * Stores the rest before the seal is removed, so that the next start goes on if the page ends. Answers what else changes in the vault
-   * with that removal.
+   * Stores the rest of the account, such as its chats, and returns further changes to the vault. If the page closes meanwhile, the next
+   * start continues the sign-in.
    */
   fill?(): Promise<VaultExtras>;
-  /** Chats are among it. */
+  /** The account comes with chats. */
   hasHistory?: boolean;
 };
 
@@ -103,7 +103,7 @@ export function createAccountVault({
 }: AccountVaultDeps) {
   const signIn = createSignIn({ port, startCrypto });
   let session: Session | null = null;
-  let idleTimeoutMs = DEFAULT_IDLE_TIMEOUT_MS;
+  let idleTimeoutMs = DEFAULT_AUTO_LOCK_MS;
   let lastActive = { at: 0, ranFor: 0 };
   let idleTimer: ReturnType<typeof setTimeout> | undefined;
   let stopListening: (() => void)[] = [];
@@ -113,7 +113,7 @@ export function createAccountVault({
     clearTimeout(idleTimer);
     for (const stop of stopListening) stop();
     stopListening = [];
-    for (const key of OPEN_ACCOUNT_KEYS) removeLocal(key);
+    for (const key of UNENCRYPTED_ACCOUNT_KEYS) removeLocal(key);
     removeSession('halvex_unlocked_session_v2');
   }
 
@@ -127,18 +127,17 @@ export function createAccountVault({
     lastActive = { at: now(), ranFor: performance.now() };
   };
   /**
-   * Counts by the clock that went further: the one may be set back, and the other stands still while some devices
-   * sleep.
+   * Uses the larger of two durations, because the system clock can be set back, and the page's own clock stops on some sleeping devices.
    */
   const idleMs = () => Math.max(now() - lastActive.at, performance.now() - lastActive.ranFor);
 
   /**
-   * The timer may come late, as after a night in a closed laptop: every question looks at the clock. And another tab may have
-   * changed the password: this one would bring the former back.
+   * Locks an idle vault here too, because the timer can be late, for example after a laptop slept. Also locks the vault if another tab
+   * changed the password: this tab would write the old password back.
    */
   function current(): Session | null {
     const isIdle = idleTimeoutMs > 0 && idleMs() >= idleTimeoutMs;
-    if (session && (isIdle || session.seal !== sealOfVault())) lock(true);
+    if (session && (isIdle || session.seal !== vaultRevision())) lock(true);
     return session;
   }
 
@@ -147,28 +146,28 @@ export function createAccountVault({
     if (current() && idleTimeoutMs) idleTimer = setTimeout(watchIdle, idleTimeoutMs - idleMs());
   }
 
-  /** Runs at every key and pointer event, so it sets no timer: the one that runs looks again by itself. */
+  /** Runs at every key press and tap, so it sets no new timer. The running timer checks the time of the last activity. */
   function touchActivity(): void {
     if (current()) noteActivity();
   }
 
-  /** A password of 6 digits is this device's PIN as well, where there is none. */
+  /** A password of 6 digits also becomes the PIN of this device, if there is none. */
   async function adoptPin(password: string): Promise<void> {
     if (!isSixDigits(password)) return;
     const hasPin = paymentPin.isStored() || appLockPin.load();
     await Promise.allSettled([writePinBridge(password, password), hasPin || paymentPin.store(password)]);
   }
 
-  /** A password of 6 digits became a PIN as well, see `adoptPin`. That PIN must not outlive the password. */
+  /** Deletes the PINs that `adoptPin` made from the former password. */
   function endFormerPins(): void {
     removeLocal('halvex_vault_pin_bridge_v1');
-    // The user chose the app lock's PIN, and the payment PIN with it.
+    // With an app lock, the user chose the PIN themselves, and the payment PIN is the same one.
     if (!appLockPin.load()) paymentPin.remove();
   }
 
   async function open(data: VaultData, password: string): Promise<VaultData> {
     close();
-    session = { data, password, seal: sealOfVault() };
+    session = { data, password, seal: vaultRevision() };
     noteActivity();
     watchIdle();
     for (const event of ['pointerdown', 'keydown'] as const) {
@@ -179,7 +178,9 @@ export function createAccountVault({
     return { ...data };
   }
 
-  /** The phrase's copy for the gateway. Undefined without a phrase, or when the password may not be the account's own. */
+  /**
+   * Encrypts the recovery phrase for the gateway. Undefined if the account has no phrase, or if its other devices may use another password.
+   */
   async function copyOf(
     data: VaultData,
     password: string,
@@ -190,10 +191,10 @@ export function createAccountVault({
     return makePhraseCopy(data, password, { passwordSetAt: setAt, contacts });
   }
 
-  /** Makes the phrase's copy anew: name, handle or contacts may have changed since the last one. */
+  /** Makes a new copy of the recovery phrase for the gateway, because the name, handle or contacts in it may have changed. */
   async function renewCopy({ data, password }: Session, contacts?: readonly Contact[]): Promise<boolean> {
     const copy = await copyOf(data, password, { contacts });
-    // Another account may have come meanwhile.
+    // Another account may have been opened meanwhile.
     if (!copy || current()?.data !== data) return false;
     if (!changeVault({ copy })) throw new ErrorForUser('common.storageFull');
     return true;
@@ -206,7 +207,7 @@ export function createAccountVault({
 
   async function unlockVault(typed: string): Promise<VaultData> {
     const data = await openVault(typed);
-    // Another tab may have been quicker.
+    // Another tab may have finished this sign-in already.
     if (isSealed())
       await aloneOnDevice(
         async () =>
@@ -219,43 +220,49 @@ export function createAccountVault({
           ),
       );
     else if (!(await port.loadPeople())) writeLocal(PEOPLE_DUE_KEY, '1');
-    const opened = await open(data, usualForm(typed));
+    const opened = await open(data, normalizePassword(typed));
     if (session) renewSoon(session);
     return opened;
   }
 
-  /** The handle under which the gateway has the account's copy. It tells only a device that has logged in. */
-  async function whereFiled({ did = '', quorId }: VaultHints): Promise<string | undefined> {
+  /**
+   * The handle under which the gateway stores the copy of the recovery phrase. Undefined if the gateway does not say; it only tells devices
+   * that have logged in.
+   */
+  async function findCopyHandle({ did = '', quorId }: VaultHints): Promise<string | undefined> {
     const headers = authHeadersForDid(did);
     if (!headers.Authorization) return undefined;
     const found = await findPhraseCopy({ httpBase: resolveHttpBase(), fetch, headers }, quorId).catch(() => null);
     return found?.quorId;
   }
 
-  /** A copy, or null while locked. Counts as activity. */
+  /** A copy of the account's data, or null while the vault is locked. Counts as user activity. */
   function getUnlockedData(): VaultData | null {
     touchActivity();
     return session && { ...session.data };
   }
 
-  // Every page load starts locked.
+  // Every page load starts with a locked vault.
   close();
 
   return {
     hasVault,
     isSignedOut: isSealed,
     isErased,
-    /** A page ended while the account left this device, or arrived: what is left here is to be cleared first. */
+    /** True if the page closed during a sign-in or sign-out. The data that is left must be deleted first. */
     hasRemnants: (): boolean => isSealed() || isErased(),
     getVaultHints,
     accountInVault,
     lacksHistory,
     chatsSince,
-    /** The account's own password has yet to be asked for. Without a phrase there is no copy that it could open. */
+    /**
+     * True if the user must still enter the account's password, because this device was set up with another one. False for accounts without
+     * a recovery phrase, which have no copy at the gateway.
+     */
     lacksOwnPassword: (): boolean => hasVault() && !isOwnPassword() && Boolean(getVaultHints()?.evmAddress),
-    /** Chats are about to be stored: a page that ends before they are says so at its next start. */
+    /** Marks the chats as missing before they are stored. If the page closes too early, the next start tells the user. */
     awaitHistory: (): boolean => changeVault({ lacksHistory: true }),
-    /** They are stored, or the user knows that they are missing. */
+    /** Removes the mark that chats are missing. Call it when they are stored, or when the user knows that they are missing. */
     settleHistory: (isStored = false): boolean =>
       changeVault({ lacksHistory: undefined, ...(isStored && { chatsSince: undefined }) }),
     isUnlocked: (): boolean => current() !== null && hasVault(),
@@ -263,9 +270,8 @@ export function createAccountVault({
     getSessionData: getUnlockedData,
 
     /**
-     * Replaces the stored account and opens it. `secret` is the phrase, or the private key of an account without one. This is
-     * one step of `installAccount`, through which every account arrives. From the moment when the record is written it is a
-     * sign-in, which goes on at the next start if the page ends.
+     * Replaces the account on this device and opens the new one. `secret` is the recovery phrase, or the private key of an account without
+     * one. Only `installAccount` calls this. If the page closes after the vault was written, the next start continues the sign-in.
      */
     async createAndLockVault(
       secret: string,
@@ -276,7 +282,7 @@ export function createAccountVault({
     ): Promise<VaultData> {
       const { isNewPassword, people, isDue = false, clear, fill, hasHistory } = arrival;
       const isOwn = Boolean(isNewPassword || arrival.isKnownPassword);
-      const password = usualForm(typed);
+      const password = normalizePassword(typed);
       if (password.length < 6) throw new Error('Password must be at least 6 characters');
       const { readSecret } = await import('./readSecret');
       const keys = await readSecret(secret);
@@ -285,7 +291,7 @@ export function createAccountVault({
       const handle = normalizeQuorId(quorId);
       const name = nickname.trim() || handle;
       const data: VaultData = { ...secrets, quorId: handle, nickname: name, createdAt: now() };
-      const former = sameDid(getVaultHints()?.did, did) ? lastingExtras() : {};
+      const former = sameDid(getVaultHints()?.did, did) ? extrasToKeep() : {};
       const setAt = isNewPassword ? laterThan(former.passwordSetAt) : (arrival.passwordSetAt ?? 0);
       const hasHandle = former.did && getVaultHints()?.quorId === handle;
       const quorIdSetAt = hasHandle
@@ -297,7 +303,11 @@ export function createAccountVault({
         people && sealForSignIn({ people, isDue }, data.quorSeedHex),
         copyOf(data, password, { setAt, isOwn }),
       ]);
-      const dates = { passwordSetAt: setAt, datedBy: isNewPassword ? datedByNow() : undefined, quorIdSetAt };
+      const dates = {
+        passwordSetAt: setAt,
+        datedBy: isNewPassword ? currentClockCorrection() : undefined,
+        quorIdSetAt,
+      };
       const marks = { isOwnPassword: isOwn || undefined, lacksHistory: hasHistory || undefined };
       await storeVault(data, password, { did, ...dates, ...marks, sealed, copy });
       await clear?.();
@@ -309,7 +319,7 @@ export function createAccountVault({
       return open(data, password);
     },
 
-    /** Another handle for the open account. */
+    /** Changes the handle of the open account. */
     async changeQuorId(quorId: string): Promise<void> {
       const opened = current();
       if (!opened) throw new Error('The vault is locked');
@@ -317,15 +327,15 @@ export function createAccountVault({
       const { nickname, quorId: former } = opened.data;
       const data = { ...opened.data, quorId: handle, nickname: nickname === former ? handle : nickname };
       const copy = await copyOf(data, opened.password);
-      const lasting = lastingExtras();
+      const lasting = extrasToKeep();
       await storeVault(data, opened.password, { ...lasting, quorIdSetAt: laterThan(lasting.quorIdSetAt), copy });
-      if (session === opened) session = { ...opened, data, seal: sealOfVault() };
+      if (session === opened) session = { ...opened, data, seal: vaultRevision() };
       const { deriveDidFromSeedHex } = await import('./seedDerivation');
       port.registerQuorId(handle, deriveDidFromSeedHex(data.quorSeedHex), data.nickname);
       dispatchWindowEvent('halvex:vault:copy-made');
     },
 
-    /** Chosen on another device. The caller makes a copy under the new handle. */
+    /** Takes over a handle that the user chose on another device. The caller makes a new copy of the recovery phrase under that handle. */
     takeHandle({ quorId, setAt }: ChosenHandle): void {
       const isOther = getVaultHints()?.quorId !== quorId;
       if (!changeVault({ quorIdHint: quorId, quorIdSetAt: setAt }) || !isOther) return;
@@ -334,7 +344,7 @@ export function createAccountVault({
       dispatchWindowEvent('halvex:handle:arrived', { quorId });
     },
 
-    /** Another display name, which comes back with the account. */
+    /** Changes the display name. It is part of the account's copy at the gateway. */
     rename(nickname: string): void {
       changeVault({ nicknameHint: nickname });
       const opened = current();
@@ -343,7 +353,7 @@ export function createAccountVault({
       renewSoon(session);
     },
 
-    /** Fails with "Incorrect password", "No vault found on this device" or "Unsupported vault version". */
+    /** Throws "Incorrect password", "No vault found on this device" or "Unsupported vault version". */
     unlockVault,
 
     async unlockWithPinOrPassword(text: string): Promise<VaultData> {
@@ -357,40 +367,40 @@ export function createAccountVault({
       }
     },
 
-    /** Whether the phone keeps the password behind its biometrics. */
+    /** Whether the phone stores the password, protected by fingerprint or face. */
     hasBiometricBridge: biometrics.hasSealedMarker,
     saveBiometricBridge: biometrics.sealSecret,
     unlockWithBiometric: async (): Promise<VaultData> => unlockVault(await biometrics.unsealSecret()),
 
-    /** The phrase, or the private key of an account without one. Opens the vault. */
+    /** Returns the recovery phrase, or the private key of an account without one. Also unlocks the vault. */
     async revealMnemonic(password: string): Promise<string> {
       const { mnemonic, quorSeedHex } = await unlockVault(password);
       return mnemonic || quorSeedHex;
     },
 
     /**
-     * Takes over the password that was set on another device. It has to open the account's copy at the gateway; otherwise this answers
-     * why not. Then the vault is open, and people and chats are as before. `filedUnder` is the handle under which the gateway has that
-     * copy. Without it the handle in the directory counts, and becomes the account's.
+     * Replaces this device's password with the one that the user set on another device. That password must open the account's copy at the
+     * gateway; otherwise this returns the reason. Contacts and chats do not change. `filedUnder` is the handle under which the gateway
+     * stores that copy. Without it, the account takes the handle that the directory has.
      */
     async takeOverPassword(typed: string, filedUnder?: string): Promise<NoCloudCopy | null> {
       const hints = getVaultHints();
       if (!hints) return 'none';
       const listed = filedUnder ? null : hints.did && (await port.findHandle(hints.did));
       const quorId = listed || hints.quorId;
-      // A new handle may have arrived before the copy under it.
-      const place = filedUnder ?? (await whereFiled({ ...hints, quorId })) ?? quorId;
+      // The gateway may still store the copy under a former handle.
+      const place = filedUnder ?? (await findCopyHandle({ ...hints, quorId })) ?? quorId;
       const { fetchCloudCopy } = await import('./cloudCopy');
       const copy = await fetchCloudCopy({ httpBase: resolveHttpBase(), fetch }, place, typed);
       if (typeof copy === 'string') return copy;
       const { readSecret } = await import('./readSecret');
       const keys = await readSecret(copy.mnemonic);
-      // Another account may have come meanwhile, in another tab.
+      // Another tab may have installed another account meanwhile.
       if (!keys || !sameDid(getVaultHints()?.did, keys.did)) return 'invalid key';
       const { did, ...secrets } = keys;
       const nickname = hints.nickname === hints.quorId ? quorId : hints.nickname;
       const data: VaultData = { ...secrets, quorId, nickname, createdAt: now() };
-      const lasting = lastingExtras();
+      const lasting = extrasToKeep();
       const quorIdSetAt = quorId === hints.quorId ? lasting.quorIdSetAt : undefined;
       const dates = { passwordSetAt: copy.passwordSetAt, datedBy: undefined, quorIdSetAt };
       await storeVault(data, typed, { ...lasting, did, isOwnPassword: true, ...dates });
@@ -399,26 +409,26 @@ export function createAccountVault({
       return null;
     },
 
-    /** Whether the password opens the vault on this device. Changes nothing. */
+    /** Whether this password opens the vault on this device. Changes nothing. */
     opensWith: (typed: string): Promise<boolean> =>
       openVault(typed).then(
         () => true,
         () => false,
       ),
 
-    /** The password that opens this device is the account's own from now on, on all devices. */
-    async spreadPassword(typed: string): Promise<void> {
+    /** Makes this device's password the account's password on all devices. */
+    async setPasswordEverywhere(typed: string): Promise<void> {
       const data = await openVault(typed);
       const setAt = laterThan(passwordSetAt());
       const copy = await copyOf(data, typed, { setAt, isOwn: true });
-      if (!changeVault({ isOwnPassword: true, passwordSetAt: setAt, datedBy: datedByNow(), copy }))
+      if (!changeVault({ isOwnPassword: true, passwordSetAt: setAt, datedBy: currentClockCorrection(), copy }))
         throw new ErrorForUser('common.storageFull');
       await unlockVault(typed);
     },
 
     /**
-     * A new copy of the phrase for the gateway, with as many of these people as it has room for. False while the vault is locked.
-     * The caller sends it.
+     * Makes a new copy of the recovery phrase for the gateway, with as many of these contacts as fit. False while the vault is locked. The
+     * caller uploads the copy.
      */
     makePhraseCopy: async (contacts?: readonly Contact[]): Promise<boolean> => {
       const opened = current();
@@ -426,8 +436,8 @@ export function createAccountVault({
     },
 
     /**
-     * The account is about to leave this device: its people are sealed with its own key, and from here on all else is a remnant.
-     * False when that could not be stored. Nothing may be cleared then.
+     * Prepares signing out: encrypts the contact list with the account's own key, and marks all other data on this device as garbage. False
+     * if this could not be stored; then nothing may be deleted.
      */
     async sealPeople(seedHex: string): Promise<boolean> {
       const people = await port.loadPeople();
@@ -435,10 +445,10 @@ export function createAccountVault({
       return changeVault({ sealed: await sealForSignIn({ people, isDue }, seedHex) });
     },
 
-    /** Forgets the open account; the chats stay as they are. */
+    /** Locks the vault. The chats stay on this device. */
     lock: (): void => lock(),
 
-    /** First of all that goes: a page that ends meanwhile goes on with it at its next start. */
+    /** Must run before anything else is deleted: if the page closes meanwhile, the next start continues to delete. */
     eraseVault(): void {
       lock();
       storeErased();
@@ -450,7 +460,7 @@ export function createAccountVault({
       void biometrics.clearSecret();
     },
 
-    /** 0 = never. */
+    /** 0 turns auto-lock off. */
     setAutoLockTimeout(ms: number): void {
       idleTimeoutMs = Math.max(0, ms);
       watchIdle();

@@ -1,10 +1,10 @@
-/** The phone's key store, which gives one sealed secret back after a finger or face. The vault keeps its password there. */
+/** The phone's key store. It keeps the vault's password and returns it after a fingerprint or face check. */
 import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import { type NativeBridge, nativeBridge } from '../device/nativeBridge';
 import type { LocalKey } from '../device/persistedNames';
 
-/** So that nobody has to ask the phone whether there is a secret. */
-const SEALED_KEY: LocalKey = 'halvex_native_bio_sealed_v1';
+/** Remembers that the phone stores a password, so that the app need not ask the phone. */
+const BIOMETRIC_SECRET_EXISTS_KEY: LocalKey = 'halvex_native_bio_sealed_v1';
 
 export interface BiometricKeystorePlugin {
   isAvailable(): Promise<{ available: boolean }>;
@@ -21,17 +21,17 @@ declare module '../device/nativeBridge' {
 
 export function createBiometricKeystoreBridge(native: NativeBridge) {
   return {
-    hasSealedMarker: (): boolean => native.isNative() && readLocal(SEALED_KEY) === '1',
+    hasSealedMarker: (): boolean => native.isNative() && readLocal(BIOMETRIC_SECRET_EXISTS_KEY) === '1',
 
-    /** Fails when the phone refuses. */
+    /** Stores the password in the phone's key store. Throws if the phone refuses. */
     async sealSecret(secret: string): Promise<boolean> {
       if (!secret || !native.isNative()) return false;
       const { ok } = await native.call('BiometricKeystore', 'sealSecret', { secret });
-      if (ok) writeLocal(SEALED_KEY, '1');
+      if (ok) writeLocal(BIOMETRIC_SECRET_EXISTS_KEY, '1');
       return ok === true;
     },
 
-    /** Asks for the finger or face; fails when that is cancelled. */
+    /** Asks for the fingerprint or face. Throws if the user cancels. */
     async unsealSecret(): Promise<string> {
       if (!native.isNative())
         throw new Error(
@@ -43,7 +43,7 @@ export function createBiometricKeystoreBridge(native: NativeBridge) {
     },
 
     async clearSecret(): Promise<void> {
-      removeLocal(SEALED_KEY);
+      removeLocal(BIOMETRIC_SECRET_EXISTS_KEY);
       if (native.isNative()) await native.call('BiometricKeystore', 'clearSecret').catch(() => {});
     },
   };

@@ -19,7 +19,7 @@ const { gateway, newDevice } = lastingDevices();
 
 let handles = 0;
 
-/** A new account, on this device. */
+/** Creates a new account on this device. */
 async function signUp(device = newDevice()) {
   const [secret, quorId] = [generate12Words(), `new_${++handles}`];
   const page = await device.start();
@@ -28,7 +28,7 @@ async function signUp(device = newDevice()) {
   return { secret, quorId, page };
 }
 
-test('only the gateway says that there is no copy: a hotel does not', async () => {
+test("the login page of a hotel's Wi-Fi is not mistaken for a gateway that has no copy of the contact list", async () => {
   const { secret, quorId, page: first } = await signUp();
   await first.setFriends((all) => [...all, bob!]);
   expect(await first.online()).toBe(true);
@@ -52,7 +52,7 @@ test.each([
   ['not allowed', () => new Response('Method Not Allowed', { status: 405 })],
   ['its own page', () => new Response('<!doctype html>')],
 ])(
-  'a gateway (%s) that keeps no people: some of them go with the phrase, and come back with it',
+  'if a gateway (%s) cannot store contact lists, 30 contacts are kept with the recovery phrase and restored with it',
   async (_what, refuse) => {
     const host: Partial<AccountHost> = {
       fetch: async (...request) => (request[0].includes('vault/people') ? refuse() : fetchWithTimeout(...request)),
@@ -70,7 +70,7 @@ test.each([
     }));
     await page.setFriends(() => [trip, bob!, ...others]);
     expect(await page.online()).toBe(true);
-    // The vault opens only after the login, which makes another copy.
+    // This login takes place while the vault is locked. Unlocking it makes another copy of the recovery phrase.
     page = await laptop.start(undefined, host);
     expect(await page.online()).toBe(true);
     await page.unlock('first one');
@@ -86,7 +86,7 @@ test.each([
   },
 );
 
-test('who first logged in at a gateway that knew nobody of theirs finds everybody at the one that does', async () => {
+test('a device that first used a gateway without the contact list gets all contacts from the gateway that has the list', async () => {
   const { secret, quorId, page: first } = await signUp();
   await first.setFriends((all) => [...all, bob!]);
   await first.online();
@@ -105,7 +105,7 @@ test('who first logged in at a gateway that knew nobody of theirs finds everybod
   expect([await page.online(), await page.friends()]).toEqual([true, ['b', 'c']]);
 });
 
-test('whoever has hidden themselves on another device does so here before a new friend comes who could see them', async () => {
+test('if the user hides their presence on another device, this device hides it before it adds a friend who could see it', async () => {
   const [laptop, phone] = [newDevice(), newDevice()];
   let { secret, quorId, page } = await signUp(laptop);
   await page.online();
@@ -129,7 +129,7 @@ test('whoever has hidden themselves on another device does so here before a new 
   expect([modes, await page.friends()]).toEqual([['hidden'], ['b']]);
 });
 
-test('a device that still has the former password hears of it, and takes over the new one', async () => {
+test('a device is told that the password was changed on another device, and can take over the new one', async () => {
   const laptop = newDevice();
   let { secret, quorId, page } = await signUp(laptop);
   await page.online();
@@ -152,12 +152,12 @@ test('a device that still has the former password hears of it, and takes over th
   expect(await page.online()).toBe(true);
 });
 
-test('the gate of a device that was signed out before takes the new password from the gateway', async () => {
+test('a signed-out device can be unlocked with a password that was set on another device meanwhile', async () => {
   const laptop = newDevice();
   let { secret, page } = await signUp(laptop);
   await page.setFriends((all) => [...all, bob!]);
   await page.signOut();
-  // Under another handle, too.
+  // The user has also changed the handle on the other device.
   const quorId = `new_${++handles}`;
   const phone = await newDevice().start();
   await phone.installAccount({ secret, quorId, password: 'the new one', isNewPassword: true });
@@ -179,7 +179,7 @@ test('the gate of a device that was signed out before takes the new password fro
   expect([await page.online(), await page.friends()]).toEqual([true, ['b']]);
 });
 
-test('an account that arrives while the new password of the former one is looked for stays', async () => {
+test('an account that is installed while a password is being checked at the gateway is not replaced by the former account', async () => {
   const laptop = newDevice();
   let { quorId, page } = await signUp(laptop);
   expect(await page.online()).toBe(true);
@@ -197,7 +197,7 @@ test('an account that arrives while the new password of the former one is looked
   expect(await page.accountVault.revealMnemonic('another')).toBe(arriving);
 });
 
-test('whoever goes back to a former handle keeps it, on all devices', async () => {
+test('if a user takes a former handle again, all their devices use that handle', async () => {
   const laptop = newDevice();
   let { secret, quorId, page } = await signUp(laptop);
   await page.online();
@@ -218,7 +218,7 @@ test('whoever goes back to a former handle keeps it, on all devices', async () =
   }
 });
 
-test('five thousand people fit into the copy', async () => {
+test('a contact list with five thousand people can be stored at the gateway', async () => {
   const { page } = await signUp();
   const did = (i: number) => `did:quor:${i.toString(16).padStart(32, '0')}`;
   await page.setFriends(() =>
@@ -231,11 +231,11 @@ test('five thousand people fit into the copy', async () => {
   );
   const warn = vi.spyOn(console, 'warn');
   expect(await page.online()).toBe(true);
-  // What ran before may still have something to say.
+  // Ignore warnings of earlier tests, whose code may still be running.
   expect(warn.mock.calls.filter(([text]) => String(text).startsWith('[AccountCopy]'))).toEqual([]);
 });
 
-test('what a newer build on another device has added to the copy stays there when this one writes it', async () => {
+test('fields that a newer app version has added to the contact list at the gateway survive when an older version writes it', async () => {
   const laptop = newDevice();
   const { secret, page: first } = await signUp(laptop);
   const { quorSeedHex: seedHex } = await deriveKeys(secret);
@@ -262,7 +262,7 @@ test('what a newer build on another device has added to the copy stays there whe
   };
   expect(await (await laptop.start(undefined, host)).online()).toBe(true);
   isNewer = false;
-  // Once with what the copy has brought, and once with what was stored here by then.
+  // The first round writes the fields right after they were fetched, the second one after they were stored on this device.
   for (const muted of [true, false]) {
     const page = await laptop.start(undefined, host);
     await page.online();
@@ -277,7 +277,7 @@ test('what a newer build on another device has added to the copy stays there whe
   }
 });
 
-test('a copy that is older than it should be says from when it is, and one in use is never old', async () => {
+test('the user is warned if contacts were restored from an old copy, and the copy of a device in use never gets old', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const days = (n: number) => vi.setSystemTime(Date.now() + n * 86_400_000);
@@ -287,7 +287,10 @@ test('a copy that is older than it should be says from when it is, and one in us
   const firstDay = Date.now();
   await page.online();
 
-  /** On another phone, with what it has to say. `kept`: the gateway's answers of an earlier day. */
+  /**
+   * Installs the account on another phone. Returns its friends and the dates of which the user was warned. `isOld`: the gateway returns its
+   * first copy.
+   */
   const kept: Response[] = [];
   async function arrive(isOld = false) {
     const tellOldPeople = vi.fn<AccountHost['tellOldPeople']>();
@@ -307,7 +310,7 @@ test('a copy that is older than it should be says from when it is, and one in us
   }
   expect(await arrive()).toEqual({ friends: ['b'], told: [] });
 
-  // Nothing changes for a month but that somebody is removed.
+  // In this month, the user removes one friend and changes nothing else.
   page = await laptop.start();
   await page.setFriends(() => []);
   await page.online();
@@ -319,7 +322,7 @@ test('a copy that is older than it should be says from when it is, and one in us
   expect(await arrive(true)).toEqual({ friends: ['b'], told: [firstDay] });
 });
 
-test('a copy that does not open is no empty list: it is tried again, and the user alone gives it up', async () => {
+test('if the contact list at the gateway cannot be decrypted, it is replaced only after the user agrees', async () => {
   const { secret, quorId, page: first } = await signUp();
   await first.setFriends((all) => [...all, bob!]);
   expect(await first.online()).toBe(true);
@@ -352,8 +355,8 @@ test('a copy that does not open is no empty list: it is tried again, and the use
   expect([await other.online(), await other.friends()]).toEqual([true, []]);
 });
 
-// The page's clock stays as it is told here.
-test('password and handle that were chosen while the clock was behind are the newest once the gateway has said the time', async () => {
+// The shared clock keeps the time that this test sets, so this test must be the last in the file.
+test("a password and handle that were chosen while the device's clock was slow still replace the older ones", async () => {
   const { secret, page: laptop } = await signUp();
   const quorId = `new_${++handles}`;
   expect(await laptop.online()).toBe(true);

@@ -1,6 +1,6 @@
 /**
- * Keeps at the gateway what brings the account back on another device, whether the vault is open or not: the people whom the user
- * knows, and the phrase under handle and password. Runs after every change and every login.
+ * Keeps two encrypted copies at the gateway, from which another device can restore the account: the contact list, and the recovery phrase
+ * under the user's handle and password. Runs after every change and every login, also while the vault is locked.
  */
 import { authHeadersForDid } from '../foundation/daemonTokens';
 import { sameDid } from '../foundation/did';
@@ -14,31 +14,31 @@ import { changeVault, getVaultHints, isCopied, placeOfCopy, settleDates, waiting
 
 export type AccountCopyDeps = PeopleCopyDeps & { fetch?: typeof fetchWithTimeout };
 
-/** `origin`: of the first one, where several serve the same people. */
+/** `origin`: the address of the first gateway, if several gateways serve the same people. */
 type LoggedInto = Gateway & { origin: string; login: string };
 
 export function createAccountCopy(deps: AccountCopyDeps) {
   const { running, makePhraseCopy, fetch } = deps;
   const syncPeople = createPeopleCopy(deps);
   let last: Promise<boolean> = Promise.resolve(true);
-  /** Whether the latest attempt has brought the people up to date, whatever became of the phrase. */
+  /** Whether the latest sync brought the contact list up to date, even if the recovery phrase could not be uploaded. */
   let hasPeople = false;
-  /** After each login the gateway is asked once for the copy under each handle. */
+  /** The last login and handle for which the gateway was asked whether it has the recovery phrase. One question for each is enough. */
   let asked = '';
 
-  /** False when another device has set a newer password. */
+  /** Uploads the copy of the recovery phrase that the gateway lacks. False if another device has set a newer password. */
   async function sendWaiting({ origin, ...gateway }: LoggedInto, did: Did): Promise<boolean> {
     const copy = waitingCopy();
-    // Another account may have come meanwhile.
+    // Another account may have signed in meanwhile.
     if (copy?.did !== did) return true;
     const setAt = settleDates();
     const answer = await uploadPhraseCopy(gateway, { ...copy, password_set_at: setAt });
     const isFiled = 'filedSince' in answer;
-    // Another one may have been made meanwhile.
+    // A newer copy may have been made during the upload. Then leave it alone.
     if (waitingCopy()?.encrypted_blob === copy.encrypted_blob)
       changeVault(
         isFiled
-          ? // This device may not have known when the password was set.
+          ? // If this device does not know when the password was set, it takes the date from the gateway.
             { copiedTo: placeOfCopy(copy.quor_id, origin), passwordSetAt: setAt || answer.filedSince }
           : { copy: undefined },
       );
@@ -46,20 +46,23 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     return isFiled;
   }
 
-  /** Notes whether the gateway has the phrase. When it has lost it, the copy that lies here waits again. */
+  /** Asks whether the gateway still has the recovery phrase. If the gateway lost it, the copy on this device is uploaded again. */
   async function lookForPhrase(gateway: LoggedInto, quorId: string): Promise<void> {
     const isThere = await hasPhraseCopy(gateway, quorId, settleDates());
-    // A new one may have been made meanwhile.
+    // A newer copy may have been made meanwhile, and still has to be uploaded.
     if (waitingCopy()) return;
     if (!isThere) changeVault({ copiedTo: undefined });
-    // What lies here may be one under a former handle.
+    // Delete the copy on this device: it may belong to a former handle.
     else if (!isCopied()) changeVault({ copy: undefined, copiedTo: placeOfCopy(quorId, gateway.origin) });
   }
 
-  /** `canAsk`: this gateway says whether it has the phrase. Others get it when there is a new copy, or when they are new themselves. */
+  /**
+   * `canAsk`: whether this gateway can say if it has the recovery phrase. Other gateways get the phrase when it changes, or when this
+   * device uses them for the first time.
+   */
   async function syncPhrase(gateway: LoggedInto, did: Did, canAsk: boolean): Promise<boolean> {
     const hints = getVaultHints();
-    // An account by a bare key has none.
+    // Accounts that were made from a private key have no recovery phrase.
     if (!hints?.evmAddress || !sameDid(hints.did, did)) return true;
     if (!(await sendWaiting(gateway, did))) return false;
     const question = `${gateway.login} ${hints.quorId}`;
@@ -78,18 +81,21 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     if (!account) return false;
     const headers = authHeadersForDid(account.did);
     const login = headers.Authorization;
-    // Only a login proves whose copy it is; the next one comes here again.
+    // The gateway accepts copies only from a device that has logged in. The next login runs this again.
     if (!login) return false;
     const gateway = { httpBase: resolveHttpBase(), fetch, headers, origin: resolvePublicOrigin(), login };
     settleDates();
-    // First the people: where the gateway has no place for them, they travel in the phrase's copy.
+    // Sync the contacts first: if the gateway cannot store them, they are put into the copy of the recovery phrase.
     const people = await syncPeople(gateway, account);
     if (people === 'failed') return false;
     hasPeople = people !== 'closed';
     return (await syncPhrase(gateway, account.did, people !== 'carried')) && hasPeople;
   }
 
-  /** Never fails. False when the gateway does not have everything: the next occasion tries again. */
+  /**
+   * Brings the account's copies at the gateway up to date. Never throws. False if the gateway does not have everything yet; a later sync
+   * tries again.
+   */
   function sync(): Promise<boolean> {
     last = last.then(run).catch((error) => {
       console.warn('[AccountCopy] not up to date', error);
@@ -100,10 +106,10 @@ export function createAccountCopy(deps: AccountCopyDeps) {
 
   return {
     sync,
-    /** The latest attempt, whoever began it. */
+    /** The result of the latest sync, no matter which code started it. */
     latest: (): Promise<boolean> => last,
 
-    /** True once this device knows what the user has decided about people and groups on others. */
+    /** Syncs the account. True if this device now knows what the user decided about contacts and groups on other devices. */
     followPeople: (): Promise<boolean> => sync().then(() => hasPeople),
   };
 }

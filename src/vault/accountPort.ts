@@ -1,24 +1,27 @@
 import type { Did, MovingAccount, People } from '../foundation/records';
 
-/** What the vault needs of the directory, the profile, and the people whom the user knows. */
+/** What the vault needs from the directory of handles, the user's profile and the contact list. */
 export type AccountPort = {
   registerQuorId(quorId: string, did: Did, nickname: string): unknown;
-  /** What the directory says now. Null when it has none of this person, or does not answer. */
+  /** Asks the directory for a person's handle. Null if they have none or the directory does not answer. */
   findHandle(did: Did): Promise<string | null>;
-  /** Keeps what else the stored profile says. */
+  /** Updates these fields of the stored profile and keeps the others. */
   saveProfile(profile: { nickname: string } & Pick<MovingAccount, 'avatarEmoji' | 'avatarRef'>): unknown;
-  /** Null when none are stored, as after signing out: that is not "nobody". */
+  /** The stored contact list. Null if none is stored, for example after signing out; a user without contacts has an empty list. */
   loadPeople(): Promise<People | null>;
-  /** Adds them to what is stored, even nobody to nothing, and to what a running session shows. Conversations stay. */
+  /** Merges these contacts into the stored list and the running session. Conversations stay as they are. */
   restorePeople(people: People): Promise<unknown>;
-  /** A copy with what this device knows better. `seen` is the one that knows how people call themselves now; the own one, unless it says so. */
+  /**
+   * Merges the gateway's copy of the contact list with this device's own list. `seen` says which of the two has the current names of the
+   * contacts; the default is this device's.
+   */
   joinPeople(copy: People, own: People, seen?: 'copy' | 'own'): People;
-  /** Whether two copies say the same of what the user has decided. */
+  /** Whether two contact lists contain the same decisions of the user. */
   areAlike(one: People, other: People): boolean;
-  /** Requests to be friends that the user has answered on another device, as `people` tell, wait no longer on this one. */
+  /** Removes friend requests from this device that the user has answered on another one. `people` is the contact list from there. */
   settleRequests(people: People): void;
-  /** The own name and picture, where they were chosen later than the ones that this device has. */
+  /** Takes over the user's own name and picture from another device if they were chosen later. */
   takeProfile(people: People): void;
-  /** Takes any value. */
+  /** Checks a contact list from outside. Accepts any value. */
   readPeople(value: unknown): People;
 };

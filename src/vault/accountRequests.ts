@@ -1,17 +1,17 @@
 /**
- * What the gateway keeps of an account: the phrase under its password, filed under the handle, and the people whom the user knows
- * under the account's own key, for whoever proves its DID. This is the way of both texts; they are made elsewhere.
+ * Requests for the account's two copies at the gateway: the recovery phrase, encrypted with the password and found by the handle, and the
+ * contact list, encrypted with the account's key. Other files encrypt and read them.
  */
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { BodyOf, GatewayRequest, UncheckedAnswer } from '../foundation/gatewayRequests';
 import { readHandle } from '../foundation/handle';
 import { readFields, readNumber, readText, readTime } from '../foundation/readers';
 
-const REQUEST_LIMIT_MS = 10_000;
+const GATEWAY_REQUEST_TIMEOUT_MS = 10_000;
 
 export type Gateway = { httpBase: string; fetch?: typeof fetchWithTimeout; headers?: Record<string, string> };
 
-/** The request, ready to be sent at any time: the password is needed only to make it. */
+/** A complete request with the encrypted recovery phrase. It can be sent at any time, because the password is only needed to make it. */
 export type PhraseCopy = BodyOf<'POST /quorid/vault/put'>;
 
 type PathOf<R> = R extends `POST /quorid/vault/${infer P}` ? P : never;
@@ -26,22 +26,22 @@ export const askGateway = <P extends PathOf<GatewayRequest>>(
     body
       ? { method: 'POST', headers: { 'Content-Type': 'application/json', ...headers }, body: JSON.stringify(body) }
       : { headers },
-    REQUEST_LIMIT_MS,
+    GATEWAY_REQUEST_TIMEOUT_MS,
   );
 
-/** Null for an answer that is not the gateway's, such as the page of a hotel's network. */
+/** The fields of the gateway's answer. Null if something else answered, such as the login page of a hotel's Wi-Fi. */
 export const fieldsOf = async <R extends GatewayRequest>(answer: Response): Promise<UncheckedAnswer<R> | null> =>
   readFields(await answer.json().catch(() => null));
 
-/** The network of a hotel answers any question, but not as a gateway that is well. */
+/** Checks that a working gateway answers, and not the login page of a hotel's Wi-Fi. */
 const isGateway = async ({ httpBase, fetch = fetchWithTimeout }: Gateway): Promise<boolean> => {
-  const answer = await fetch(`${httpBase}/health`, { cache: 'no-store' }, REQUEST_LIMIT_MS).catch(() => null);
+  const answer = await fetch(`${httpBase}/health`, { cache: 'no-store' }, GATEWAY_REQUEST_TIMEOUT_MS).catch(() => null);
   return answer?.ok === true && (await fieldsOf<'GET /health'>(answer))?.status === 'healthy';
 };
 
 /**
- * `filedSince`: when the password was set, as far as the gateway knows. `newerUnder`: another device has set another one since, which
- * opens the copy under that handle. Fails when the gateway does not take it.
+ * Uploads the recovery phrase. `filedSince` is when the password was set, as far as the gateway knows. `newerUnder` means that another
+ * device has set a newer password, and names the handle under which that copy is stored. Throws if the gateway refuses the upload.
  */
 export async function uploadPhraseCopy(
   gateway: Gateway,
@@ -50,15 +50,15 @@ export async function uploadPhraseCopy(
   const answer = await askGateway(gateway, 'put', copy);
   const fields = await fieldsOf<'POST /quorid/vault/put'>(answer);
   if (answer.status === 412) return { newerUnder: readHandle(fields?.quor_id) ?? undefined };
-  // Some gateways say no more than that it is done, as the page of a hotel's network does.
+  // Some gateways confirm with an empty answer. So does the login page of a hotel's Wi-Fi, so check that this is a gateway.
   const isDone = answer.ok && (fields !== null || (await isGateway(gateway)));
   if (!isDone) throw new Error(`The gateway does not take the phrase: ${answer.status}`);
   return { filedSince: readTime(fields?.password_set_at) ?? 0 };
 }
 
 /**
- * Where the phrase's copy lies that the newest password opens, and when that was set. Null when there is none. Fails when the gateway
- * does not say so, as without a login.
+ * Asks for the handle under which the gateway stores the recovery phrase with the newest password, and for the date of that password. Null
+ * if there is none. Throws if the gateway does not say, for example without a login.
  */
 export async function findPhraseCopy(
   gateway: Gateway,
@@ -72,26 +72,27 @@ export async function findPhraseCopy(
   return { quorId: filedUnder, passwordSetAt: readTime(fields?.password_set_at) ?? 0 };
 }
 
-/** Whether that one lies under this handle, and opens with the password that was set at that time or with a later one. */
+/** Whether the gateway has the recovery phrase under this handle, with a password that was set at `passwordSetAt` or later. */
 export async function hasPhraseCopy(gateway: Gateway, quorId: string, passwordSetAt: number): Promise<boolean> {
   const found = await findPhraseCopy(gateway, quorId);
-  // The gateway dates nothing later than by its own clock, which this device knows from answers that may take this long.
-  return found?.quorId === quorId && found.passwordSetAt + REQUEST_LIMIT_MS > passwordSetAt;
+  // The gateway never stores a date later than its own time. This device knows that time only up to the duration of a request, so a small
+  // difference is allowed.
+  return found?.quorId === quorId && found.passwordSetAt + GATEWAY_REQUEST_TIMEOUT_MS > passwordSetAt;
 }
 
-/** `rev` counts its versions. Without a text it is the one that was asked about. */
+/** The encrypted contact list. `rev` is its version number. `sealed` is missing if this device already has that version. */
 export type PeopleText = { rev: number; sealed?: string };
-/** This gateway keeps nobody's people. */
-export type NoPlace = { noPlace: true };
+/** This gateway does not store contact lists. */
+export type NotSupported = { noPlace: true };
 
-/** What a gateway of another make says, which does not know the path. */
-const UNKNOWN_PATH: readonly number[] = [200, 400, 404, 405, 501];
+/** Status codes by which other gateway software may answer a request that it does not know. */
+const UNKNOWN_REQUEST_STATUSES: readonly number[] = [200, 400, 404, 405, 501];
 
-/** Null when the gateway cannot say. */
+/** Fetches the encrypted contact list. Null if the gateway cannot answer now. */
 export async function fetchPeopleText(
   gateway: Gateway,
   knownRev = 0,
-): Promise<PeopleText | { none: true } | NoPlace | null> {
+): Promise<PeopleText | { none: true } | NotSupported | null> {
   const answer = await askGateway(gateway, `people?rev=${knownRev}`).catch(() => null);
   const fields = answer && (await fieldsOf<'GET /quorid/vault/people'>(answer));
   if (answer?.ok && fields) {
@@ -99,10 +100,15 @@ export async function fetchPeopleText(
     if (rev) return { rev, sealed: readText(fields.sealed) };
   }
   if (answer?.status === 404 && fields?.error === 'none') return { none: true };
-  return answer && UNKNOWN_PATH.includes(answer.status) && (await isGateway(gateway)) ? { noPlace: true } : null;
+  return answer && UNKNOWN_REQUEST_STATUSES.includes(answer.status) && (await isGateway(gateway))
+    ? { noPlace: true }
+    : null;
 }
 
-/** `base` is the version that the text was made from. Answers the new one's number; "older" when there is a newer one. */
+/**
+ * `base` is the version from which the new contact list was made. Returns the number of the new version, or "older" if the gateway has a
+ * newer one than `base`.
+ */
 export async function uploadPeopleText(
   gateway: Gateway,
   base: number,

@@ -19,7 +19,7 @@ import { deriveDid, deriveKeys, generate12Words } from './seedDerivation';
 const bob = { did: `did:quor:${'b'.repeat(32)}`, name: 'Bob', avatarEmoji: '🐻' };
 const clients: CryptoWorkerClient[] = [];
 
-/** The page, with this account's session running or, in the gate, none. */
+/** Opens a page. Without a DID, nobody is signed in. */
 function openPage(session: { did?: Did } = {}) {
   const contactStore = createContactStore({ kv });
   const historyStore = createHistoryStore({ kv, contactStore, now: Date.now });
@@ -50,7 +50,7 @@ function openPage(session: { did?: Did } = {}) {
   return { ...account, historyStore, events };
 }
 
-/** As every start of the app does once the account is there. */
+/** Starts the crypto worker with the stored account, as the app does at each start. */
 async function startClient(): Promise<CryptoWorkerClient> {
   const client = new CryptoWorkerClient();
   clients.push(client);
@@ -72,7 +72,7 @@ async function clearDevice() {
 beforeEach(clearDevice);
 afterEach(clearDevice);
 
-/** Gives the new account's phrase. */
+/** Creates an account and returns its recovery phrase. */
 async function createAnn({ gateActions }: ReturnType<typeof openPage>): Promise<string> {
   const passwords = { password: 'secret', confirmPassword: 'secret' };
   const made = await gateActions.createAccount({ ...passwords, quorId: 'ann', nickname: 'Ann' });
@@ -80,7 +80,7 @@ async function createAnn({ gateActions }: ReturnType<typeof openPage>): Promise<
   return made.data.mnemonic;
 }
 
-test('signing out reaches every tab and leaves the vault only; the password brings account and friends back', async () => {
+test('signing out deletes everything but the vault in all tabs, and the password restores the account and its friends', async () => {
   const page = openPage();
   const mnemonic = await createAnn(page);
   const client = await startClient();
@@ -109,7 +109,7 @@ test('signing out reaches every tab and leaves the vault only; the password brin
   reloaded.accountVault.lock();
 });
 
-test('an account that comes by its private key takes the place of the old one, in the vault too', async () => {
+test('installing another account by its private key replaces the account and the vault on this device', async () => {
   const old = openPage();
   await createAnn(old);
   await addFriend(old);
@@ -128,7 +128,7 @@ test('an account that comes by its private key takes the place of the old one, i
   expect((await startClient()).identity?.did).toBe(result?.targetDid);
 });
 
-test('the same account by its key keeps chats, friends and the phrase in the vault', async () => {
+test('installing the same account again by its private key keeps its chats, its friends and the recovery phrase', async () => {
   const page = openPage();
   const mnemonic = await createAnn(page);
   await addFriend(page);
@@ -139,7 +139,7 @@ test('the same account by its key keeps chats, friends and the phrase in the vau
   expect(await running.historyStore.loadContacts()).toMatchObject([bob]);
 });
 
-test('an account whose vault the browser has lost is known by its keys, and keeps its friends', async () => {
+test('if the browser lost the vault, the account is recognised by its encryption keys and keeps its friends', async () => {
   const page = openPage();
   const mnemonic = await createAnn(page);
   await addFriend(page);

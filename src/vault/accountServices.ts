@@ -1,4 +1,4 @@
-/** The services of this folder, put together: the page says once what it lends them. */
+/** Creates all services of the account: vault, copies at the gateway, installing, signing in and out. */
 import { StorageQuota } from '../device/storageQuota';
 import { type AccountMigration, createAccountMigration } from './AccountMigration';
 import { type AccountVault, type AccountVaultDeps, createAccountVault } from './AccountVault';

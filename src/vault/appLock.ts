@@ -1,6 +1,6 @@
 /**
- * The app lock: a PIN of 4 to 6 digits that covers the screen and protects no data. A right PIN opens the app for a quarter of
- * an hour, in every tab and across reloads. Only the PIN that was set last opens it: the payment PIN is the same one, or none.
+ * The app lock: a PIN of 4 to 6 digits that hides the screen. It does not encrypt anything. The right PIN opens the app for 15 minutes, in
+ * all tabs and across reloads. The payment PIN is always the same as the app lock's PIN, or is not set.
  */
 import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import type { LocalKey, SessionKey } from '../device/persistedNames';
@@ -10,12 +10,12 @@ import { numberInRange, parseFields } from '../foundation/readers';
 import { PaymentPin } from './paymentPin';
 import { appLockPin, isSixDigits, paymentPin } from './storedPins';
 
-const UNLOCKED_KEY: SessionKey = 'halvex_app_unlock_v1';
-const UNLOCKED_UNTIL_KEY: LocalKey = 'halvex_app_unlock_until_v1';
-const BIOMETRIC_KEY: LocalKey = 'halvex_biometric_enabled_v1';
-const UNLOCK_WINDOW_MS = 900_000;
+const APP_UNLOCKED_KEY: SessionKey = 'halvex_app_unlock_v1';
+const APP_UNLOCKED_UNTIL_KEY: LocalKey = 'halvex_app_unlock_until_v1';
+const APP_LOCK_BIOMETRICS_KEY: LocalKey = 'halvex_biometric_enabled_v1';
+const APP_STAYS_UNLOCKED_MS = 900_000;
 
-/** What a PIN field keeps of what is typed. */
+/** Keeps the first 6 digits of what was typed into a PIN field. */
 export const sanitizePinInput = (text: string): string => text.replace(/[^0-9]/g, '').slice(0, 6);
 export const isValidPin = (text: string): boolean => /^[0-9]{4,6}$/.test(text);
 
@@ -24,22 +24,22 @@ export const isAppLockEnabled = (): boolean => appLockPin.load() !== null;
 export function isAppUnlocked(): boolean {
   if (!isAppLockEnabled()) return true;
   const now = Date.now();
-  // The clock may have been ahead, or been set back since: no opening is longer than it can have been.
-  const isOpen = (until: unknown) => numberInRange(until, now + 1, now + UNLOCK_WINDOW_MS) !== null;
-  const here = readSession(UNLOCKED_KEY) ?? '';
-  // "1" says the same without an end. This app writes the end.
-  if (here === '1' || isOpen(parseFields(here)?.expiresAt) || isOpen(Number(readLocal(UNLOCKED_UNTIL_KEY))))
+  // Ignore an end that is too far in the future: it was stored while the clock was ahead.
+  const isOpen = (until: unknown) => numberInRange(until, now + 1, now + APP_STAYS_UNLOCKED_MS) !== null;
+  const here = readSession(APP_UNLOCKED_KEY) ?? '';
+  // "1" means unlocked without an end. This app never writes it.
+  if (here === '1' || isOpen(parseFields(here)?.expiresAt) || isOpen(Number(readLocal(APP_UNLOCKED_UNTIL_KEY))))
     return true;
-  // What has run out stays so, whatever the clock says next.
+  // Delete the expired unlock, so that setting the clock back does not open the app again.
   clearAppUnlock();
   return false;
 }
 
 export function markAppUnlocked(): void {
   const unlockedAt = Date.now();
-  const expiresAt = unlockedAt + UNLOCK_WINDOW_MS;
-  writeSession(UNLOCKED_KEY, JSON.stringify({ unlockedAt, expiresAt }));
-  writeLocal(UNLOCKED_UNTIL_KEY, String(expiresAt));
+  const expiresAt = unlockedAt + APP_STAYS_UNLOCKED_MS;
+  writeSession(APP_UNLOCKED_KEY, JSON.stringify({ unlockedAt, expiresAt }));
+  writeLocal(APP_UNLOCKED_UNTIL_KEY, String(expiresAt));
 }
 
 export function extendAppUnlock(): void {
@@ -47,11 +47,11 @@ export function extendAppUnlock(): void {
 }
 
 export function clearAppUnlock(): void {
-  removeSession(UNLOCKED_KEY);
-  removeLocal(UNLOCKED_UNTIL_KEY);
+  removeSession(APP_UNLOCKED_KEY);
+  removeLocal(APP_UNLOCKED_UNTIL_KEY);
 }
 
-/** 0 when PINs are taken. */
+/** Seconds until the next PIN can be tried. 0 if there is no lockout. */
 export const appLockRemainingSeconds = (): number => appLockPin.attempts.lockedSeconds();
 
 function accept(): true {
@@ -60,7 +60,7 @@ function accept(): true {
   return true;
 }
 
-/** Fails with a text for the user. A PIN of 6 digits becomes the payment PIN too, and a shorter one ends that. */
+/** Throws an error with a text for the user. A PIN of 6 digits also becomes the payment PIN; a shorter one removes the payment PIN. */
 export async function setAppLockPin(text: string, options: { currentPin?: string } = {}): Promise<void> {
   const pin = sanitizePinInput(text);
   if (!isValidPin(pin)) throw new ErrorForUser('profile.lockPinInvalid');
@@ -74,7 +74,7 @@ export async function setAppLockPin(text: string, options: { currentPin?: string
   if (isSixDigits(pin)) await paymentPin.store(pin).catch(paymentPin.remove);
 }
 
-/** Never fails. Wrong PINs are counted, malformed ones and those during a lockout are not. */
+/** Never throws. A malformed PIN or one entered during a lockout does not count as a wrong attempt. */
 export async function verifyAppLockPin(text: string): Promise<boolean> {
   const pin = sanitizePinInput(text);
   if (appLockRemainingSeconds() > 0 || !isValidPin(pin)) return false;
@@ -83,7 +83,10 @@ export async function verifyAppLockPin(text: string): Promise<boolean> {
   return false;
 }
 
-/** Lets in whoever forgot the PIN. A password may be six digits, too, so wrong ones count and wait like wrong PINs. */
+/**
+ * Opens the app for a user who forgot the PIN but knows the password. Wrong passwords count like wrong PINs, because a password can be six
+ * digits, too.
+ */
 export async function unlockAppWithPassword(isRight: () => Promise<boolean>): Promise<boolean> {
   if (appLockRemainingSeconds() > 0) return false;
   if (await isRight()) return accept();
@@ -91,15 +94,15 @@ export async function unlockAppWithPassword(isRight: () => Promise<boolean>): Pr
   return false;
 }
 
-/** Only somebody who has proved by other means whose device it is may do this. The payment PIN stays. */
+/** Call this only after the user has proved in another way that the device is theirs. The payment PIN stays. */
 export function removeAppLock(): void {
   appLockPin.remove();
-  removeLocal(BIOMETRIC_KEY);
+  removeLocal(APP_LOCK_BIOMETRICS_KEY);
   appLockPin.attempts.clear();
   clearAppUnlock();
 }
 
-/** True when the PIN was right. */
+/** Removes the app lock. True if the PIN was right. */
 export async function disableAppLock(pin: string): Promise<boolean> {
   const isRight = await verifyAppLockPin(pin);
   if (isRight) removeAppLock();
@@ -107,9 +110,9 @@ export async function disableAppLock(pin: string): Promise<boolean> {
 }
 
 export const isBiometricUnlockEnabled = (): boolean =>
-  isAppLockEnabled() && (readLocal(BIOMETRIC_KEY) === '1' || PaymentPin.isBiometricEnabled());
+  isAppLockEnabled() && (readLocal(APP_LOCK_BIOMETRICS_KEY) === '1' || PaymentPin.isBiometricEnabled());
 
-/** Asks for the finger or face. A lockout of the PIN does not matter here. */
+/** Asks for the fingerprint or face. This works even after too many wrong PINs. */
 export async function unlockAppWithBiometric(): Promise<boolean> {
   if (!isBiometricUnlockEnabled() || !PaymentPin.isBiometricRegistered()) return false;
   try {

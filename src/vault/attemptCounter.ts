@@ -1,9 +1,9 @@
-/** Counts wrong PINs. The fifth locks for a quarter of an hour, the right PIN included. */
+/** Counts wrong PINs. After the fifth, every PIN is refused for 15 minutes, even the right one. */
 import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 
-const MAX_ATTEMPTS = 5;
-const LOCKOUT_MS = 900_000;
+const MAX_PIN_ATTEMPTS = 5;
+const PIN_LOCKOUT_MS = 900_000;
 
 type Deps = { countKey: LocalKey; lockedUntilKey: LocalKey; now?(): number };
 
@@ -17,15 +17,15 @@ export function createAttemptCounter({ countKey, lockedUntilKey, now = () => Dat
 
   return {
     clear,
-    remainingAttempts: (): number => Math.max(0, MAX_ATTEMPTS - numberAt(countKey)),
+    remainingAttempts: (): number => Math.max(0, MAX_PIN_ATTEMPTS - numberAt(countKey)),
 
-    /** 0 when PINs are taken. The first question after a lockout also ends the count. */
+    /** Seconds until the lockout ends, or 0 if there is none. After a lockout, the first call resets the count of wrong PINs. */
     lockedSeconds(): number {
       const until = numberAt(lockedUntilKey);
       const left = until - now();
-      // The clock was ahead, or has been set back.
-      if (left > LOCKOUT_MS) writeLocal(lockedUntilKey, String(now() + LOCKOUT_MS));
-      if (left > 0) return Math.ceil(Math.min(left, LOCKOUT_MS) / 1_000);
+      // The clock was wrong when the lockout began or was set back since, so limit the rest to the usual duration.
+      if (left > PIN_LOCKOUT_MS) writeLocal(lockedUntilKey, String(now() + PIN_LOCKOUT_MS));
+      if (left > 0) return Math.ceil(Math.min(left, PIN_LOCKOUT_MS) / 1_000);
       if (until) clear();
       return 0;
     },
@@ -33,7 +33,7 @@ export function createAttemptCounter({ countKey, lockedUntilKey, now = () => Dat
     fail(): void {
       const count = numberAt(countKey) + 1;
       writeLocal(countKey, String(count));
-      if (count >= MAX_ATTEMPTS) writeLocal(lockedUntilKey, String(now() + LOCKOUT_MS));
+      if (count >= MAX_PIN_ATTEMPTS) writeLocal(lockedUntilKey, String(now() + PIN_LOCKOUT_MS));
     },
   };
 }

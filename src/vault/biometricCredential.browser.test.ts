@@ -3,7 +3,7 @@ import { cdp } from 'vitest/browser';
 import { clearAppUnlock, isAppUnlocked, setAppLockPin, unlockAppWithBiometric } from './appLock';
 import { PaymentPin } from './paymentPin';
 
-/** Chromium's own test device: a finger that is always there, until `isUserVerified` says otherwise. */
+/** Chromium's virtual fingerprint sensor. Every finger is accepted until `isUserVerified` is false. */
 const devtools = cdp() as unknown as {
   send(method: string, params?: object): Promise<{ authenticatorId: string }>;
 };
@@ -14,7 +14,7 @@ afterEach(async () => {
   sessionStorage.clear();
 });
 
-test('a finger opens the app, a refused one does not', async () => {
+test('a registered fingerprint opens the app lock, and an unknown one does not', async () => {
   await setAppLockPin('2468');
   clearAppUnlock();
   expect(await unlockAppWithBiometric()).toBe(false);

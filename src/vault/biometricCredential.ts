@@ -1,6 +1,6 @@
 /**
- * A credential of the device's own authenticator: finger, face or the device's PIN. No server knows it; its signatures are
- * checked here against the stored public key.
+ * Biometric unlock in browsers (WebAuthn): by fingerprint, face or the device's own PIN. No server is involved; the signature is checked on
+ * this device with the stored public key.
  */
 import { readLocal, removeLocal, writeLocal, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
@@ -9,24 +9,25 @@ import { parseFields, readFilledText, readNumber } from '../foundation/readers';
 import { paymentPin } from './storedPins';
 import type { CredentialKey } from './verifyWebAuthnAssertion';
 
-const CREDENTIAL_KEY: LocalKey = 'quor_payment_bio_cred_id_v1';
-const PUBLIC_KEY_KEY: LocalKey = 'quor_payment_bio_pubkey_v1';
-const ENABLED_KEY: LocalKey = 'quor_payment_bio_enabled_v1';
-const APP_LOCK_KEY: LocalKey = 'halvex_biometric_enabled_v1';
+const BIOMETRIC_CREDENTIAL_ID_KEY: LocalKey = 'quor_payment_bio_cred_id_v1';
+const BIOMETRIC_PUBLIC_KEY_KEY: LocalKey = 'quor_payment_bio_pubkey_v1';
+const PAYMENT_BIOMETRICS_ENABLED_KEY: LocalKey = 'quor_payment_bio_enabled_v1';
+const APP_LOCK_BIOMETRICS_KEY: LocalKey = 'halvex_biometric_enabled_v1';
 
-const ES256 = -7;
-const RS256 = -257;
-const PROMPT_LIMIT_MS = 60_000;
+const ES256_ALGORITHM_ID = -7;
+const RS256_ALGORITHM_ID = -257;
+const BIOMETRIC_PROMPT_TIMEOUT_MS = 60_000;
 
 const rpId = () => location.hostname || 'localhost';
 
-const isRegistered = (): boolean => Boolean(readLocal(CREDENTIAL_KEY) && readLocal(PUBLIC_KEY_KEY));
+const isRegistered = (): boolean =>
+  Boolean(readLocal(BIOMETRIC_CREDENTIAL_ID_KEY) && readLocal(BIOMETRIC_PUBLIC_KEY_KEY));
 
 function setEnabled(enabled: boolean): void {
   if (enabled && !isRegistered()) return;
-  writeLocal(ENABLED_KEY, String(enabled));
-  if (enabled) writeLocal(APP_LOCK_KEY, '1');
-  else removeLocal(APP_LOCK_KEY);
+  writeLocal(PAYMENT_BIOMETRICS_ENABLED_KEY, String(enabled));
+  if (enabled) writeLocal(APP_LOCK_BIOMETRICS_KEY, '1');
+  else removeLocal(APP_LOCK_BIOMETRICS_KEY);
 }
 
 async function isSupported(): Promise<boolean> {
@@ -40,21 +41,21 @@ async function isSupported(): Promise<boolean> {
 }
 
 function loadCredential(): { id: BufferSource; key: CredentialKey } {
-  const id = fromBase64(readLocal(CREDENTIAL_KEY) ?? '');
-  const stored = readLocal(PUBLIC_KEY_KEY);
+  const id = fromBase64(readLocal(BIOMETRIC_CREDENTIAL_ID_KEY) ?? '');
+  const stored = readLocal(BIOMETRIC_PUBLIC_KEY_KEY);
   if (!id?.length || !stored) throw new Error('Biometrics not registered yet');
   const fields = parseFields(stored);
   if (!fields) throw new Error('Biometric public key record corrupted');
   const spkiBase64 = readFilledText(fields.spkiBase64);
   if (!spkiBase64) throw new Error('Biometric public key missing');
-  return { id, key: { spkiBase64, alg: readNumber(fields.alg) ?? ES256 } };
+  return { id, key: { spkiBase64, alg: readNumber(fields.alg) ?? ES256_ALGORITHM_ID } };
 }
 
 export const biometricCredential = {
   isBiometricSupported: isSupported,
   isBiometricRegistered: isRegistered,
-  isBiometricEnabled: (): boolean => isRegistered() && readLocal(ENABLED_KEY) !== 'false',
-  /** Switching it on does nothing without a credential. */
+  isBiometricEnabled: (): boolean => isRegistered() && readLocal(PAYMENT_BIOMETRICS_ENABLED_KEY) !== 'false',
+  /** Biometric unlock cannot be switched on before a fingerprint or face is registered. */
   setBiometricEnabled: setEnabled,
 
   async registerBiometric(userId = 'quor-vault-user', displayName = 'Halvex Owner'): Promise<true> {
@@ -64,13 +65,13 @@ export const biometricCredential = {
         challenge: randomBytes(32),
         rp: { name: 'Halvex Vault', id: rpId() },
         user: { id: utf8(userId), name: displayName, displayName },
-        pubKeyCredParams: [ES256, RS256].map((alg) => ({ type: 'public-key', alg })),
+        pubKeyCredParams: [ES256_ALGORITHM_ID, RS256_ALGORITHM_ID].map((alg) => ({ type: 'public-key', alg })),
         authenticatorSelection: {
           authenticatorAttachment: 'platform',
           userVerification: 'required',
           residentKey: 'preferred',
         },
-        timeout: PROMPT_LIMIT_MS,
+        timeout: BIOMETRIC_PROMPT_TIMEOUT_MS,
         attestation: 'none',
       },
     })) as PublicKeyCredential | null;
@@ -80,15 +81,18 @@ export const biometricCredential = {
     if (!spki) throw new Error('Hardware biometric public key unavailable');
     const key: CredentialKey = {
       spkiBase64: toBase64(new Uint8Array(spki)),
-      alg: response.getPublicKeyAlgorithm?.() ?? ES256,
+      alg: response.getPublicKeyAlgorithm?.() ?? ES256_ALGORITHM_ID,
     };
-    if (!writeLocal(CREDENTIAL_KEY, toBase64(new Uint8Array(credential.rawId))) || !writeLocalJson(PUBLIC_KEY_KEY, key))
+    if (
+      !writeLocal(BIOMETRIC_CREDENTIAL_ID_KEY, toBase64(new Uint8Array(credential.rawId))) ||
+      !writeLocalJson(BIOMETRIC_PUBLIC_KEY_KEY, key)
+    )
       throw new Error('The credential could not be stored');
     setEnabled(true);
     return true;
   },
 
-  /** Fails when the prompt is cancelled or the answer does not hold. */
+  /** Asks for the fingerprint or face. Throws if the user cancels or the signature is invalid. */
   async authenticateBiometric(): Promise<true> {
     const { id, key } = loadCredential();
     const challenge = randomBytes(32);
@@ -98,7 +102,7 @@ export const biometricCredential = {
         rpId: rpId(),
         allowCredentials: [{ id, type: 'public-key', transports: ['internal'] }],
         userVerification: 'required',
-        timeout: PROMPT_LIMIT_MS,
+        timeout: BIOMETRIC_PROMPT_TIMEOUT_MS,
       },
     })) as PublicKeyCredential | null;
     if (!credential) throw new Error('Biometric verification failed');

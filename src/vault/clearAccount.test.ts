@@ -8,14 +8,14 @@ import { createKeepAliveBridge } from '../device/keepAliveBridge';
 import { createFakeNativeBridge } from '../device/testing/fakeNativeBridge';
 import { saveDaemonToken } from '../foundation/daemonTokens';
 import { createBiometricKeystoreBridge } from './BiometricKeystoreBridge';
-import { clearWhatWaits, createClearAccount } from './clearAccount';
+import { clearDataKeptForAccount, createClearAccount } from './clearAccount';
 import { stubVaultPage } from './testing/fakeHost';
 
-const ENDPOINT = 'https://push.example/device';
+const PUSH_ENDPOINT = 'https://push.example/device';
 
 beforeEach(() => {
   stubVaultPage();
-  const pushManager = { getSubscription: async () => ({ endpoint: ENDPOINT }) };
+  const pushManager = { getSubscription: async () => ({ endpoint: PUSH_ENDPOINT }) };
   vi.stubGlobal('navigator', { serviceWorker: { getRegistrations: async () => [{ pushManager }] } });
 });
 afterEach(() => {
@@ -23,7 +23,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('the gateway forgets this device before the token goes that proves whose it is', async () => {
+test('signing out unsubscribes the device from pushes at the gateway before it deletes the login token', async () => {
   const gateway = await startGateway();
   const ann = await connectTestClient(gateway.origin);
   saveDaemonToken(ann.did, ann.token, gateway.origin);
@@ -36,12 +36,12 @@ test('the gateway forgets this device before the token goes that proves whose it
       return answer;
     },
   });
-  // The limit is set first; a busy machine may take longer.
+  // Skip the timeout, because a busy machine may take longer. The time limit is checked below.
   const timer = vi.spyOn(globalThis, 'setTimeout').mockReturnValueOnce(0 as never);
   await clearAccount();
   expect(timer).toHaveBeenNthCalledWith(1, expect.anything(), 1_200);
   timer.mockRestore();
-  expect(answers).toEqual([['/push/unsubscribe', { did: ann.did, endpoint: ENDPOINT }, 200]]);
+  expect(answers).toEqual([['/push/unsubscribe', { did: ann.did, endpoint: PUSH_ENDPOINT }, 200]]);
   expect(localStorage).toHaveLength(0);
   await ann.close();
   await gateway.stop();
@@ -54,11 +54,11 @@ test.each<[what: string, answers: (() => Promise<Response>)[], ends: number]>([
   ['one refuses', [async () => new Response(null, { status: 401 })], 1],
   ['the start after a sign-out clears again, and has nobody to ask', [], 0],
 ])(
-  'a signed-out browser can be woken no more, and is only unsubscribed where a gateway might still try: %s',
+  'a signed-out browser gets no more pushes, and its push subscription is only cancelled if a gateway did not confirm: %s',
   async (_what, answers, ends) => {
     vi.useFakeTimers();
     const unsubscribe = vi.fn(async () => true);
-    const pushManager = { getSubscription: async () => ({ endpoint: ENDPOINT, unsubscribe }) };
+    const pushManager = { getSubscription: async () => ({ endpoint: PUSH_ENDPOINT, unsubscribe }) };
     vi.stubGlobal('navigator', { serviceWorker: { getRegistrations: async () => [{ pushManager }] } });
     localStorage.setItem('halvex_native_push_token_v1', 'phone');
     answers.forEach((_, i) => void saveDaemonToken('did:quor:a', 'token', `https://${i}.example`));
@@ -73,20 +73,20 @@ test.each<[what: string, answers: (() => Promise<Response>)[], ends: number]>([
   },
 );
 
-test('what waits for an account to come back goes before another one arrives', async () => {
+test('data that is kept for a signed-out account is deleted before another account is installed', async () => {
   const me = `did:quor:${'a'.repeat(32)}`;
   const services = { revocationRegistry: { getSecret: () => '', getTombstone: () => undefined } };
   createDeviceRoster({ now: Date.now, services }).loadRoster(me);
   saveLastBackupMeta({ did: me, lastBackupAt: 1, messageCount: 1, sizeBytes: 1 });
-  // It travels with the account: the next one would hide on all its devices.
+  // This setting belongs to the account. Otherwise the next account would be hidden on all its devices.
   deviceSettings.presenceMode.set('hidden');
   await createClearAccount({ resetStores: async () => {}, fetch: async () => new Response() })();
   expect(getLastBackupMeta(me)?.lastBackupAt).toBe(1);
-  clearWhatWaits();
+  clearDataKeptForAccount();
   expect(localStorage).toHaveLength(0);
 });
 
-test('a phone and a gateway that never answer hold nobody up for long', async () => {
+test('signing out ends after a few seconds even if the phone and the gateway never answer', async () => {
   vi.useFakeTimers();
   const never = new Promise<never>(() => {});
   const phone = createFakeNativeBridge();
@@ -109,9 +109,9 @@ test.each([
   ['the app can come back', true, ['files']],
   ['the app could not start again without its files', false, []],
 ])(
-  'with everything, settings and the subscription to pushes go too, and caches when %s',
+  "erasing everything also deletes settings and the push subscription, and deletes the app's files only if they can be loaded again: %s",
   async (_when, isThere, gone) => {
-    const pushManager = { getSubscription: async () => ({ endpoint: ENDPOINT, unsubscribe }) };
+    const pushManager = { getSubscription: async () => ({ endpoint: PUSH_ENDPOINT, unsubscribe }) };
     const unsubscribe = vi.fn(async () => true);
     const deleted: string[] = [];
     vi.stubGlobal('navigator', { serviceWorker: { getRegistrations: async () => [{ pushManager }] } });

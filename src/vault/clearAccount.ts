@@ -1,4 +1,6 @@
-/** What is left of an account on this device goes: at the gateway, in the phone, in memory and in storage. The vault stays. */
+/**
+ * Deletes an account's data from this device: push subscriptions, data in the phone's shell, memory and storage. The encrypted vault stays.
+ */
 import { deviceSettings } from '../device/deviceSettings';
 import { closeIdbConnections, deleteIdbDatabase } from '../device/idb';
 import { KeepAliveBridge } from '../device/keepAliveBridge';
@@ -21,58 +23,64 @@ import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import { forgetPushEndpoint } from './forgetPushEndpoint';
 
-const OUTSIDE_LIMIT_MS = 1_200;
-const STORES_LIMIT_MS = 1_500;
+const EXTERNAL_CLEANUP_TIMEOUT_MS = 1_200;
+const RESET_STORES_TIMEOUT_MS = 1_500;
 
-/** What it gave, or undefined when it failed or took longer. It is left to itself then, not ended. */
+/** Returns the promise's result, or undefined if it fails or takes longer than `ms`. The work itself is not aborted. */
 export const raceWithTimeout = <T>(promise: Promise<T> | undefined, ms: number): Promise<T | undefined> =>
   Promise.race([promise?.catch(() => undefined), new Promise<undefined>((resolve) => setTimeout(resolve, ms))]);
 
 export type ClearAccountDeps = {
-  /** Empties every store and cache that outlives a session in memory: the page may go on without a reload. */
+  /** Empties all stores and caches in memory, because the page may continue without a reload. */
   resetStores(): Promise<unknown>;
-  /** Another page, which does not answer, keeps a database from going. Returns the undo, for when that page is closed. */
+  /**
+   * Called when another page that does not respond keeps a database open, so that it cannot be deleted. Returns a function that runs once
+   * that page is closed.
+   */
   onHeldOpen?(): () => void;
   fetch?: typeof fetchWithTimeout;
   biometrics?: Pick<BiometricKeystoreBridge, 'clearSecret'>;
   keepAlive?: Pick<KeepAliveBridge, 'clearCredentials' | 'stopForSignOut'>;
 };
-/**
- * Never fails. With `everything`, nothing that this app ever kept here stays: no vault, no settings, no subscription to pushes.
- */
+/** Never throws. `everything` also deletes the vault, the settings and the push subscription. */
 export type ClearAccount = (options?: { everything?: boolean }) => Promise<void>;
 
 function removeLocals(keys: readonly LocalKey[], prefixes: readonly string[]): void {
-  // Some records have one more per thread, under the same name and a suffix.
+  // Some records are stored once per conversation, as the name, a colon and a suffix.
   const starts = [...prefixes, ...keys.map((key) => `${key}:`)];
   for (const key of keys) removeLocal(key);
   try {
     const stored = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? '');
     for (const key of stored) if (starts.some((start) => key.startsWith(start))) localStorage.removeItem(key);
   } catch {
-    // Storage that is forbidden keeps nothing either.
+    // If the browser forbids access to storage, nothing is stored there.
   }
 }
 
-/** Before another account arrives. At once, so that no page that ends meanwhile leaves it to them. */
-export const clearWhatWaits = (): void => removeLocals(WAITING_LOCAL_KEYS, WAITING_LOCAL_PREFIXES);
+/**
+ * Deletes unfinished work that was kept for the former account, before another account arrives. Synchronous, so that a page that closes
+ * cannot leave it to the new account.
+ */
+export const clearDataKeptForAccount = (): void => removeLocals(WAITING_LOCAL_KEYS, WAITING_LOCAL_PREFIXES);
 
-/** What this tab alone keeps: no other one can clear it. */
+/** Deletes the session storage of this tab, which no other tab can reach. */
 export function clearTab(): void {
   for (const key of SIGN_OUT_SESSION_KEYS) removeSession(key);
 }
 
 function clearLocalStorage(): void {
   removeLocals(SIGN_OUT_LOCAL_KEYS, CLEARED_LOCAL_PREFIXES);
-  // Whoever follows one of them hears of it.
+  // Reset settings by their own method, because it notifies the code that uses them.
   for (const setting of Object.values(deviceSettings)) if (SIGN_OUT_LOCAL_KEYS.includes(setting.key)) setting.reset();
   clearTab();
 }
 
-/** Last: until then the vault's seal has an interrupted start go on with it. */
-async function clearRest(fetch: typeof fetchWithTimeout): Promise<void> {
-  // They hold the app's own files, without which it could not start. Where these come from is asked first.
-  const isThere = await fetch(`${location.origin}/health`, { cache: 'no-store' }, OUTSIDE_LIMIT_MS).then(
+/**
+ * Deletes everything that is left. This must come last: if the page closes earlier, the mark in the vault makes the next start continue.
+ */
+async function clearEverythingElse(fetch: typeof fetchWithTimeout): Promise<void> {
+  // The caches contain the app's own files. Delete them only if the server can be reached, because the app could not start otherwise.
+  const isThere = await fetch(`${location.origin}/health`, { cache: 'no-store' }, EXTERNAL_CLEANUP_TIMEOUT_MS).then(
     ({ status }) => status < 500,
     () => false,
   );
@@ -84,7 +92,7 @@ async function clearRest(fetch: typeof fetchWithTimeout): Promise<void> {
     localStorage.clear();
     sessionStorage.clear();
   } catch {
-    // Storage that is forbidden keeps nothing either.
+    // If the browser forbids access to storage, nothing is stored there.
   }
   for (const setting of Object.values(deviceSettings)) setting.reset();
 }
@@ -98,7 +106,7 @@ export function createClearAccount({
 }: ClearAccountDeps): ClearAccount {
   return async ({ everything = false } = {}) => {
     const outside = [
-      // Needs the tokens, which go next.
+      // Must come first: this request needs the login tokens, which are deleted below.
       forgetPushEndpoint(fetch, everything),
       keepAlive.clearCredentials(),
       keepAlive.stopForSignOut(),
@@ -107,8 +115,8 @@ export function createClearAccount({
       closeNotifications(),
       nativeBridge.call('LocalNotifications', 'removeAllDeliveredNotifications'),
     ];
-    await raceWithTimeout(Promise.allSettled(outside), OUTSIDE_LIMIT_MS);
-    await raceWithTimeout(resetStores(), STORES_LIMIT_MS);
+    await raceWithTimeout(Promise.allSettled(outside), EXTERNAL_CLEANUP_TIMEOUT_MS);
+    await raceWithTimeout(resetStores(), RESET_STORES_TIMEOUT_MS);
     clearLocalStorage();
     closeIdbConnections();
     let isFree: (() => void) | undefined;
@@ -120,6 +128,6 @@ export function createClearAccount({
       ...SIGN_OUT_DIRECTORIES.map(deleteDirectory),
     ]);
     isFree?.();
-    if (everything) await clearRest(fetch);
+    if (everything) await clearEverythingElse(fetch);
   };
 }

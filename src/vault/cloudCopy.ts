@@ -1,6 +1,6 @@
 /**
- * The phrase's copy at the gateway, filed under the handle: handle and password bring the account back on any device. Uses nothing
- * of the page, so scripts can make accounts too.
+ * The encrypted copy of the recovery phrase at the gateway. With handle and password, the user can restore the account from it on any
+ * device. Does not need a browser page, so scripts can create accounts, too.
  */
 import { toHex, utf8 } from '../foundation/bytes';
 import { sameDid } from '../foundation/did';
@@ -13,18 +13,18 @@ import { stretchPassword } from './passwordBox';
 import { deriveDid, deriveDidFromSeedHex, isValidMnemonic } from './seedDerivation';
 import type { VaultData } from './vaultRecord';
 
-/** Fixed for ever: the gateway compares what follows from it. */
-const CLOUD_AUTH_SALT_LABEL = 'halvex/cloud-authkey/1:';
+/** Must never change: the gateway compares tokens that are derived with this salt. */
+const GATEWAY_TOKEN_SALT_PREFIX = 'halvex/cloud-authkey/1:';
 
 export type CopiedAccount = Pick<VaultData, 'mnemonic' | 'quorId' | 'nickname' | 'quorSeedHex'>;
 export type CloudCopy = ParsedMigration & { mnemonic: string; passwordSetAt: number };
 export type NoCloudCopy = 'none' | 'wrong password' | 'too many tries' | 'unreachable' | 'invalid' | 'invalid key';
 
-/** Stands for the password at the gateway, which never sees the password itself. */
+/** Derives the token that proves the password to the gateway, which never sees the password itself. */
 export const deriveCloudAuthToken = async (quorId: string, password: string): Promise<string> =>
-  toHex(await stretchPassword(password, utf8(CLOUD_AUTH_SALT_LABEL + normalizeQuorId(quorId))));
+  toHex(await stretchPassword(password, utf8(GATEWAY_TOKEN_SALT_PREFIX + normalizeQuorId(quorId))));
 
-/** `contacts` go along where the gateway keeps nobody's people. */
+/** Encrypts the recovery phrase for the gateway. `contacts` are only included for gateways that cannot store contact lists. */
 export const makePhraseCopy = async (
   { mnemonic, quorId, nickname, quorSeedHex }: CopiedAccount,
   password: string,
@@ -46,9 +46,13 @@ export const makePhraseCopy = async (
   };
 };
 
-const REFUSALS: Readonly<Record<number, NoCloudCopy>> = { 404: 'none', 401: 'wrong password', 429: 'too many tries' };
+const REFUSAL_BY_STATUS: Readonly<Record<number, NoCloudCopy>> = {
+  404: 'none',
+  401: 'wrong password',
+  429: 'too many tries',
+};
 
-/** Never fails. */
+/** Downloads and decrypts the account's copy. Never throws, but returns the reason of a failure. */
 export async function fetchCloudCopy(
   gateway: Gateway,
   quorId: string,
@@ -57,7 +61,7 @@ export async function fetchCloudCopy(
   const auth_token = await deriveCloudAuthToken(quorId, password);
   const answer = await askGateway(gateway, 'fetch', { quor_id: normalizeQuorId(quorId), auth_token }).catch(() => null);
   if (!answer) return 'unreachable';
-  if (!answer.ok) return REFUSALS[answer.status] ?? 'unreachable';
+  if (!answer.ok) return REFUSAL_BY_STATUS[answer.status] ?? 'unreachable';
   const fields = await fieldsOf<'POST /quorid/vault/fetch'>(answer);
   if (!fields) return 'unreachable';
   const blob = readText(fields.encrypted_blob);
@@ -69,7 +73,7 @@ export async function fetchCloudCopy(
   return { ...account, mnemonic, nickname, passwordSetAt: readTime(fields.password_set_at) ?? 0 };
 }
 
-/** Of this very account: somebody else may have had its handle, and the same password. */
+/** Fetches the copy only if it belongs to this account. Somebody else may have had the handle before, with the same password. */
 export async function fetchOwnCopy(
   gateway: Gateway,
   { did, quorId }: { did: Did; quorId: string },

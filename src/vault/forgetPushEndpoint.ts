@@ -4,20 +4,19 @@ import { listDaemonTokens } from '../foundation/daemonTokens';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { BodyOf } from '../foundation/gatewayRequests';
 
-const PHONE_TOKEN_KEY = 'halvex_native_push_token_v1';
-/** Whoever signs out waits twice as long: what the gateways have not confirmed by then can still be ended here. */
-const CONFIRMED_WITHIN_MS = 600;
+const PHONE_PUSH_TOKEN_KEY = 'halvex_native_push_token_v1';
+/** Less than the time that signing out waits for this function, so that a subscription that no gateway confirmed can still be cancelled. */
+const UNSUBSCRIBE_TIMEOUT_MS = 600;
 
 /**
- * Asks the gateways to wake this device no more for the accounts that were here: the next one would get their notices. The
- * subscription stays, for whoever signs in next, when all of them say so in time. Else it ends, as it does `forGood`: nobody asks
- * them again.
+ * Asks the gateways to stop sending pushes to this device, because the next account would get the former one's notifications. If all
+ * gateways confirm in time, the push subscription stays for the next account. Otherwise, or with `forGood`, the subscription is cancelled.
  */
 export async function forgetPushEndpoint(fetch: typeof fetchWithTimeout, forGood = false): Promise<void> {
   const registrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];
   const found = await Promise.all(registrations.map(({ pushManager }) => pushManager?.getSubscription()));
   const subscriptions = found.filter((one) => one != null);
-  const phoneToken = readLocal(PHONE_TOKEN_KEY);
+  const phoneToken = readLocal(PHONE_PUSH_TOKEN_KEY);
   const endpoints = subscriptions.map(({ endpoint }) => endpoint);
   if (phoneToken) endpoints.push(`fcm://${phoneToken}`);
   const requests = endpoints.flatMap((endpoint) =>
@@ -37,12 +36,12 @@ export async function forgetPushEndpoint(fetch: typeof fetchWithTimeout, forGood
         () => true,
         () => false,
       ),
-      new Promise<false>((resolve) => setTimeout(resolve, CONFIRMED_WITHIN_MS, false)),
+      new Promise<false>((resolve) => setTimeout(resolve, UNSUBSCRIBE_TIMEOUT_MS, false)),
     ]));
   const ends: Promise<unknown>[] = isForgotten ? [] : subscriptions.map((subscription) => subscription.unsubscribe());
   if (phoneToken && !isForgotten) {
-    // The phone gives out another one when it is asked to register.
-    removeLocal(PHONE_TOKEN_KEY);
+    // The phone issues a new token when the app registers again.
+    removeLocal(PHONE_PUSH_TOKEN_KEY);
     ends.push(nativeBridge.call('PushNotifications', 'unregister'));
   }
   await Promise.allSettled([...requests, ...ends]);

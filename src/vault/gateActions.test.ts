@@ -13,7 +13,7 @@ import { isValidMnemonic } from './seedDerivation';
 import { createFakePort, stubVaultPage } from './testing/fakeHost';
 import type { VaultData } from './vaultRecord';
 
-const PHRASE = 'test test test test test test test test test test test junk';
+const RECOVERY_PHRASE = 'test test test test test test test test test test test junk';
 const bob = { did: `did:quor:${'b'.repeat(32)}`, name: 'Bob', avatarEmoji: '🐻' };
 
 let gateway: Gateway;
@@ -28,7 +28,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-/** A device in the gate. `steps` are what an arriving account does to it. */
+/** A device on which nobody is signed in. `steps` lists what the installation of an account does to the device. */
 function createDevice(taken: Record<string, string> = {}) {
   const { port, device } = createFakePort();
   const steps: string[] = [];
@@ -83,24 +83,32 @@ const refusedRestores: [what: string, input: Partial<RestoreInput>, error: strin
     'warning',
   ],
   ['an account without a copy', { quorId: 'nobody' }, 'No encrypted cloud copy', 'warning'],
-  ['a misspelt phrase', { text: PHRASE.replace('junk', 'jnuk'), quorId: 'ann' }, 'Invalid mnemonic phrase', 'warning'],
-  ['a phrase without a handle', { text: PHRASE }, 'Invalid QuorID format', null],
-  ['passwords that differ', { text: PHRASE, quorId: 'ann', confirmPassword: 'Secret' }, 'do not match', null],
-  ['a short password', { text: PHRASE, quorId: 'ann', password: '12345' }, 'at least 6 characters', null],
-  ["somebody else's handle", { text: PHRASE, quorId: 'taken' }, 'already registered', 'warning'],
-  ['an impossible handle', { text: PHRASE, quorId: 'invalid' }, 'Invalid QuorID format', 'warning'],
+  [
+    'a misspelt phrase',
+    { text: RECOVERY_PHRASE.replace('junk', 'jnuk'), quorId: 'ann' },
+    'Invalid mnemonic phrase',
+    'warning',
+  ],
+  ['a phrase without a handle', { text: RECOVERY_PHRASE }, 'Invalid QuorID format', null],
+  ['passwords that differ', { text: RECOVERY_PHRASE, quorId: 'ann', confirmPassword: 'Secret' }, 'do not match', null],
+  ['a short password', { text: RECOVERY_PHRASE, quorId: 'ann', password: '12345' }, 'at least 6 characters', null],
+  ["somebody else's handle", { text: RECOVERY_PHRASE, quorId: 'taken' }, 'already registered', 'warning'],
+  ['an impossible handle', { text: RECOVERY_PHRASE, quorId: 'invalid' }, 'Invalid QuorID format', 'warning'],
   ['a damaged pass', { text: 'halvex://migrate?v=2&salt=00&iv=00&ct=00' }, 'this pass cannot be opened', 'warning'],
 ];
 
-test.each(refusedRestores)('%s is refused before anything changes', async (_what, input, error, haptic) => {
-  const { restore, steps } = createDevice({ taken: 'taken', invalid: 'invalid' });
-  expect(await restore(input)).toEqual({ error: expect.stringContaining(error), haptic });
-  expect(steps).toEqual([]);
-  expect(localStorage.getItem('halvex_vault_v2')).toBe(null);
-});
+test.each(refusedRestores)(
+  'an invalid attempt to restore an account is refused before anything changes: %s',
+  async (_what, input, error, haptic) => {
+    const { restore, steps } = createDevice({ taken: 'taken', invalid: 'invalid' });
+    expect(await restore(input)).toEqual({ error: expect.stringContaining(error), haptic });
+    expect(steps).toEqual([]);
+    expect(localStorage.getItem('halvex_vault_v2')).toBe(null);
+  },
+);
 
 test.each(['', '@ab', 'a'.repeat(MAX_HANDLE_LENGTH + 1), 'ann-b'])(
-  'no account is made as "%s", which no gateway takes',
+  'an account cannot be created with the invalid handle "%s"',
   async (quorId) => {
     const { gate, steps } = createDevice();
     const made = await gate.createAccount({ quorId, nickname: 'Ann', password: '135790', confirmPassword: '135790' });
@@ -109,7 +117,7 @@ test.each(['', '@ab', 'a'.repeat(MAX_HANDLE_LENGTH + 1), 'ann-b'])(
   },
 );
 
-test('a new account is in the app at once', async () => {
+test('after creating an account, the user is signed in at once', async () => {
   const { gate, device, accountVault, steps } = createDevice();
   const passwords = { password: '135790', confirmPassword: '135790' };
   const made = await gate.createAccount({ ...passwords, quorId: '@Ann', nickname: ' Ann B ' });
@@ -120,7 +128,7 @@ test('a new account is in the app at once', async () => {
   accountVault.lock();
 });
 
-test('another account takes the place of the one that is here only when the user agrees', async () => {
+test('another account replaces the one on this device only if the user agrees', async () => {
   const { gate, restore, accountVault, steps, answers } = createDevice();
   const passwords = { password: 'secret', confirmPassword: 'secret' };
   await gate.createAccount({ ...passwords, quorId: 'ann', nickname: '' });
@@ -131,22 +139,22 @@ test('another account takes the place of the one that is here only when the user
 
   answers.mayReplace = false;
   const no = { error: null, haptic: null };
-  expect(await restore({ text: PHRASE, quorId: 'cal' })).toEqual(no);
+  expect(await restore({ text: RECOVERY_PHRASE, quorId: 'cal' })).toEqual(no);
   expect(await gate.createAccount({ ...passwords, quorId: 'dee', nickname: '' })).toEqual(no);
   expect(steps).toEqual(['ann or cal?', 'ann or dee?']);
   expect(localStorage.getItem('halvex_vault_v2')).toBe(stored);
-  // Nobody is asked about their own account.
+  // The user is not asked if the same account is installed again.
   expect(
     await restore({ text: phrase, quorId: 'ann', password: 'another', confirmPassword: 'another' }),
   ).toHaveProperty('data');
   accountVault.lock();
 });
 
-test('an account whose chats have no room says so before anything changes, or comes without them', async () => {
+test("if there is no room for an account's chats, the installation is refused or the chats are marked as missing", async () => {
   const { installAccount, accountVault, steps, answers } = createDevice();
   const conversations = { [bob.did]: [{ id: 1_700_000_000_000, senderDid: bob.did, text: 'hello' }] };
   const history = readBackupPayload({ did: 'broken', nickname: 'Cal', conversations })!;
-  const arriving = { secret: PHRASE, password: 'paper boat', history };
+  const arriving = { secret: RECOVERY_PHRASE, password: 'paper boat', history };
   answers.hasRoom = false;
   await expect(installAccount(arriving)).rejects.toThrow('This device has no room left');
   expect([steps, accountVault.hasVault()]).toEqual([[], false]);
@@ -158,45 +166,57 @@ test('an account whose chats have no room says so before anything changes, or co
   accountVault.lock();
 });
 
-test('a file opens the door also where its chats have no room', async () => {
+test('restoring from a file works without the chats if the device has no room for them', async () => {
   const { gate, accountVault, steps, answers } = createDevice();
   answers.hasRoom = false;
   const conversations = { [bob.did]: [{ id: 1_700_000_000_000, senderDid: bob.did, text: 'hello' }] };
   const history = readBackupPayload({ did: 'cal', nickname: 'Cal', conversations })!;
-  const open = async () => ({ secret: PHRASE, history });
+  const open = async () => ({ secret: RECOVERY_PHRASE, history });
   expect(await gate.restoreWhole('short', open)).toHaveProperty('error');
   expect(steps).toEqual([]);
-  expect(await gate.restoreWhole('paper boat', open)).toMatchObject({ data: { mnemonic: PHRASE, nickname: 'Cal' } });
+  expect(await gate.restoreWhole('paper boat', open)).toMatchObject({
+    data: { mnemonic: RECOVERY_PHRASE, nickname: 'Cal' },
+  });
   expect([steps, accountVault.lacksHistory()]).toEqual([['clear', 'history of cal', 'keys of Cal'], true]);
   accountVault.lock();
 });
 
-const KEY = 'ab'.repeat(32);
+const PRIVATE_KEY = 'ab'.repeat(32);
 const passOf = (secret: string) =>
   buildEncryptedMigrationPayload({ mnemonic: secret, quorId: 'cal', contacts: [bob], passphrase: 'for the code' });
 const ways: [what: string, text: () => Promise<string>, data: Partial<VaultData>, friends: object[]][] = [
-  ['a phrase with commas', async () => PHRASE.replaceAll(' ', ', '), { mnemonic: PHRASE, quorId: 'typed' }, []],
-  ['a private key', async () => KEY, { mnemonic: '', quorSeedHex: `0x${KEY}`, quorId: 'typed' }, []],
-  ['a link with a phrase', () => passOf(PHRASE), { mnemonic: PHRASE, quorId: 'cal', nickname: 'cal' }, [bob]],
-  ['a link with a private key', () => passOf(KEY), { mnemonic: '', quorSeedHex: `0x${KEY}` }, [bob]],
+  [
+    'a phrase with commas',
+    async () => RECOVERY_PHRASE.replaceAll(' ', ', '),
+    { mnemonic: RECOVERY_PHRASE, quorId: 'typed' },
+    [],
+  ],
+  ['a private key', async () => PRIVATE_KEY, { mnemonic: '', quorSeedHex: `0x${PRIVATE_KEY}`, quorId: 'typed' }, []],
+  [
+    'a link with a phrase',
+    () => passOf(RECOVERY_PHRASE),
+    { mnemonic: RECOVERY_PHRASE, quorId: 'cal', nickname: 'cal' },
+    [bob],
+  ],
+  ['a link with a private key', () => passOf(PRIVATE_KEY), { mnemonic: '', quorSeedHex: `0x${PRIVATE_KEY}` }, [bob]],
 ];
 
-test.each(ways)('%s brings an account to an empty device', async (_what, text, data, friends) => {
+test.each(ways)('an account can be restored on an empty device from %s', async (_what, text, data, friends) => {
   const { restore, device, accountVault } = createDevice({ typed: 'self' });
   expect(await restore({ text: await text(), pairingPassword: 'for the code', quorId: 'typed' })).toMatchObject({
     data,
   });
   expect(device.people?.contacts).toEqual(friends);
-  // Those from before are missing.
+  // The app knows that the chats from before are missing.
   expect(accountVault.chatsSince()).toBeGreaterThan(0);
   accountVault.lock();
 });
 
-test('unlocking says in words of the user why it did not work', async () => {
+test('if unlocking fails, the user reads the reason in their language', async () => {
   const { gate, accountVault } = createDevice();
   expect(await gate.unlock(' ')).toEqual({ error: 'Enter 6-digit PIN or password', haptic: null });
   expect(await gate.unlock('secret')).toEqual({ error: 'No vault found on this device', haptic: 'warning' });
-  await accountVault.createAndLockVault(PHRASE, 'ann', 'Ann', 'secret');
+  await accountVault.createAndLockVault(RECOVERY_PHRASE, 'ann', 'Ann', 'secret');
   expect(await gate.unlock('wrong')).toEqual({ error: 'Incorrect password', haptic: 'warning', isWrongPassword: true });
   setLocale('zh');
   expect(await gate.unlock('wrong')).toMatchObject({ error: '密码错误' });
@@ -205,7 +225,7 @@ test('unlocking says in words of the user why it did not work', async () => {
   accountVault.lock();
 });
 
-test('an account that moves with its history keeps its words, photo and blocked people, and is kept under its own password', async () => {
+test('an account that moves to this device keeps its recovery phrase, picture, blocked people and password', async () => {
   const { gate, installAccount, device, accountVault, steps } = createDevice();
   const passwords = { password: 'paper boat', confirmPassword: 'paper boat' };
   await gate.createAccount({ ...passwords, quorId: 'tmp', nickname: '' });
@@ -214,9 +234,9 @@ test('an account that moves with its history keeps its words, photo and blocked 
     did: 'cal',
     nickname: 'Cal',
     contacts: [bob],
-    account: { mnemonic: PHRASE, quorId: '@Cal', avatarEmoji: '🦊', blocked: [{ did: 'x' }] },
+    account: { mnemonic: RECOVERY_PHRASE, quorId: '@Cal', avatarEmoji: '🦊', blocked: [{ did: 'x' }] },
   })!;
-  const arriving = { secret: PHRASE, password: 'the one of Cal', history, isAgreed: true };
+  const arriving = { secret: RECOVERY_PHRASE, password: 'the one of Cal', history, isAgreed: true };
   expect(await installAccount(arriving)).toMatchObject({ sameDid: false });
   expect(steps).toEqual(['clear', 'history of cal', 'keys of Cal']);
   expect(device).toMatchObject({
@@ -225,7 +245,7 @@ test('an account that moves with its history keeps its words, photo and blocked 
   });
   expect(isDeviceTransferPending()).toBe(true);
   accountVault.lock();
-  const there = { mnemonic: PHRASE, quorId: 'cal', nickname: 'Cal' };
+  const there = { mnemonic: RECOVERY_PHRASE, quorId: 'cal', nickname: 'Cal' };
   expect(await gate.unlock('paper boat')).toHaveProperty('error');
   expect(await gate.unlock('the one of Cal')).toMatchObject({ data: there });
   accountVault.lock();

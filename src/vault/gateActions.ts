@@ -1,6 +1,6 @@
 /**
- * What the vault's gate can do: open the account of this device, make a new one, or bring one back. Each action ends with the
- * vault open or with a text for the user. Whatever is typed wrong is refused before anything on the device changes.
+ * The actions of the sign-in screen: unlock the account on this device, create one, or restore one. Each action either opens the vault or
+ * returns an error text for the user. Input is checked before anything on the device changes.
  */
 import { cryptoWorkerScript } from '../crypto/CryptoWorkerClient';
 import { errorMessageFor } from '../foundation/errorMessageFor';
@@ -21,7 +21,7 @@ import { type VaultData, VaultError, type VaultFailure } from './vaultRecord';
 export type GateRefusal = {
   error: string | null;
   haptic: 'warning' | null;
-  /** Another device may have set a newer one, which the gateway knows. */
+  /** The user may have set a new password on another device, which can be checked at the gateway. */
   isWrongPassword?: boolean;
 };
 export type GateResult = { data: VaultData } | GateRefusal;
@@ -29,16 +29,16 @@ export type GateResult = { data: VaultData } | GateRefusal;
 type Passwords = { password: string; confirmPassword: string };
 export type NewAccount = Passwords & { quorId: string; nickname: string };
 export type RestoreInput = Passwords & {
-  /** Opens the link that another device shows, and nothing else. */
+  /** Only decrypts the link that the other device shows. It is not the account's password. */
   pairingPassword?: string;
-  /** A phrase, a private key or a link; empty to restore by handle and password. */
+  /** A recovery phrase, a private key or a link. Empty to restore by handle and password. */
   text: string;
-  /** The one found for the phrase, else the one typed. */
+  /** The handle that the directory has for the recovery phrase, or else the typed one. */
   quorId: string;
   nickname: string;
 };
 
-const VAULT_ERRORS: Readonly<Record<VaultFailure, TextKey>> = {
+const VAULT_ERROR_TEXTS: Readonly<Record<VaultFailure, TextKey>> = {
   'Incorrect password': 'gate.wrongPassword',
   'No vault found on this device': 'gate.noVault',
   'Unsupported vault version': 'gate.vaultVersion',
@@ -58,7 +58,7 @@ const refuse = (key: TextKey, haptic: GateRefusal['haptic'] = 'warning'): GateRe
 });
 const isTooShort = (password: string) => password.trim().length < 6;
 
-/** Needed once somebody presses the gate's button, which may be where no network is. */
+/** Loads these scripts early, because the device may be offline when the user presses the button. */
 export const accountScripts = {
   preload: () => Promise.all([import('./readSecret'), import('./cloudCopy'), cryptoWorkerScript.preload()]),
 };
@@ -133,7 +133,7 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
       return refuse(reason === 'invalid' ? 'vault.quorIdInvalid' : 'vault.quorIdTaken');
     const nickname = input.nickname.trim() || link.nickname;
     const { password } = input;
-    // Or one that this person had before, and takes again.
+    // The handle is also new if this person had it before and now takes it again.
     const isNewHandle = reason === 'available' || ![quorId, null].includes(await port.findHandle(keys.did));
     const { contacts } = link;
     const account = { secret, quorId, isNewHandle, nickname, password, isNewPassword: true, contacts };
@@ -147,14 +147,14 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
         return enter(await accountVault.unlockWithPinOrPassword(password));
       } catch (error) {
         if (error instanceof VaultError) {
-          const refusal = refuse(VAULT_ERRORS[error.message]);
+          const refusal = refuse(VAULT_ERROR_TEXTS[error.message]);
           return error.message === 'Incorrect password' ? { ...refusal, isWrongPassword: true } : refusal;
         }
         return { error: errorMessageFor(error, 'gate.notLoaded'), haptic: 'warning' };
       }
     },
 
-    /** With a password that was set on another device since. */
+    /** Unlocks with a password that the user has set on another device since. */
     async unlockByGateway(password: string): Promise<GateResult> {
       if (isTooShort(password)) return { ...refuse('vault.pwdTooShort', null), isWrongPassword: true };
       try {
@@ -167,7 +167,7 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
       }
     },
 
-    /** Silent when it does not work: the password field is right there. */
+    /** Shows no error if it fails, because the user can type the password on the same screen. */
     async unlockWithBiometric(): Promise<GateResult> {
       try {
         if (accountVault.hasBiometricBridge()) return enter(await accountVault.unlockWithBiometric());
@@ -177,7 +177,7 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
       return { error: null, haptic: null };
     },
 
-    /** Makes the recovery phrase too, which the user can look at later. */
+    /** Also generates the recovery phrase, which the user can look up later. */
     async createAccount({ quorId, nickname, ...passwords }: NewAccount): Promise<GateResult> {
       if (!readHandle(quorId)) return refuse('vault.quorIdInvalid', null);
       const refusal = checkPasswords(passwords);
@@ -187,7 +187,7 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
       return install(account, 'vault.createFailed');
     },
 
-    /** From a file of the old device, with all that hangs on the account. `open` reads it. */
+    /** Restores the account, its chats and settings from a file that the old device made. `open` reads the file. */
     async restoreWhole(password: string, open: () => Promise<ArrivingAccount>): Promise<GateResult> {
       if (isTooShort(password)) return refuse('vault.pwdTooShort');
       const account = { ...(await open()), password, mayLackChats: true };

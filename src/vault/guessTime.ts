@@ -1,106 +1,110 @@
 /**
- * How long somebody needs who has a copy of what a password seals, and tries those that people choose before all others. A rough
- * figure: it takes letters for words wherever they read like some.
+ * Estimates how long an attacker needs to guess a password, trying popular passwords first. The estimate is rough: letters that look like
+ * words count as words.
  */
-import { PASSWORD_ROUNDS, usualForm } from './passwordBox';
+import { normalizePassword, PASSWORD_HASH_ROUNDS } from './passwordBox';
 
-/** One graphics card of 2023 hashes 22 thousand million times a second, and each round takes two. */
-const ROUNDS_PER_CARD = 11e9;
+/** A graphics card of 2023 computes 22 billion hashes per second, and each round takes two. */
+const HASH_ROUNDS_PER_CARD_PER_SECOND = 11e9;
 export const GUESSING_CARDS = 100;
-const GUESSES_PER_SECOND = (GUESSING_CARDS * ROUNDS_PER_CARD) / PASSWORD_ROUNDS;
+const GUESSES_PER_SECOND = (GUESSING_CARDS * HASH_ROUNDS_PER_CARD_PER_SECOND) / PASSWORD_HASH_ROUNDS;
 
-/** Everybody begins with these, and with what is made of them. */
-const USUAL = new Set(
+/** Popular passwords and parts of passwords, which attackers try first. */
+const POPULAR_PASSWORDS = new Set(
   `password passwort qwe asd zxc qaz wsx abc iloveyou love admin root welcome letmein monkey dragon sunshine princess football
   baseball master shadow hello secret test halvex woaini nihao mima wodemima caonima zhongguo 520 1314 5201314`.split(
     /\s+/,
   ),
 );
-/** Along the alphabet and the keyboard, and both by turns. */
-const ROWS =
+/** Runs along the alphabet and the keyboard, and mixtures of both. */
+const KEYBOARD_RUNS =
   `12345678901234567890 abcdefghijklmnopqrstuvwxyz a1b2c3d4e5f6g7h8i9j0 1a2b3c4d5e6f7g8h9i0j 147258369 789456123
   qwertyuiopasdfghjklzxcvbnm qwertyuiop[] asdfghjkl;' zxcvbnm,./ qwertzuiop azertyuiop qweasdzxc !@#$%^&*()_+ 1qaz2wsx3edc4rfv5tgb
   !qaz@wsx#edc$rfv qazwsxedcrfvtgb zaq1xsw2cde3vfr4 1q2w3e4r5t6y7u8i9o0p q1w2e3r4t5y6u7i8o9p0`.split(/\s+/);
-const WALKS = [...ROWS, ...ROWS.map((row) => [...row].reverse().join(''))];
-/** Shorter ones stand in many words. */
-const SHORTEST_WALK = 4;
+const KEYBOARD_RUNS_BOTH_WAYS = [...KEYBOARD_RUNS, ...KEYBOARD_RUNS.map((row) => [...row].reverse().join(''))];
+/** Shorter runs occur in many normal words. */
+const MIN_KEYBOARD_RUN_LENGTH = 4;
 
-/** How far the text begins as such a walk. */
-function walkLength(text: string): number {
+/** The length of the alphabet or keyboard run with which the text begins. 0 if it is too short. */
+function keyboardRunLength(text: string): number {
   const lower = text.toLowerCase();
   let length = 0;
-  while (length < lower.length && WALKS.some((walk) => walk.includes(lower.slice(0, length + 1)))) length++;
-  return length < SHORTEST_WALK ? 0 : length;
+  while (length < lower.length && KEYBOARD_RUNS_BOTH_WAYS.some((walk) => walk.includes(lower.slice(0, length + 1))))
+    length++;
+  return length < MIN_KEYBOARD_RUN_LENGTH ? 0 : length;
 }
 
-/** Whatever is said again and again is said once. */
-const withoutEchoes = (text: string) => text.replace(/(..+?)\1+|(.)\2\2+/gsu, '$1$2');
+/** Shortens repetitions, because they make a password hardly safer: "abcabcabc" becomes "abc". */
+const withoutRepetitions = (text: string) => text.replace(/(..+?)\1+|(.)\2\2+/gsu, '$1$2');
 
-/** More change nothing. */
-const MOST_SIGNS = 100;
-const WORDS = 20_000;
-const LETTERS_OF_WORD = 7;
+/** Longer passwords are cut here; the rest does not change the estimate. */
+const MAX_CHECKED_LENGTH = 100;
+const GUESSED_VOCABULARY_SIZE = 20_000;
+const AVERAGE_WORD_LENGTH = 7;
 
-/** Which letters follow which in English words and Chinese names. Of random ones nearly half do not. */
-const FOLLOWERS = `abcdefghijklmnoprstuvwxyz babeijlmorstuvwy cacehiklnoqrstuy dadegijlmnortuvwy eabcdefghijklmnopqrstuvwxyz
+/**
+ * Each group lists a letter, then the letters that follow it in English words and Chinese names. In random text, almost half of the pairs
+ * are not in this table.
+ */
+const COMMON_LETTER_PAIRS = `abcdefghijklmnoprstuvwxyz babeijlmorstuvwy cacehiklnoqrstuy dadegijlmnortuvwy eabcdefghijklmnopqrstuvwxyz
   faefilortuy gadeghilmnortuy haeilmortuy iabcdefgklmnopqrstuvwxz jaeiou kaeilnouwy labcdefiklmnoprstuvwy mabefimnopsuy
   nacdefghijklmnopqrstuvwxyz oabcdefghijklmnoprstuvwxyz pabdeghikloprstuy qiu rabcdefghiklmnoprstuvwy sabcdefhiklmnopqstuwy
   tacdehilnoprstuwy uabcdefgilmnoprstuxyz vaeioy wadefhiklnors xacehioptuy yabcegilmnoprstu zaehiloyz`;
-const followers = new Map(FOLLOWERS.split(/\s+/).map((row) => [row[0], row.slice(1)]));
+const followers = new Map(COMMON_LETTER_PAIRS.split(/\s+/).map((row) => [row[0], row.slice(1)]));
 function readsLikeWords(letters: string): boolean {
   const odd = [...letters].filter((letter, i) => i > 0 && !followers.get(letters[i - 1])?.includes(letter)).length;
   return odd <= 1 || odd / letters.length < 0.2;
 }
 
-/** Signs that stand for letters within a word. */
-const LETTER_OF: Readonly<Record<string, string>> = { '@': 'a', 4: 'a', 3: 'e', 1: 'i', 0: 'o', $: 's' };
+/** Characters that people use in place of letters, such as "@" for "a". */
+const LETTER_BY_LOOKALIKE: Readonly<Record<string, string>> = { '@': 'a', 4: 'a', 3: 'e', 1: 'i', 0: 'o', $: 's' };
 
 function triesForLetters(run: string): number {
   const lower = run.toLowerCase();
-  const letters = lower.replace(/[^a-z]/g, (sign) => LETTER_OF[sign]!);
+  const letters = lower.replace(/[^a-z]/g, (sign) => LETTER_BY_LOOKALIKE[sign]!);
   const isPlain = lower === run || run.slice(1) === lower.slice(1) || run === run.toUpperCase();
   const spellings = isPlain ? 2 : 2 ** run.length;
-  if (USUAL.has(letters)) return 50 * spellings;
+  if (POPULAR_PASSWORDS.has(letters)) return 50 * spellings;
   const random = 26 ** run.length;
-  const words = WORDS ** Math.max(1, Math.round(run.length / LETTERS_OF_WORD));
+  const words = GUESSED_VOCABULARY_SIZE ** Math.max(1, Math.round(run.length / AVERAGE_WORD_LENGTH));
   return spellings * (readsLikeWords(letters) ? Math.min(random, words) : random);
 }
 
 function triesForDigits(run: string): number {
-  if (USUAL.has(run)) return 50;
+  if (POPULAR_PASSWORDS.has(run)) return 50;
   if (/^(19|20)\d\d$/.test(run)) return 130;
   const isDate = /^((19|20)?\d\d(0\d|1[0-2])([0-2]\d|3[01])|([0-2]\d|3[01])(0\d|1[0-2])(19|20)?\d\d)$/.test(run);
   return isDate ? 100_000 : 10 ** run.length;
 }
 
-/** Chinese is chosen in words of two signs. */
+/** People choose Chinese passwords as words of two characters. */
 const triesForHan = (run: string) => 30_000 ** Math.ceil([...run].length / 2);
 const triesForOthers = (run: string) => (/^[ ._-]$/.test(run) ? 3 : 33 ** run.length);
 
-const KINDS: readonly [RegExp, (run: string) => number][] = [
+const PASSWORD_PART_KINDS: readonly [RegExp, (run: string) => number][] = [
   [/^[a-z]+([@4310$][a-z]+)*/i, triesForLetters],
   [/^\d+/, triesForDigits],
   [/^\p{Script=Han}+/u, triesForHan],
   [/^[^a-z\d\p{Script=Han}]+/iu, triesForOthers],
 ];
 
-/** With what the text begins, and how many tries that takes. */
+/** Splits off the first part of the password, and estimates how many guesses that part takes. */
 function firstPart(text: string): [part: string, tries: number] {
-  const walk = text.slice(0, walkLength(text));
+  const walk = text.slice(0, keyboardRunLength(text));
   if (walk) return [walk, 30 * walk.length];
-  const [pattern, triesFor] = KINDS.find(([pattern]) => pattern.test(text))!;
+  const [pattern, triesFor] = PASSWORD_PART_KINDS.find(([pattern]) => pattern.test(text))!;
   const run = pattern.exec(text)![0];
   return [run, triesFor(run)];
 }
 
-/** In seconds. */
+/** The estimated time to guess this password, in seconds. */
 export function guessTime(password: string): number {
-  let rest = withoutEchoes(usualForm(password).slice(0, MOST_SIGNS));
+  let rest = withoutRepetitions(normalizePassword(password).slice(0, MAX_CHECKED_LENGTH));
   let allTries = 1;
   const seen = new Set<string>();
   while (rest) {
     const [part, tries] = firstPart(rest);
-    // What is said twice is hardly harder to guess.
+    // A repeated part is hardly harder to guess.
     allTries *= seen.has(part) ? 2 : tries;
     seen.add(part);
     rest = rest.slice(part.length);

@@ -1,6 +1,6 @@
 /**
- * Every account arrives on this device through `installAccount`: made in the gate, restored, or moved from another device. `wayIn`
- * decides what becomes of the account that is here, and one function for each way does it.
+ * Every account comes onto this device through `installAccount`: a new one, a restored one, or one moved from another device. `planInstall`
+ * decides what happens to the account that is already here, and there is one function for each case.
  */
 import { endAccountElsewhere } from '../crypto/endAccountElsewhere';
 import { deviceSettings } from '../device/deviceSettings';
@@ -14,10 +14,11 @@ import type { Conversations, Did, People, RestoredHistory } from '../foundation/
 import type { AccountVault, Arrival } from './AccountVault';
 import type { AccountPort } from './accountPort';
 import type { Gateway } from './accountRequests';
-import { type ClearAccount, clearWhatWaits } from './clearAccount';
+import { type ClearAccount, clearDataKeptForAccount } from './clearAccount';
 import type { CarriedContact } from './migrationLink';
-import { type ArrivingPassword, judgePassword } from './ownPassword';
+import { type ArrivingPassword, checkTypedPassword } from './ownPassword';
 import { isTooShort } from './passwordBox';
+import { type DeviceState, type InstallMode, planInstall } from './planInstall';
 import type { AccountKeys } from './readSecret';
 import { PEOPLE_DUE_KEY } from './signIn';
 import type { StopSession } from './signOutWipe';
@@ -31,31 +32,30 @@ import {
   openVault,
   readSealed,
 } from './vaultRecord';
-import { type Found, type Way, wayIn } from './wayIn';
 
-/** A message takes so much room besides its text. */
-const ROW_BYTES = 300;
+/** Storage that each message needs in addition to its text. */
+const MESSAGE_OVERHEAD_BYTES = 300;
 
 export type ArrivingAccount = ArrivingPassword & {
-  /** The phrase, or the private key of an account without one. */
+  /** The recovery phrase, or the private key of an account without one. */
   secret: string;
   quorId?: string;
-  /** Nobody had the handle until now. */
+  /** The user has just chosen this handle, and no account had it before. */
   isNewHandle?: boolean;
   nickname?: string;
-  /** The user has said already that the account which is here may go. */
+  /** The user has already agreed that the account on this device may be replaced. */
   isAgreed?: boolean;
   contacts?: readonly CarriedContact[];
-  /** From another device: its chats, and everything else that hangs on the account. */
+  /** Chats, settings and other data from another device. */
   history?: RestoredHistory;
-  /** Where there is no room for them, it comes without. */
+  /** If there is no room for the chats, install the account without them. */
   mayLackChats?: boolean;
 };
 export type InstalledAccount = {
   did: Did;
   sameDid: boolean;
   restoredContacts: number;
-  /** Its chats could not be stored. The app says so from the next start on. */
+  /** The chats could not be stored. The app tells the user about it at every start. */
   lacksHistory?: boolean;
 };
 
@@ -63,38 +63,38 @@ export type InstallAccountDeps = {
   accountVault: Pick<AccountVault, 'createAndLockVault' | 'settleHistory'>;
   port: Pick<AccountPort, 'findHandle' | 'joinPeople' | 'loadPeople' | 'readPeople' | 'restorePeople' | 'saveProfile'>;
   fetch?: Gateway['fetch'];
-  /** Adds what this device lacks. */
+  /** Adds the messages and contacts that this device does not have yet. */
   restoreHistory(history: RestoredHistory): Promise<{ messages: number; contacts: number }>;
-  /** Fails when the directory does not say whether this person has one. */
+  /** Asks the directory for this person's handle. Throws if the directory does not answer. */
   findHandle(did: Did): Promise<string>;
-  /** Once everything has gone that is here now. */
+  /** Whether this many bytes fit on the device after the current account's data is deleted. */
   hasRoomFor(bytes: number): Promise<boolean>;
-  /** The account whose session runs in this tab. */
+  /** The account that is signed in in this tab. */
   running(): { did: Did } | null;
-  /** Whose keys lie on this device, also where the browser has lost the vault. Fails when there are none that can be read. */
+  /** The account whose encryption keys are on this device, even if the browser has lost the vault. Throws if there are no readable keys. */
   findKeys(): Promise<Did>;
   stopSession: StopSession;
   clearAccount: ClearAccount;
-  /** Asks whether the account of this device may give way to the one with this handle. */
+  /** Asks the user whether the account on this device may be replaced by the one with the handle `arriving`. */
   mayReplace(here: AccountHere, arriving: string): Promise<boolean>;
 };
 
-/** About as much room as they take. */
+/** Estimates how many bytes these chats need. */
 export const sizeOfChats = (conversations: Conversations): number =>
   Object.values(conversations)
     .flat()
-    .reduce((sum, { text }) => sum + text.length + ROW_BYTES, 0);
+    .reduce((sum, { text }) => sum + text.length + MESSAGE_OVERHEAD_BYTES, 0);
 
 const hasChats = (history?: RestoredHistory) => Object.keys(history?.conversations ?? {}).length > 0;
 
-/** An account that was checked, and what is here. Nothing has changed yet. */
+/** A checked account, and what was found on this device. Nothing has been changed yet. */
 type Arriving = {
   account: ArrivingAccount;
   keys: AccountKeys;
   nickname: string;
   people: People;
-  found: Found;
-  /** Locks it into a vault of its own, which takes the place of the one that is here. */
+  found: DeviceState;
+  /** Encrypts the account into a new vault, which replaces the one on this device. */
   lock(arrival?: Arrival): Promise<unknown>;
 };
 
@@ -103,8 +103,8 @@ export function createInstallAccount(deps: InstallAccountDeps) {
   const { stopSession, clearAccount, mayReplace } = deps;
 
   /**
-   * The phrase of this private key, from the vault that is here: the new vault would lose it otherwise. Empty when the password does not
-   * open a vault of this account.
+   * Looks up the recovery phrase for this private key in the vault on this device, because the new vault would lose it otherwise. Empty if
+   * the password does not open a vault of this account.
    */
   const phraseInVault = async (seedHex: string, password: string): Promise<string> =>
     openVault(password).then(
@@ -113,16 +113,16 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     );
 
   /**
-   * Whose chats lie here while no session runs, because the account could not start or the browser has lost its vault. Null when there
-   * are none, "unknown" when nothing here says whose they are.
+   * Finds out whose chats are on this device while nobody is signed in: the account could not start, or the browser lost its vault. Null if
+   * there are no chats, "unknown" if their owner cannot be determined.
    */
   async function findOwner(): Promise<Did | 'unknown' | null> {
-    // A database that cannot be read is made anew.
+    // An unreadable database counts as empty, because the app creates a new one.
     if (isSealed() || !(await port.loadPeople().catch(() => null))) return null;
     return (hasVault() && getVaultHints()?.did) || findKeys().catch(() => 'unknown');
   }
 
-  function lookAround(owner: Did | 'unknown' | null, arriving: Did): Found {
+  function describeDevice(owner: Did | 'unknown' | null, arriving: Did): DeviceState {
     const hints = hasVault() ? getVaultHints() : null;
     return {
       whose: sameDid(owner, arriving) ? 'same' : owner ? 'other' : 'nobody',
@@ -131,30 +131,30 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     };
   }
 
-  async function mayTakeItsPlace(owner: Did | 'unknown' | null, arriving: string): Promise<boolean> {
+  async function mayReplaceAccount(owner: Did | 'unknown' | null, arriving: string): Promise<boolean> {
     const quorId = owner && owner !== 'unknown' ? await port.findHandle(owner) : null;
     return mayReplace(accountInVault() ?? { quorId, wayBack: 'secret' }, arriving);
   }
 
   async function join({ account: { history }, people }: Arriving): Promise<true> {
-    // The user wants it here, wherever it went before.
+    // The account was moved to another device before, but the user wants it here again.
     departure.reset();
     await port.restorePeople(people);
     const added = history && (await restoreHistory(history));
     if (history) accountVault.settleHistory(hasChats(history));
-    // Friends may have begun sessions with a device that this one has taken the place of.
+    // Friends may still write to the other device, so tell them to use this one.
     if (added?.messages || added?.contacts) markPendingDeviceTransfer();
     return true;
   }
 
   async function lockAnew(arriving: Arriving): Promise<true> {
-    // The browser has lost what lay beside its chats, such as who is blocked.
+    // The browser lost the vault, and probably also the list of blocked people. Fetch the contact list from the gateway.
     if (!arriving.found.vault) writeLocal(PEOPLE_DUE_KEY, '1');
     await arriving.lock();
     return join(arriving);
   }
 
-  /** False when it comes without its chats. */
+  /** Stores the profile and chats of the new account. Returns false if the chats could not be stored. */
   async function fillHistory({ account: { history }, nickname }: Arriving, hasRoom: boolean): Promise<boolean> {
     if (!history) return true;
     const { avatarEmoji, avatarRef } = history.account;
@@ -163,19 +163,19 @@ export function createInstallAccount(deps: InstallAccountDeps) {
       await restoreHistory(hasRoom ? history : { ...history, conversations: {} });
       return hasRoom;
     } catch (error) {
-      // Without its chats it is still the account, and these lie where they came from.
+      // Continue without the chats: the account works, and the chats are still at their source.
       console.error('[InstallAccount] chats not stored', error);
       return false;
     }
   }
 
-  /** False when it comes without its chats. */
+  /** Replaces everything on the device with the new account. Returns false if its chats could not be stored. */
   async function moveIn(arriving: Arriving): Promise<boolean> {
     const { account, keys, people, found, lock } = arriving;
     const { history, isNew } = account;
     const hasRoom = !history || (await hasRoomFor(sizeOfChats(history.conversations)));
     if (!hasRoom && !account.mayLackChats) throw new ErrorForUser('common.storageFull');
-    // The account may have signed out here, and left its people sealed.
+    // If the same account signed out on this device before, its contact list is still in the vault, encrypted.
     const sealed = await readSealed(keys.quorSeedHex);
     const resume = await stopSession();
     let isStored = false;
@@ -187,7 +187,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
           isDue: !isNew && (sealed?.isDue ?? true),
           clear() {
             isStored = true;
-            if (!found.vault?.isSame) clearWhatWaits();
+            if (!found.vault?.isSame) clearDataKeptForAccount();
             return clearAccount();
           },
           async fill() {
@@ -208,54 +208,55 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     return isWhole;
   }
 
-  /** False when it comes without its chats. */
-  const ways: Readonly<Record<Way, (arriving: Arriving) => Promise<boolean>>> = { join, lockAnew, moveIn };
+  /** Each function returns false if the account's chats could not be stored. */
+  const ways: Readonly<Record<InstallMode, (arriving: Arriving) => Promise<boolean>>> = { join, lockAnew, moveIn };
 
-  /** Fails when the secret or the password is no good. */
-  async function examine({ secret, password }: ArrivingAccount) {
+  /** Checks the secret and the password, and plans the installation. Throws if one of them is invalid. */
+  async function checkAccount({ secret, password }: ArrivingAccount) {
     const { readSecret } = await import('./readSecret');
     const keys = await readSecret(secret);
     if (!keys) throw new Error('No valid mnemonic or private key found in migration payload');
     const owner = running()?.did ?? (await findOwner());
-    const found = lookAround(owner, keys.did);
+    const found = describeDevice(owner, keys.did);
     const hasPassword = password !== undefined;
     keys.mnemonic ||= hasPassword ? await phraseInVault(keys.quorSeedHex, password) : '';
-    const plan = wayIn(found, { hasPassword, hasWords: keys.mnemonic !== '' });
+    const plan = planInstall(found, { hasPassword, hasWords: keys.mnemonic !== '' });
     if (plan.way !== 'join' && isTooShort(password ?? ''))
       throw new Error('A secure vault passphrase of at least 6 characters is required');
     return { ...plan, keys, found, owner };
   }
 
-  /** Asks the gateway about the password first, while nothing on the device has changed. */
+  /** Asks the gateway whether the password is the account's own, before anything on this device changes. */
   async function prepareVault({ account, keys, found, nickname }: Omit<Arriving, 'lock'>, quorId: string) {
     const { secret, password = '', history, isNew, isNewHandle } = account;
-    const known = await judgePassword(deps, account, keys, quorId);
+    const known = await checkTypedPassword(deps, account, keys, quorId);
     return (arrival?: Arrival) =>
       accountVault.createAndLockVault(keys.mnemonic || secret, quorId, nickname, password, {
         ...known,
         isNewHandle: isNew || isNewHandle,
-        // It may have come before, without them.
+        // The account may have been installed here before, without its chats.
         hasHistory: hasChats(history) || (found.vault?.isSame && lacksHistory()),
         ...arrival,
       });
   }
 
   /**
-   * Null when the user keeps the account that is here. Fails before anything has changed when the secret or the password is no
-   * good. A page whose session ran reloads afterwards; the gate just goes on.
+   * Null if the user keeps the account that is already here. If the secret or the password is invalid, this throws before anything has
+   * changed. Afterwards the page must reload if somebody was signed in.
    */
   return async (account: ArrivingAccount): Promise<InstalledAccount | null> => {
-    const { way, mustAsk, keys, found, owner } = await examine(account);
+    const { way, mustAsk, keys, found, owner } = await checkAccount(account);
     const { contacts = [], history } = account;
     const given = normalizeQuorId(account.quorId ?? history?.account.quorId ?? '');
     const quorId = given || (way === 'join' ? '' : await findHandle(keys.did));
-    if (mustAsk && !account.isAgreed && !(await mayTakeItsPlace(owner, quorId))) return null;
+    if (mustAsk && !account.isAgreed && !(await mayReplaceAccount(owner, quorId))) return null;
 
     const nickname = account.nickname?.trim() || history?.nickname || quorId;
     const people = port.readPeople({ ...history, ...history?.account, contacts: history?.contacts ?? contacts });
     const arriving = { account, keys, nickname, people, found };
     const lock = await prepareVault(arriving, quorId);
-    // The owner of an older account knows the app. Noted first, since the page may end as soon as the vault is there.
+    // Do not show the introduction to people who already had an account. Store this first, because the page may close as soon as the vault
+    // is written.
     if (!account.isNew) deviceSettings.isWelcomed.set(true);
     const isWhole = await ways[way]({ ...arriving, lock });
     return {

@@ -11,17 +11,17 @@ import {
 } from './migrationLink';
 import { sealWithToken } from './testing/sealWithToken';
 
-const PHRASE = 'test test test test test test test test test test test junk';
-const KEY = 'ab'.repeat(32);
+const RECOVERY_PHRASE = 'test test test test test test test test test test test junk';
+const PRIVATE_KEY = 'ab'.repeat(32);
 const did = (n: number) => `did:quor:${String(n).padStart(32, '0')}`;
 
 beforeEach(() => stubPage());
 afterEach(() => vi.unstubAllGlobals());
 
-test('an encrypted link brings the account and 30 contacts, and opens with its passphrase only', async () => {
+test('an encrypted account link contains the account and 30 contacts, and opens only with its passphrase', async () => {
   const people = Array.from({ length: 45 }, (_, i) => ({ did: did(i), name: ` ${'n'.repeat(40)}`, remark: ' ' }));
   const link = await buildEncryptedMigrationPayload({
-    mnemonic: ` ${PHRASE.toUpperCase()}`,
+    mnemonic: ` ${RECOVERY_PHRASE.toUpperCase()}`,
     quorId: '@Ann ',
     contacts: [
       { did: `${did(99)}`, name: 'AI', isAi: true },
@@ -35,7 +35,7 @@ test('an encrypted link brings the account and 30 contacts, and opens with its p
   expect(await parsePayload(link)).toBe(null);
 
   const account = await decryptMigrationPayload(link, 'secret');
-  expect(account).toMatchObject({ mnemonic: PHRASE, quorId: 'ann', nickname: 'ann' });
+  expect(account).toMatchObject({ mnemonic: RECOVERY_PHRASE, quorId: 'ann', nickname: 'ann' });
   expect(account.contacts).toHaveLength(30);
   expect(account.contacts?.slice(0, 2)).toEqual([
     { did: 'did:quor:group:0123456789abcdef', name: 'Club', avatarEmoji: '🎲' },
@@ -47,22 +47,26 @@ test('an encrypted link brings the account and 30 contacts, and opens with its p
     'Unsupported or malformed',
   );
   await expect(decryptMigrationPayload(link.replace('halvex://migrate', ''), 'secret')).rejects.toThrow();
-  await expect(buildEncryptedMigrationPayload({ mnemonic: PHRASE, passphrase: '12345 ' })).rejects.toThrow(
+  await expect(buildEncryptedMigrationPayload({ mnemonic: RECOVERY_PHRASE, passphrase: '12345 ' })).rejects.toThrow(
     '6 characters',
   );
 });
 
-test('whoever keeps the copy of an account cannot put one of their own in its place', async () => {
+test("a gateway cannot forge an account link that opens with the user's password", async () => {
   const token = await deriveCloudAuthToken('ann', 'secret');
-  const { salt, iv, sealed } = await sealWithToken(token, 'ann', JSON.stringify({ mnemonic: PHRASE, nick: 'Ann' }));
+  const { salt, iv, sealed } = await sealWithToken(
+    token,
+    'ann',
+    JSON.stringify({ mnemonic: RECOVERY_PHRASE, nick: 'Ann' }),
+  );
   const forged = `halvex://migrate?v=2&salt=${toHex(salt)}&iv=${toHex(iv)}&ct=${toHex(sealed)}`;
   await expect(decryptMigrationPayload(forged, 'secret')).rejects.toThrow('Wrong migration passphrase');
 });
 
-test('a code that a camera can read has room for a few people, and then for groups', async () => {
+test('a QR code for another device contains as many friends as fit, and groups only if there is room left', async () => {
   const group = { did: 'did:quor:group:0123456789abcdef', name: 'Club', isGroup: true };
   const people = Array.from({ length: 12 }, (_, i) => ({ did: did(i), name: `ben_${i}` }));
-  const account = { mnemonic: PHRASE, quorId: 'ann', nickname: 'Ann', passphrase: 'secret' };
+  const account = { mnemonic: RECOVERY_PHRASE, quorId: 'ann', nickname: 'Ann', passphrase: 'secret' };
   const { link, carried, left } = await buildMigrationCode({ ...account, contacts: [group, ...people] });
   expect(link.length).toBeLessThanOrEqual(1_270);
   const { contacts = [] } = await decryptMigrationPayload(link, 'secret');
@@ -74,28 +78,35 @@ test('a code that a camera can read has room for a few people, and then for grou
   });
 });
 
-test('a private key travels as one, even in the place of a phrase', async () => {
-  const link = await buildEncryptedMigrationPayload({ mnemonic: `0x${KEY}`, nickname: 'Ann', passphrase: 'secret' });
-  expect(await decryptMigrationPayload(link, 'secret')).toMatchObject({ legacyKeyHex: `0x${KEY}`, nickname: 'Ann' });
+test('a private key that is passed as a recovery phrase is still recognised as a private key', async () => {
+  const link = await buildEncryptedMigrationPayload({
+    mnemonic: `0x${PRIVATE_KEY}`,
+    nickname: 'Ann',
+    passphrase: 'secret',
+  });
+  expect(await decryptMigrationPayload(link, 'secret')).toMatchObject({
+    legacyKeyHex: `0x${PRIVATE_KEY}`,
+    nickname: 'Ann',
+  });
 });
 
 test.each<[text: string, account: object | null]>([
-  [`1) ${PHRASE.toUpperCase().replaceAll(' ', ', ')}.`, { mnemonic: PHRASE }],
-  [` 0x${KEY}`, { legacyKeyHex: `0x${KEY}` }],
-  [`0xquor_sec_${KEY}${KEY}`, { legacyKeyHex: `0xquor_sec_${KEY}${KEY}` }],
-  [`0x${KEY}ab`, null],
+  [`1) ${RECOVERY_PHRASE.toUpperCase().replaceAll(' ', ', ')}.`, { mnemonic: RECOVERY_PHRASE }],
+  [` 0x${PRIVATE_KEY}`, { legacyKeyHex: `0x${PRIVATE_KEY}` }],
+  [`0xquor_sec_${PRIVATE_KEY}${PRIVATE_KEY}`, { legacyKeyHex: `0xquor_sec_${PRIVATE_KEY}${PRIVATE_KEY}` }],
+  [`0x${PRIVATE_KEY}ab`, null],
   ['halvex://recover?quorId=@Ann', { quorId: 'ann' }],
   ['https://halvex.example/migrate?key=ab&nick=A%20B', { legacyKeyHex: 'ab', nickname: 'A B' }],
   [
-    `halvex://migrate?mnemonic=${encodeURIComponent(PHRASE)}&contacts=${encodeURIComponent(
+    `halvex://migrate?mnemonic=${encodeURIComponent(RECOVERY_PHRASE)}&contacts=${encodeURIComponent(
       JSON.stringify([{ did: did(1) }, { did: 7 }, null, { did: 'did:web:x' }]),
     )}`,
-    { mnemonic: PHRASE, contacts: [{ did: did(1), name: 'Friend', avatarEmoji: '🛡️' }] },
+    { mnemonic: RECOVERY_PHRASE, contacts: [{ did: did(1), name: 'Friend', avatarEmoji: '🛡️' }] },
   ],
   [`halvex://migrate?mnemonic=a&contacts=[{"did":`, { mnemonic: 'a' }],
   ['https://elsewhere.example/migrate?key=ab', null],
   ['', null],
-])('reads %s', async (text, account) => {
+])('recognises the account in a typed or scanned text: %s', async (text, account) => {
   expect(await parsePayload(text)).toEqual(account);
   expect(await isMigrationPayload(text)).toBe(account !== null);
 });

@@ -1,6 +1,6 @@
 /**
- * The account as a link: phrase or private key, handle, nickname and a few contacts under a passphrase. Shown as a QR code to
- * another device, and kept by the gateway as the account's copy. Uses nothing of the page.
+ * An account as an encrypted link: recovery phrase or private key, handle, nickname and some contacts. Another device scans it as a QR
+ * code, and the gateway stores it as the account's copy. Does not need a browser page.
  */
 import { utf8 } from '../foundation/bytes';
 import { normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';
@@ -10,36 +10,36 @@ import type { Contact } from '../foundation/records';
 import { openWithPassword, readPasswordBox, sealWithPassword } from './passwordBox';
 import { isPrivateKey } from './secretText';
 
-/** A contact as it travels. */
+/** A contact as it is stored in the account link. */
 export type CarriedContact = Pick<Contact, 'did' | 'name' | 'avatarEmoji' | 'remark'>;
 
 export type ParsedMigration = {
   mnemonic?: string;
-  /** The private key of an account without a phrase. */
+  /** The private key of an account without a recovery phrase. */
   legacyKeyHex?: string;
   quorId?: string;
   nickname?: string;
   contacts?: CarriedContact[];
 };
 
-const DEFAULT_AVATAR = '🛡️';
-const MOST_CONTACTS = 30;
-const MOST_LETTERS = 30;
-const MOST_READ = 5_000;
+const DEFAULT_AVATAR_EMOJI = '🛡️';
+const MAX_CONTACTS_IN_LINK = 30;
+const MAX_CONTACT_NAME_LENGTH = 30;
+const MAX_CONTACTS_READ = 5_000;
 
-/** Groups and channels travel as well; assistants do not, nor does who has only written. */
+/** Friends, groups and channels are included in the account link, but not assistants, nor people who are not friends yet. */
 const mayTravel = ({ did, isAi, unconfirmed }: Contact): boolean =>
   !isAi && !unconfirmed && normalizeDid(did).startsWith(QUOR_DID_PREFIX);
 
 const carryContacts = (contacts: readonly Contact[]): CarriedContact[] =>
   contacts
     .filter(mayTravel)
-    .slice(0, MOST_CONTACTS)
+    .slice(0, MAX_CONTACTS_IN_LINK)
     .map(({ did, name, avatarEmoji, remark }) => ({
       did: normalizeDid(did),
-      name: readTrimmed(name, MOST_LETTERS) ?? '',
-      avatarEmoji: avatarEmoji || DEFAULT_AVATAR,
-      remark: readTrimmed(remark, MOST_LETTERS),
+      name: readTrimmed(name, MAX_CONTACT_NAME_LENGTH) ?? '',
+      avatarEmoji: avatarEmoji || DEFAULT_AVATAR_EMOJI,
+      remark: readTrimmed(remark, MAX_CONTACT_NAME_LENGTH),
     }));
 
 function readContact(value: unknown): CarriedContact | null {
@@ -49,11 +49,11 @@ function readContact(value: unknown): CarriedContact | null {
   return {
     did,
     name: readTrimmed(fields.name, 50) ?? 'Friend',
-    avatarEmoji: readTrimmed(fields.avatarEmoji, 32) ?? DEFAULT_AVATAR,
+    avatarEmoji: readTrimmed(fields.avatarEmoji, 32) ?? DEFAULT_AVATAR_EMOJI,
     remark: readTrimmed(fields.remark, 50),
   };
 }
-const readContacts = (value: unknown): CarriedContact[] | undefined => readList(value, MOST_READ, readContact);
+const readContacts = (value: unknown): CarriedContact[] | undefined => readList(value, MAX_CONTACTS_READ, readContact);
 
 export const readMigration = (fields: Fields, names: { nickname: string; key: string }): ParsedMigration => ({
   mnemonic: readTrimmed(fields.mnemonic, 400),
@@ -63,12 +63,12 @@ export const readMigration = (fields: Fields, names: { nickname: string; key: st
   contacts: readContacts(fields.contacts),
 });
 
-/** A link that needs its passphrase. */
+/** Whether the text is an account link that is encrypted with a passphrase. */
 export const isEncryptedPayload = (text: string): boolean =>
   ['v=2', 'salt=', 'iv=', 'ct='].every((part) => text.includes(part));
 
 export type LinkedAccount = {
-  /** A private key is taken as well. */
+  /** The recovery phrase. A private key is accepted, too. */
   mnemonic?: string;
   legacyKeyHex?: string;
   quorId?: string;
@@ -100,15 +100,15 @@ async function sealLink(text: string, passphrase: string): Promise<string> {
 export const buildEncryptedMigrationPayload = (account: LinkedAccount): Promise<string> =>
   sealLink(printAccount(account, carryContacts(account.contacts ?? [])), account.passphrase);
 
-/** A phone's camera reads no longer link from a screen. */
-const MOST_LETTERS_OF_CODE = 1_270;
-/** Everything but the sealed text, with its tag, in hex. */
-const LETTERS_AROUND = 122;
+/** The longest link that a phone's camera can read as a QR code from a screen. */
+const MAX_QR_LINK_LENGTH = 1_270;
+/** Characters of the link besides the encrypted account: the prefix, salt, nonce and authentication tag. */
+const LINK_OVERHEAD_LENGTH = 122;
 
-/** `carried` contacts are in it; for `left` others it has no room. */
+/** `carried`: how many contacts are in the link. `left`: how many did not fit. */
 export type MigrationCode = { link: string; carried: number; left: number };
 
-/** The same for a QR code: with as many contacts as it has room for, and people before groups. */
+/** Makes an encrypted account link that is short enough for a QR code. It includes as many contacts as fit, friends before groups. */
 export async function buildMigrationCode(account: LinkedAccount): Promise<MigrationCode> {
   const contacts = (account.contacts ?? []).filter(mayTravel);
   const [people, groups] = [contacts.filter((one) => !one.isGroup), contacts.filter((one) => one.isGroup)];
@@ -116,7 +116,7 @@ export async function buildMigrationCode(account: LinkedAccount): Promise<Migrat
   let text = printAccount(account, carried);
   for (const contact of carryContacts([...people, ...groups])) {
     const longer = printAccount(account, [...carried, contact]);
-    if (LETTERS_AROUND + 2 * utf8(longer).length > MOST_LETTERS_OF_CODE) continue;
+    if (LINK_OVERHEAD_LENGTH + 2 * utf8(longer).length > MAX_QR_LINK_LENGTH) continue;
     carried.push(contact);
     text = longer;
   }
@@ -124,7 +124,7 @@ export async function buildMigrationCode(account: LinkedAccount): Promise<Migrat
   return { link, carried: carried.length, left: contacts.length - carried.length };
 }
 
-/** Fails for a wrong passphrase and for a damaged link. */
+/** Decrypts an account link. Throws for a wrong passphrase and for a damaged link. */
 export async function decryptMigrationPayload(link: string, passphrase: string): Promise<ParsedMigration> {
   const { v, salt, iv, ct } = Object.fromEntries(new URL(link.trim()).searchParams);
   const box = readPasswordBox({ saltHex: salt, ivHex: iv, ctHex: ct });

@@ -1,4 +1,4 @@
-/** A password that was typed on one device holds nowhere else before its user has said so. */
+/** If the user types another password on one device, it must not work on other devices until the user agrees. */
 import { expect, test } from 'vitest';
 import { onWindowEvent } from '../foundation/windowEvents';
 import { fetchCloudCopy } from './cloudCopy';
@@ -9,21 +9,21 @@ import { lastingDevices, type Page } from './testing/lastingDevice';
 import { waitingCopy } from './vaultRecord';
 
 const { gateway, newDevice } = lastingDevices();
-const OWN = 'my own password';
+const ACCOUNT_PASSWORD = 'my own password';
 let people = 0;
 
-/** Her phone is online, unless the gateway has yet to hear of her. */
+/** Creates an account on a phone. With `isOnline: false`, the gateway does not know the account yet. */
 async function createAnn({ isOnline = true } = {}) {
   const [secret, quorId, phone] = [generate12Words(), `ann_${++people}`, newDevice()];
   const page = await phone.start();
-  await page.installAccount({ secret, quorId, password: OWN, isNew: true });
+  await page.installAccount({ secret, quorId, password: ACCOUNT_PASSWORD, isNew: true });
   page.enter();
   if (isOnline) {
     await page.online();
     await page.publish(quorId);
   }
   async function opens(password: string) {
-    // Wrong ones that were tried before no longer count.
+    // Let an hour pass, so that the gateway forgets earlier wrong passwords.
     gateway().advance(3_600_000);
     return typeof (await fetchCloudCopy({ httpBase: gateway().origin }, quorId, password)) !== 'string';
   }
@@ -33,14 +33,14 @@ const never = async () => {
   throw new Error('Nobody is to be asked');
 };
 
-test('a pairing password opens its code and nothing else, whether the gateway knows the account or not', async () => {
+test('the password of a pairing code only opens that code, even if the gateway does not know the account', async () => {
   for (const isOnline of [true, false]) {
     const { secret, quorId, phone, opens } = await createAnn({ isOnline });
     const text = await buildEncryptedMigrationPayload({ mnemonic: secret, quorId, passphrase: 'for the code' });
     const typed = {
       text,
       pairingPassword: 'for the code',
-      password: OWN,
+      password: ACCOUNT_PASSWORD,
       confirmPassword: '',
       quorId: '',
       nickname: '',
@@ -58,18 +58,18 @@ test('a pairing password opens its code and nothing else, whether the gateway kn
       told = true;
     });
     expect([await page.online(), told]).toEqual([true, false]);
-    expect([await opens('for the code'), await opens(OWN)]).toEqual([false, true]);
+    expect([await opens('for the code'), await opens(ACCOUNT_PASSWORD)]).toEqual([false, true]);
   }
 });
 
-/** She types another one, on a new laptop if no device is given. */
+/** Installs the account with another password than its own, on a new laptop if no device is given. */
 async function mistype({ secret, quorId }: Awaited<ReturnType<typeof createAnn>>, device = newDevice()) {
   const page = await device.start();
   await page.installAccount({ secret, quorId, password: 'of the laptop' });
   expect(waitingCopy()).toBe(null);
   page.enter();
   await page.online();
-  // A reload locks the vault, and the question is still there.
+  // After a reload, the app still has to ask for the account's password.
   const next = await device.start();
   expect(next.accountVault.lacksOwnPassword()).toBe(true);
   return next;
@@ -80,28 +80,32 @@ const isSettled = async (page: Page) => {
 };
 
 test.each(['a new device', 'her phone'])(
-  'her own password opens %s again, where she has typed another one',
+  "after installing the account with a wrong password on %s, the account's own password can still be set there",
   async (where) => {
     const ann = await createAnn();
     const page = await mistype(ann, where === 'her phone' ? ann.phone : undefined);
-    expect([await ann.opens('of the laptop'), await ann.opens(OWN)]).toEqual([false, true]);
+    expect([await ann.opens('of the laptop'), await ann.opens(ACCOUNT_PASSWORD)]).toEqual([false, true]);
     expect(await settlePassword(page.accountVault, 'neither', never)).toBe('wrong password');
-    expect(await settlePassword(page.accountVault, OWN, never)).toBe(null);
-    expect([await isSettled(page), await page.accountVault.opensWith(OWN)]).toEqual([true, true]);
-    expect([await ann.opens('of the laptop'), await ann.opens(OWN)]).toEqual([false, true]);
+    expect(await settlePassword(page.accountVault, ACCOUNT_PASSWORD, never)).toBe(null);
+    expect([await isSettled(page), await page.accountVault.opensWith(ACCOUNT_PASSWORD)]).toEqual([true, true]);
+    expect([await ann.opens('of the laptop'), await ann.opens(ACCOUNT_PASSWORD)]).toEqual([false, true]);
   },
 );
 
-test('the password of the new device holds on all of them only once she has agreed', async () => {
+test('a password that was typed on a new device replaces the one on all devices only if the user agrees', async () => {
   const ann = await createAnn();
   const page = await mistype(ann);
   expect(await settlePassword(page.accountVault, 'of the laptop', async () => false)).toBe('kept');
-  expect([await isSettled(page), await ann.opens(OWN)]).toEqual([false, true]);
+  expect([await isSettled(page), await ann.opens(ACCOUNT_PASSWORD)]).toEqual([false, true]);
   expect(await settlePassword(page.accountVault, 'of the laptop', async () => true)).toBe(null);
-  expect([await isSettled(page), await ann.opens('of the laptop'), await ann.opens(OWN)]).toEqual([true, true, false]);
+  expect([await isSettled(page), await ann.opens('of the laptop'), await ann.opens(ACCOUNT_PASSWORD)]).toEqual([
+    true,
+    true,
+    false,
+  ]);
 });
 
-test('where the gateway has no copy, she agrees to the password here, and it has one', async () => {
+test("if the gateway has no copy of the account, it gets one only after the user has confirmed this device's password", async () => {
   const ann = await createAnn({ isOnline: false });
   const page = await mistype(ann);
   expect(await ann.opens('of the laptop')).toBe(false);

@@ -1,6 +1,6 @@
 /**
- * An account has one password on all devices of its user. Only the gateway's copy, which one of them made, tells which one that is. So
- * a password that was typed while an account arrived may turn out to be another one: it stays on that device until its user was asked.
+ * An account has one password on all its user's devices: the one that opens the account's copy at the gateway. If the user types another
+ * password while installing the account, that one only opens this device until the user decides between the two.
  */
 import { resolveHttpBase } from '../foundation/origin';
 import type { AccountVault, Arrival } from './AccountVault';
@@ -11,24 +11,24 @@ import type { AccountKeys } from './readSecret';
 
 export type ArrivingPassword = {
   /**
-   * What the user typed as the account's own password. It opens the vault that keeps the account here. Only the account that runs here
-   * already may come without one: its vault stays as it is then.
+   * The password that the user typed for this account. It encrypts the vault on this device. It can only be missing if the account is
+   * already signed in here; then the vault does not change.
    */
   password?: string;
-  /** The account was made here and now: nobody else knows more of it. */
+  /** The account was created just now, so no other device has it. */
   isNew?: boolean;
-  /** The user has been told that the password holds on all their devices from now on. */
+  /** The user knows that this password will replace the former one on all their devices. */
   isNewPassword?: boolean;
-  /** The gateway's copy opened with this very password. */
+  /** This password has opened the account's copy at the gateway. */
   isKnownPassword?: boolean;
-  /** When that was set, as far as the gateway knows. */
+  /** When the password was set, as far as the gateway knows. */
   passwordSetAt?: number;
 };
 
 type Deps = { port: Pick<AccountPort, 'findHandle'>; fetch?: Gateway['fetch'] };
 
-/** What is known of the password with which an account arrives. */
-export async function judgePassword(
+/** Finds out whether the typed password is the account's own, by opening the copy at the gateway with it. */
+export async function checkTypedPassword(
   { port, fetch }: Deps,
   arriving: ArrivingPassword,
   { did, mnemonic }: AccountKeys,
@@ -36,22 +36,23 @@ export async function judgePassword(
 ): Promise<Pick<Arrival, 'isNewPassword' | 'isKnownPassword' | 'passwordSetAt'>> {
   const { isNew, isNewPassword, isKnownPassword, passwordSetAt, password } = arriving;
   if (isNew || isNewPassword) return { isNewPassword: true };
-  // Without a phrase there is no copy, and without a password the vault stays as it is.
+  // Accounts without a recovery phrase have no copy at the gateway. Without a password, the vault does not change.
   if (isKnownPassword || !mnemonic || !password) return { isKnownPassword, passwordSetAt };
   const { fetchOwnCopy } = await import('./cloudCopy');
-  // The user may just be taking another handle.
+  // Look under the handle in the directory, because the user may be choosing a new one right now.
   const quorId = (await port.findHandle(did).catch(() => null)) ?? handle;
   const copy = await fetchOwnCopy({ httpBase: resolveHttpBase(), fetch }, { did, quorId }, password);
   return typeof copy === 'string' ? {} : { isKnownPassword: true, passwordSetAt: copy.passwordSetAt };
 }
 
 /**
- * The user's answer to the question for their own password: that of their other devices, which this one takes over, or the one that
- * opens this device, which then holds on all of them. `mayReplace` asks whether the others may lose theirs, also where the gateway has no
- * copy: it may be dishonest, or know nothing of a device that was never online. Answers why not.
+ * Handles the user's answer when the app asks for the account's password. If it is the password of the other devices, this device takes it
+ * over. If it is this device's password, `mayReplace` asks whether it may replace the one on the other devices. The user is asked even if
+ * the gateway has no copy, because the gateway may lie, or may not know a device that was never online. Returns null when done, or the
+ * reason why not.
  */
 export async function settlePassword(
-  accountVault: Pick<AccountVault, 'takeOverPassword' | 'opensWith' | 'spreadPassword'>,
+  accountVault: Pick<AccountVault, 'takeOverPassword' | 'opensWith' | 'setPasswordEverywhere'>,
   typed: string,
   mayReplace: () => Promise<boolean>,
 ): Promise<NoCloudCopy | 'kept' | null> {
@@ -59,6 +60,6 @@ export async function settlePassword(
   if (!refusal || refusal === 'unreachable' || refusal === 'too many tries') return refusal;
   if (!(await accountVault.opensWith(typed))) return 'wrong password';
   if (!(await mayReplace())) return 'kept';
-  await accountVault.spreadPassword(typed);
+  await accountVault.setPasswordEverywhere(typed);
   return null;
 }

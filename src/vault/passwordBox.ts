@@ -1,4 +1,4 @@
-/** A text under a password: the vault, what a PIN opens, and the account on its way to another device. */
+/** Encrypts texts with a password: the vault, the password behind a PIN, and an account that moves to another device. */
 import { pbkdf2 } from '../crypto/core/pbkdf2';
 import {
   type Bytes,
@@ -14,22 +14,26 @@ import { readFields } from '../foundation/readers';
 
 export type PasswordBox = { saltHex: string; ivHex: string; ctHex: string };
 
-export const PASSWORD_ROUNDS = 100_000;
+export const PASSWORD_HASH_ROUNDS = 100_000;
 
-/** A password that keeps an account has at least six characters. */
+/** The password of an account needs at least six characters. */
 export const isTooShort = (password: string): boolean => password.trim().length < 6;
 
 /**
- * Every salt that was ever written has this length. No other is taken: the gateway holds what a password gives with a
- * longer one, and could seal with that what the user then takes for their own.
+ * Texts with a salt of another length are refused. The gateway knows a token that is derived from the password with a longer salt, and
+ * could otherwise use it as a key to forge a text.
  */
 export const SALT_BYTES = 16;
 
-/** Keyboards write one letter in several ways: "é" as one sign or as two, digits in full width. Space around a password never counts. */
-export const usualForm = (typed: string): string => typed.normalize('NFKC').trim();
+/**
+ * Keyboards produce the same character in several ways, such as "é" as one or two code points, or full-width digits. Spaces around a
+ * password are ignored.
+ */
+export const normalizePassword = (typed: string): string => typed.normalize('NFKC').trim();
 
-/** 32 bytes that only this password gives. */
-export const stretchPassword = (password: string, salt: Bytes) => pbkdf2(usualForm(password), salt, PASSWORD_ROUNDS);
+/** Derives a 32-byte key from the password. */
+export const stretchPassword = (password: string, salt: Bytes) =>
+  pbkdf2(normalizePassword(password), salt, PASSWORD_HASH_ROUNDS);
 
 async function deriveAesKey(password: string, salt: Bytes): Promise<CryptoKey> {
   const bytes = await stretchPassword(password, salt);
@@ -59,17 +63,17 @@ export async function sealWithPassword(text: string, password: string): Promise<
   return { saltHex, ivHex, ctHex };
 }
 
-/** Null for a wrong password and for a damaged box: nobody can tell them apart. */
+/** Decrypts a text. Null for a wrong password or a damaged text, which cannot be told apart. */
 export const openWithPassword = ({ saltHex, ivHex, ctHex }: PasswordBox, password: string): Promise<string | null> =>
   open([saltHex, ivHex, ctHex].map(fromHex), password);
 
-/** The same in one text, a third shorter: for what may be long. */
+/** Like `sealWithPassword`, but returns a single string that is a third shorter. For long texts. */
 export const sealLongText = async (text: string, password: string): Promise<string> =>
   (await seal(text, password)).map(toBase64Url).join('.');
 export const openLongText = (sealed: string, password: string): Promise<string | null> =>
   open(sealed.split('.').map(fromBase64Url), password);
 
-/** A box as stored. */
+/** Checks a stored encrypted text. Accepts any value. */
 export function readPasswordBox(value: unknown): PasswordBox | null {
   const { saltHex, ivHex, ctHex } = readFields(value) ?? {};
   return typeof saltHex === 'string' && typeof ivHex === 'string' && typeof ctHex === 'string'

@@ -1,7 +1,7 @@
 /**
- * One account on two devices. Its user sets passwords, mistypes them while the account arrives, takes handles, signs out and in, and loses
- * the connection at random, while any page may end at any write. Once both devices have been online, the newest password opens the
- * account under the handle that was chosen last, and no former password opens anything. `SCHEDULES=1000` runs more of it, `SEED=123` one again.
+ * A user with two devices changes and mistypes passwords, changes handles, signs out and in, and loses the connection, all in random order.
+ * Pages are closed before random writes. Once both devices have synced, only the newest password must open the account, under the newest
+ * handle. `SCHEDULES=1000` runs more schedules, `SEED=123` repeats one.
  */
 import { expect, test, vi } from 'vitest';
 import type { Chance } from '../crypto/core/testing/chance';
@@ -23,7 +23,7 @@ const opens = (password: string) =>
     () => true,
     () => false,
   );
-/** Each choice has a time of its own. */
+/** Give each password and handle a time of its own. */
 async function tick() {
   const before = Date.now();
   await vi.waitUntil(() => Date.now() > before + 1, { interval: 1 });
@@ -32,9 +32,9 @@ async function tick() {
 async function run(chance: Chance, log: string[]) {
   const [secret, name] = [generate12Words(), `p${process.pid % 10_000}_${++accounts}`];
   const devices = [0, 1].map(newDevice);
-  /** The newest first. */
+  /** All passwords that the user has set, the newest first. */
   const passwords = ['password 0'];
-  /** Each was only given for the account's own, on one device. */
+  /** Wrong passwords that the user typed while installing the account. They open only one device. */
   const mistyped: string[] = [];
   const handles = [`${name}_0`];
   let told: { quorId?: string } | null = null;
@@ -54,7 +54,7 @@ async function run(chance: Chance, log: string[]) {
     await page.publish(handleHere());
     return isUp;
   }
-  /** With whatever password opens it here; at the gate, the newest is tried at the gateway, too. */
+  /** Unlocks the vault with the password that works on this device. */
   async function unlock() {
     for (const password of [...passwords, ...mistyped])
       if (await opens(password)) {
@@ -85,14 +85,14 @@ async function run(chance: Chance, log: string[]) {
       if (!handles.includes(handleHere())) handles.unshift(handleHere());
     },
     async mistype() {
-      // The newest password may stand here alone: it would be gone.
+      // Skip this step if the newest password is only known on this device, because it would be lost.
       if (waitingCopy()) return;
       mistyped.push(`mistyped ${mistyped.length}`);
       await page.installAccount({ secret, quorId: handleHere(), password: mistyped.at(-1)! });
     },
     async handle(device) {
       await unlock();
-      // Its copy would lie under the former one, where nobody looks for it any more.
+      // Without the account's own password, no copy could be made under the new handle.
       if (page.accountVault.lacksOwnPassword()) return;
       const quorId = `${name}_${handles.length}`;
       await page.accountVault.changeQuorId(quorId);
@@ -113,7 +113,7 @@ async function run(chance: Chance, log: string[]) {
     });
   }
 
-  // Whoever is told that the password has changed types the newest, which may not have left the other device before the second round.
+  // A device that hears of a changed password gets the newest one. It may take until the second round to reach the gateway.
   for (const [round, device] of [0, 1, 0, 1].entries()) {
     await start(device);
     await unlock();
@@ -136,7 +136,7 @@ async function run(chance: Chance, log: string[]) {
       expect(await opens(password), `${password} on ${device}`).toBe(password === newest);
   }
   const look = async (handle: string, password: string) => {
-    // Passwords tried before no longer count.
+    // Let an hour pass, so that the gateway forgets earlier wrong passwords.
     gateway().advance(3_600_000);
     const found = await fetchCloudCopy({ httpBase: gateway().origin }, handle, password);
     return typeof found === 'string' ? found : 'open';
@@ -147,6 +147,6 @@ async function run(chance: Chance, log: string[]) {
       expect(['none', 'wrong password'], `${password} under ${handle}`).toContain(await look(handle, password));
 }
 
-test('the newest password opens the present handle, and no former one opens anything', async () => {
+test('after random changes on two devices, only the newest password opens the account under its current handle', async () => {
   await playSchedules(run, () => {}, { usual: 6 });
 }, 3_600_000);

@@ -1,4 +1,4 @@
-/** The payment PIN: 6 digits, the same ones as the app lock's, and the device's biometrics beside it. */
+/** The payment PIN: 6 digits, always the same as the app lock's PIN. Fingerprint or face can replace it. */
 import { biometricCredential } from './biometricCredential';
 import { appLockPin, isSixDigits, paymentPin } from './storedPins';
 
@@ -31,10 +31,10 @@ function fail(): PaymentPinResult {
 export const PaymentPin = {
   ...biometricCredential,
 
-  /** A PIN of the app lock counts too: one of 6 digits would be taken. */
+  /** True also if there is only an app lock, because its PIN is accepted for payments if it has 6 digits. */
   hasPaymentPin: (): boolean => paymentPin.isStored() || appLockPin.load() !== null,
 
-  /** Fails with a code. Any PIN of this device is replaced only after the old one or the device's biometrics. */
+  /** Throws an error code. To replace a PIN, the user needs the old one, or fingerprint or face. */
   async setPaymentPin(pin: string, options: { currentPin?: string; biometricVerified?: boolean } = {}): Promise<true> {
     if (!isSixDigits(pin)) throw new Error('pin_invalid');
     if (PaymentPin.hasPaymentPin()) {
@@ -48,7 +48,7 @@ export const PaymentPin = {
     return true;
   },
 
-  /** Never fails. */
+  /** Checks the payment PIN. Never throws: failures are part of the result. */
   async verifyPaymentPin(pin: string): Promise<PaymentPinResult> {
     const lockedMinutes = Math.ceil(attempts.lockedSeconds() / 60);
     if (lockedMinutes)
@@ -63,7 +63,7 @@ export const PaymentPin = {
       attempts.clear();
       return { success: true };
     }
-    // A PIN of 6 digits that opens the app becomes this one too.
+    // If the app lock's PIN has 6 digits, it is accepted for payments and becomes the payment PIN.
     const appLock = isSixDigits(pin) ? await appLockPin.check(pin) : 'no_record';
     if (appLock === 'matched') {
       await paymentPin.store(pin).catch(() => attempts.clear());

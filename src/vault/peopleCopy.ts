@@ -1,6 +1,6 @@
 /**
- * The people whom the user knows, in a copy at the gateway under the account's own key. Several devices write it, so each reads the
- * copy, joins it with what this device knows better, and uploads the result.
+ * Keeps a copy of the user's contact list at the gateway, encrypted with the account's key. Several devices write it, so each one fetches
+ * the copy, merges it with its own list and uploads the result.
  */
 import { aloneOnDevice } from '../crypto/endAccountElsewhere';
 import { readLocal, removeLocal } from '../device/localStore';
@@ -9,25 +9,28 @@ import { type Fields, newerFields, parseFields, readTime } from '../foundation/r
 import type { Contact, Did, People } from '../foundation/records';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import type { AccountPort } from './accountPort';
-import { fetchPeopleText, type Gateway, type NoPlace, uploadPeopleText } from './accountRequests';
+import { fetchPeopleText, type Gateway, type NotSupported, uploadPeopleText } from './accountRequests';
 import { openLongText, sealLongText } from './passwordBox';
 import { PEOPLE_DUE_KEY } from './signIn';
 import { type ChosenHandle, chosenHandle, readChosenHandle, waitingCopy } from './vaultRecord';
 
-/** Others may upload at the same moment. */
-const MOST_ROUNDS = 5;
+/** How often to try again if another device uploads its contact list at the same moment. */
+const MAX_UPLOAD_ATTEMPTS = 5;
 
 /**
- * The gateway could hand out an older copy, in which somebody is a friend whom the user has blocked since. So each has a date, which
- * the device in use renews: an old one shows.
+ * A dishonest gateway could return an old copy, in which a person is still a friend whom the user has blocked since. So the copy has a date
+ * that the device in use renews every week, and an old date is noticed.
  */
-const RENEWED_AFTER_MS = 7 * 86_400_000;
-const OLD_AFTER_MS = 8 * 86_400_000;
-/** The gateway's word for the time must make no copy younger, so the device's own counts as well. */
+const RENEW_COPY_AFTER_MS = 7 * 86_400_000;
+const OLD_COPY_AFTER_MS = 8 * 86_400_000;
+/**
+ * Date a copy by the earlier of the device's and the gateway's time, and count its age up to the later one. Then a gateway with a wrong
+ * clock cannot make an old copy look new.
+ */
 const sealingTime = () => Math.min(Date.now(), sharedNow());
 const ageOf = (madeAt: number) => Math.max(Date.now(), sharedNow()) - madeAt;
 
-/** The account that runs in this tab. */
+/** The account that is signed in in this tab. */
 export type RunningAccount = { did: Did; exportPrivateKey(): Promise<string> };
 
 export type PeopleCopyDeps = {
@@ -36,28 +39,34 @@ export type PeopleCopyDeps = {
     'loadPeople' | 'restorePeople' | 'joinPeople' | 'areAlike' | 'settleRequests' | 'takeProfile' | 'readPeople'
   >;
   running(): RunningAccount | null;
-  /** Makes a new copy of the phrase, in which these people travel. False where that takes the password first. */
+  /** Makes a new copy of the recovery phrase that includes these contacts. False if the user must enter the password first. */
   makePhraseCopy(contacts?: readonly Contact[]): Promise<boolean>;
-  /** The copy does not open, be it damaged or another one. Whether the user gives up who is in it and not here. */
+  /**
+   * Called if the gateway's copy of the contact list cannot be decrypted. Asks whether the user gives up the contacts that are only in that
+   * copy.
+   */
   mayGiveUpPeople(): Promise<boolean>;
-  /** Friends and blocked people have come here as they were at that time, 0 when nobody knows it. */
+  /** Tells the user that friends and blocked people were restored from an old copy. `madeAt` is its date, 0 if unknown. */
   tellOldPeople(madeAt: number): void;
-  /** The gateway takes no copy of this size: it keeps the last one that was smaller. */
+  /** Tells the user that the contact list is too large for the gateway, which keeps the last smaller copy. */
   tellTooManyPeople(): void;
-  /** The user has chosen another handle elsewhere. */
+  /** Called if the user has chosen another handle on another device. */
   takeHandle(handle: ChosenHandle): void;
-  /** Whether the user has this device in hand. One that lies in a drawer knows nothing new. */
+  /** Whether the user is using this device. A device that lies in a drawer has no new decisions. */
   isInUse(): boolean;
 };
 
-/** `newer`: fields that a newer build on another device has added. This build keeps them. */
+/** The gateway's copy of the contact list. `newer` has fields that a newer version of the app added; this version keeps them unchanged. */
 type Known = { rev: number; people: People | null; madeAt: number; handle?: ChosenHandle | null; newer?: Fields };
 type Joined = { people: People; madeAt: number; handle: ChosenHandle | null };
 
-/** "carried": the gateway has no place for people, and they go with the phrase. "closed": the copy does not open. */
+/**
+ * "carried": the gateway does not store contact lists, so the contacts are in the copy of the recovery phrase. "closed": the copy of the
+ * contact list cannot be decrypted.
+ */
 export type PeopleSync = 'up to date' | 'carried' | 'closed' | 'failed';
 
-/** Who is in a group stands in its log, and 90 groups of 200 would leave no room for friends. */
+/** The members of a group are in the group's log. Here they would leave no room for friends in an account with many large groups. */
 const withoutMembers = ({ contacts, ...others }: People) => ({
   ...others,
   contacts: contacts.map(({ memberDids: _, ...contact }) => contact),
@@ -66,22 +75,22 @@ const withoutMembers = ({ contacts, ...others }: People) => ({
 export function createPeopleCopy(deps: PeopleCopyDeps) {
   const { port, running, makePhraseCopy, takeHandle, isInUse } = deps;
   const { mayGiveUpPeople, tellOldPeople, tellTooManyPeople } = deps;
-  /** The copy as this tab last saw it. */
+  /** The gateway's copy of the contact list, as this tab last saw it. */
   let seen: (Known & { did: Did; httpBase: string }) | null = null;
-  /** Who went along with the phrase, at a gateway that has no other place for them. */
+  /** The contacts that were last put into the copy of the recovery phrase, for a gateway that does not store contact lists. */
   let carried = '';
 
   const isRunning = (did: Did) => running()?.did === did;
 
-  /** Null when it cannot be had now. */
-  async function read(gateway: Gateway, did: Did, seedHex: string): Promise<Known | NoPlace | null> {
-    // Another gateway may count otherwise.
+  /** Fetches and decrypts the gateway's copy of the contact list. Null if the gateway does not answer now. */
+  async function read(gateway: Gateway, did: Did, seedHex: string): Promise<Known | NotSupported | null> {
+    // Another gateway numbers the versions of the contact list differently.
     const known = seen?.did === did && seen.httpBase === gateway.httpBase ? seen : null;
     const found = await fetchPeopleText(gateway, known?.rev);
     if (!found || 'noPlace' in found) return found;
     if ('none' in found) return { rev: 0, people: null, madeAt: 0 };
     if (found.sealed === undefined) return known;
-    // What the own key does not open is damaged. The next upload mends it, from a device that has its people already.
+    // A copy that the account's key does not decrypt is damaged. A device that has the contact list replaces it with the next upload.
     const fields = parseFields((await openLongText(found.sealed, seedHex)) ?? '');
     const people = fields && port.readPeople(fields);
     const handle = readChosenHandle(fields?.handle);
@@ -89,8 +98,8 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
     return { rev: found.rev, people, madeAt: readTime(fields?.madeAt) ?? 0, handle, newer };
   }
 
-  /** What the copy says later than this device goes onto it. Null when the account has left it meanwhile. */
-  const takeIn = (did: Did, people: People): Promise<People | null> =>
+  /** Merges the gateway's copy into this device's contact list. Null if the account was signed out meanwhile. */
+  const mergeIntoDevice = (did: Did, people: People): Promise<People | null> =>
     aloneOnDevice(async () => {
       if (!isRunning(did)) return null;
       await port.restorePeople(people);
@@ -99,39 +108,39 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
       return port.loadPeople();
     });
 
-  /** This device has nobody of the account yet. */
-  async function arrive(did: Did, { people, madeAt }: Known): Promise<People | null> {
+  /** Fills the empty contact list of a device on which the account has just been installed. */
+  async function fillEmptyList(did: Did, { people, madeAt }: Known): Promise<People | null> {
     const arriving = people ?? port.readPeople(null);
-    const own = await takeIn(did, arriving);
-    if (own && arriving.contacts.length && ageOf(madeAt) > OLD_AFTER_MS) tellOldPeople(madeAt);
+    const own = await mergeIntoDevice(did, arriving);
+    if (own && arriving.contacts.length && ageOf(madeAt) > OLD_COPY_AFTER_MS) tellOldPeople(madeAt);
     return own;
   }
 
-  /** Another device has changed the copy. */
-  async function follow(did: Did, people: People): Promise<People | null> {
+  /** Takes over what another device has changed in the contact list. */
+  async function takeChanges(did: Did, people: People): Promise<People | null> {
     if (!isRunning(did)) return null;
-    // If the user hides on another device, this one hides them, too, before it adds a friend who could see them.
+    // If the user hides their presence on another device, hide it here before a new friend is added who could see it.
     port.takeProfile(people);
-    // Of two names without a date this device's holds.
-    return takeIn(did, { ...people, self: [] });
+    // If neither device knows when the user's display name was chosen, keep this device's.
+    return mergeIntoDevice(did, { ...people, self: [] });
   }
 
   function join({ people: theirs, madeAt, handle }: Known, own: People): Joined {
     const people = theirs ? port.joinPeople(theirs, own, isInUse() ? 'own' : 'copy') : own;
     port.settleRequests(people);
     port.takeProfile(people);
-    // The one that was chosen last is the account's, on all its devices.
+    // The handle that was chosen last is used on all devices.
     if (handle && handle.setAt >= (chosenHandle()?.setAt ?? 0)) takeHandle(handle);
     return { people, madeAt: isInUse() ? sealingTime() : madeAt, handle: chosenHandle() };
   }
 
   function hasNews(copy: Known, { people, handle }: Joined): boolean {
-    const isDue = isInUse() && Math.abs(ageOf(copy.madeAt)) > RENEWED_AFTER_MS;
+    const isDue = isInUse() && Math.abs(ageOf(copy.madeAt)) > RENEW_COPY_AFTER_MS;
     const isHandleNews = (handle?.setAt ?? 0) > (copy.handle?.setAt ?? 0);
     return !copy.people || isDue || isHandleNews || !port.areAlike(people, copy.people);
   }
 
-  /** Null when another device was quicker. */
+  /** Uploads the merged contact list if it has changed. Null if another device uploaded its list first. */
   async function upload(
     gateway: Gateway,
     did: Did,
@@ -149,20 +158,20 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
     const rev = await uploadPeopleText(gateway, copy.rev, sealed);
     if (rev === 'older') return null;
     if (rev === 'refused') return 'failed';
-    // This device knows everybody all the same.
+    // Not an error for this device: its own contact list is complete.
     if (rev === 'too large') tellTooManyPeople();
     else seen = { ...next, did, httpBase, rev, newer: copy.newer };
     return 'up to date';
   }
 
-  /** The gateway keeps the phrase alone. A few friends go with it. */
-  async function carry(did: Did): Promise<PeopleSync> {
-    // There is nothing to wait for.
-    if (readLocal(PEOPLE_DUE_KEY) && !(await takeIn(did, port.readPeople(null)))) return 'failed';
+  /** For a gateway that stores recovery phrases but no contact lists: puts some contacts into the copy of the recovery phrase. */
+  async function storeWithPhrase(did: Did): Promise<PeopleSync> {
+    // This gateway has no contact list to fetch, so end the waiting for one.
+    if (readLocal(PEOPLE_DUE_KEY) && !(await mergeIntoDevice(did, port.readPeople(null)))) return 'failed';
     const contacts = (await port.loadPeople())?.contacts.filter(({ isDeleted }) => !isDeleted);
     const next = JSON.stringify([did, contacts]);
     if (!isRunning(did)) return 'failed';
-    // One that was made since has nobody in it, and would take the place of theirs.
+    // A copy of the recovery phrase that was made since contains no contacts, and would replace the one that does.
     const isNews = next !== carried || waitingCopy() !== null;
     if (contacts && isNews && (await makePhraseCopy(contacts))) carried = next;
     return 'carried';
@@ -171,20 +180,20 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   return async (gateway: Gateway, { did, exportPrivateKey }: RunningAccount): Promise<PeopleSync> => {
     const seedHex = await exportPrivateKey();
     let isGivenUp = false;
-    for (let round = 0; round < MOST_ROUNDS; round++) {
+    for (let round = 0; round < MAX_UPLOAD_ATTEMPTS; round++) {
       const copy = await read(gateway, did, seedHex);
       if (!copy) return 'failed';
-      if ('noPlace' in copy) return carry(did);
+      if ('noPlace' in copy) return storeWithPhrase(did);
       let own = readLocal(PEOPLE_DUE_KEY) ? null : await port.loadPeople();
       if (!own && copy.rev && !copy.people && !isGivenUp) {
         isGivenUp = await mayGiveUpPeople();
         if (!isGivenUp) return 'closed';
-        // Another device may have mended it meanwhile.
+        // Fetch again, because another device may have repaired the copy meanwhile.
         continue;
       }
-      if (!own) own = await arrive(did, copy);
-      else if (copy.people && copy.people !== seen?.people) own = await follow(did, copy.people);
-      // Signed out meanwhile: the copy keeps its people.
+      if (!own) own = await fillEmptyList(did, copy);
+      else if (copy.people && copy.people !== seen?.people) own = await takeChanges(did, copy.people);
+      // If the user signed out meanwhile, the gateway's copy must not change.
       if (!own || !isRunning(did)) return 'failed';
       const result = await upload(gateway, did, seedHex, copy, join(copy, own));
       if (result) return result;

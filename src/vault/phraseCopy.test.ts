@@ -1,4 +1,4 @@
-/** Handle and password bring the account back wherever the app says so. */
+/** Whenever the app says that the user can sign in with handle and password, this must work. */
 import { expect, test, vi } from 'vitest';
 import { runGateway } from '../../server/testing/runGateway';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
@@ -12,22 +12,22 @@ import { generate12Words } from './seedDerivation';
 import { lastingDevices } from './testing/lastingDevice';
 
 const { gateway, newDevice } = lastingDevices();
-const PASSWORD = 'first one';
+const ACCOUNT_PASSWORD = 'first one';
 let handles = 0;
 
 async function signUp(host?: Partial<AccountHost>) {
   const [device, secret, quorId] = [newDevice(), generate12Words(), `fay_${++handles}`];
   const page = await device.start(undefined, host);
-  await page.installAccount({ secret, quorId, password: PASSWORD, isNew: true });
+  await page.installAccount({ secret, quorId, password: ACCOUNT_PASSWORD, isNew: true });
   page.enter();
   return { device, secret, quorId, page };
 }
-const look = async (quorId: string, password = PASSWORD, httpBase = gateway().origin) => {
+const look = async (quorId: string, password = ACCOUNT_PASSWORD, httpBase = gateway().origin) => {
   const found = await fetchCloudCopy({ httpBase }, quorId, password);
   return typeof found === 'string' ? found : found.mnemonic;
 };
 
-test('another gateway gets the phrase without the password, and so does one that has lost its data', async () => {
+test('a new gateway, or one that lost its data, gets the recovery phrase again while the vault is locked', async () => {
   const { device, secret, quorId, page: first } = await signUp();
   expect(await first.online()).toBe(true);
   let other = await runGateway();
@@ -35,17 +35,17 @@ test('another gateway gets the phrase without the password, and so does one that
   setCustomGatewayOrigin(origin);
   for (const what of ['another gateway', 'the same without its data']) {
     const page = await device.start();
-    // The first request may still take the connection to the one that ended.
-    await expect.poll(() => look(quorId, PASSWORD, origin), { message: what }).toBe('none');
+    // The first request may still use the connection to the gateway that was stopped.
+    await expect.poll(() => look(quorId, ACCOUNT_PASSWORD, origin), { message: what }).toBe('none');
     expect(await page.online(), what).toBe(true);
-    expect(await look(quorId, PASSWORD, origin), what).toBe(secret);
+    expect(await look(quorId, ACCOUNT_PASSWORD, origin), what).toBe(secret);
     expect(page.accountVault.accountInVault(), what).toEqual({ quorId, wayBack: 'handle' });
     await other.stop();
     other = await runGateway({ port: Number(new URL(origin).port) });
   }
 });
 
-test('until a gateway has the phrase, nobody is told that handle and password bring the account back', async () => {
+test('the app does not offer signing in by handle and password until the gateway has the recovery phrase', async () => {
   const { device, quorId, page: first } = await signUp();
   await first.online();
   setCustomGatewayOrigin((await runGateway()).origin);
@@ -53,7 +53,7 @@ test('until a gateway has the phrase, nobody is told that handle and password br
   expect(page.accountVault.accountInVault()).toEqual({ quorId, wayBack: 'words' });
 });
 
-test('a gateway that was set back to an older copy gets the present one again, once for each login', async () => {
+test('a gateway that was restored from an older backup gets the newest recovery phrase again, once for each login', async () => {
   const puts = vi.fn();
   let says: object | undefined;
   const { quorId, page } = await signUp({
@@ -74,19 +74,19 @@ test('a gateway that was set back to an older copy gets the present one again, o
   }
 });
 
-test('where a new copy takes the password, the user is asked for it once after each login', async () => {
+test('if a new copy of the recovery phrase needs the password, the user is asked once after each login', async () => {
   const { device, secret, quorId, page: first } = await signUp();
   await first.online();
   await first.publish(quorId);
-  // From a file of the time before the new handle.
+  // The laptop gets the account under its former handle.
   const laptop = newDevice();
   let page = await laptop.start();
-  await page.installAccount({ secret, quorId, password: PASSWORD });
+  await page.installAccount({ secret, quorId, password: ACCOUNT_PASSWORD });
   page = await device.start();
-  await page.unlock(PASSWORD);
+  await page.unlock(ACCOUNT_PASSWORD);
   const newHandle = `${quorId}_b`;
   await page.accountVault.changeQuorId(newHandle);
-  // The people know of it, and the phrase's copy has not left yet.
+  // The gateway gets the contact list with the new handle, but refuses the copy of the recovery phrase.
   const locked = {
     fetch: async (...request: Parameters<typeof fetchWithTimeout>) =>
       request[0].endsWith('/put') ? new Response('', { status: 503 }) : fetchWithTimeout(...request),
@@ -101,13 +101,13 @@ test('where a new copy takes the password, the user is asked for it once after e
   expect([await page.online(), await page.accountCopy.sync()]).toEqual([false, false]);
   expect(asked).toHaveBeenCalledOnce();
   expect(page.accountVault.accountInVault()).toEqual({ quorId: newHandle, wayBack: 'words' });
-  await page.unlock(PASSWORD);
+  await page.unlock(ACCOUNT_PASSWORD);
   expect(await page.accountCopy.sync()).toBe(true);
   expect(await look(newHandle)).toBe(secret);
   expect(page.accountVault.accountInVault()).toEqual({ quorId: newHandle, wayBack: 'handle' });
 });
 
-test('a password that nobody has confirmed for the account opens this device alone', async () => {
+test("a mistyped password opens this device only, and the account's own password still works at the gateway", async () => {
   const { device, secret, quorId, page: first } = await signUp();
   await first.online();
   await first.publish(quorId);
@@ -123,7 +123,7 @@ test.each([
   ['a gateway that answers with no more than a status', () => new Response(null, { status: 204 }), undefined, 'handle'],
   ['a gateway that answers with a text', () => new Response('stored', { status: 201 }), undefined, 'handle'],
   ['the page of a hotel', hotel, hotel, 'words'],
-])('an upload to %s', async (_what, answer, health, wayBack) => {
+])('whether the recovery phrase counts as uploaded: %s', async (_what, answer, health, wayBack) => {
   const { page, quorId } = await signUp({
     async fetch(...request) {
       if (request[0].endsWith('/put')) return answer();
@@ -134,7 +134,7 @@ test.each([
   expect(page.accountVault.accountInVault()).toEqual({ quorId, wayBack });
 });
 
-test('a hundred large groups leave room for friends and blocked people', async () => {
+test('an account with a hundred large groups can still sync friends and blocked people', async () => {
   const { quorId, page: first } = await signUp();
   const did = () => `did:quor:${crypto.randomUUID().replaceAll('-', '')}`;
   const [bob, stalker]: Contact[] = ['Bob', 'Stalker'].map((name) => ({ did: did(), name }));
@@ -150,7 +150,7 @@ test('a hundred large groups leave room for friends and blocked people', async (
 
   const tellTooManyPeople = vi.fn();
   const page = await newDevice().start(undefined, { tellTooManyPeople });
-  const typed = { text: '', quorId, nickname: '', password: PASSWORD, confirmPassword: '' };
+  const typed = { text: '', quorId, nickname: '', password: ACCOUNT_PASSWORD, confirmPassword: '' };
   expect(await page.gateActions.restore(typed)).toHaveProperty('data');
   page.enter();
   await page.online();

@@ -1,17 +1,17 @@
-/** Lets a PIN of 6 digits stand for the vault's password on this device. */
+/** Stores the vault's password encrypted with a 6-digit PIN, so that the PIN opens the vault on this device. */
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { openWithPassword, readPasswordBox, sealWithPassword } from './passwordBox';
 import { isSixDigits } from './storedPins';
 
-const PIN_BRIDGE_KEY: LocalKey = 'halvex_vault_pin_bridge_v1';
+const PIN_ENCRYPTED_PASSWORD_KEY: LocalKey = 'halvex_vault_pin_bridge_v1';
 
 export async function writePinBridge(password: string, pin: string): Promise<void> {
-  if (isSixDigits(pin)) writeLocalJson(PIN_BRIDGE_KEY, await sealWithPassword(password, pin));
+  if (isSixDigits(pin)) writeLocalJson(PIN_ENCRYPTED_PASSWORD_KEY, await sealWithPassword(password, pin));
 }
 
-/** Null when the PIN opens nothing. */
+/** Returns the vault's password, or null for a wrong PIN. */
 export async function readPinBridge(pin: string): Promise<string | null> {
-  const box = readPasswordBox(readLocalJson(PIN_BRIDGE_KEY));
+  const box = readPasswordBox(readLocalJson(PIN_ENCRYPTED_PASSWORD_KEY));
   return box && openWithPassword(box, pin);
 }

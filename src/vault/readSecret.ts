@@ -5,7 +5,7 @@ import { deriveDidFromSeedHex, deriveKeys, isValidMnemonic } from './seedDerivat
 
 export type AccountKeys = { mnemonic: string; evmAddress: string; quorSeedHex: string; did: Did };
 
-/** What follows from a phrase or, for an account without one, from its private key. Null when the text is neither. */
+/** Derives the account's keys from its recovery phrase, or from the private key of an account without one. Null if the text is neither. */
 export async function readSecret(text: string): Promise<AccountKeys | null> {
   let keys = { mnemonic: '', evmAddress: '', quorSeedHex: '' };
   if (isPrivateKey(text)) {

@@ -14,7 +14,7 @@ const seed = '0xcad65a42f947b8ad60834a5a56d9999b31deb7ee4d2de47634c99122fbe8f8db
 const address = '0x9858EfFD232B4033E47d90003D41EC34EcaEda94';
 const did = 'did:quor:6ba8b859ba0e827383220b02a6bb5dba';
 
-test('a phrase gives its published wallet address, its seed and its identifier, however it is typed', async () => {
+test('a recovery phrase always gives the same wallet address, private key and DID, no matter how it is typed', async () => {
   expect(await deriveKeys(phrase)).toEqual({ evmAddress: address, quorSeedHex: seed });
   expect(await deriveKeys(`  ${phrase.toUpperCase()}\n`)).toEqual({ evmAddress: address, quorSeedHex: seed });
   expect(await deriveDid(phrase)).toBe(did);
@@ -23,19 +23,22 @@ test('a phrase gives its published wallet address, its seed and its identifier, 
   expect(deriveDidFromSeedHex(` ${seed.slice(2)} `)).toBe(did);
 });
 
-test('the seed covers the inner text exactly, and needs no valid phrase', async () => {
+test('a private key can be derived from any text, and each space inside the text counts', async () => {
   const { quorSeedHex } = await deriveKeys(phrase.replace(' ', '  '));
   expect(quorSeedHex).toMatch(/^0x[0-9a-f]{64}$/);
   expect(quorSeedHex).not.toBe(seed);
 });
 
-test.each(['', '0x', seed.slice(0, -1), `${seed}00`, `g${seed.slice(3)}`])('no identifier comes from %j', (text) => {
-  expect(() => deriveDidFromSeedHex(text)).toThrow('invalid key or nonce length');
-});
+test.each(['', '0x', seed.slice(0, -1), `${seed}00`, `g${seed.slice(3)}`])(
+  'deriving a DID from the malformed private key %j fails',
+  (text) => {
+    expect(() => deriveDidFromSeedHex(text)).toThrow('invalid key or nonce length');
+  },
+);
 
-// From the text of EIP-55.
+// Examples from the EIP-55 standard.
 test.each(['0x5aAeb6053F3E94C9b9A09f33669435E7Ef1BeAed', '0xdbF03B407c01E7cD3CBea99509d93f8DDDC8C6FB'])(
-  'the letters of %s carry a checksum',
+  'upper and lower case of the wallet address %s are its checksum',
   (published) => expect(eip55Address(published.slice(2).toLowerCase())).toBe(published),
 );
 
@@ -47,11 +50,11 @@ test.each([
   [`abandon ${phrase}`, false],
   [phrase.replace('about', 'halvex'), false],
   ['', false],
-])('%j is a phrase: %s', (text, valid) => {
+])('whether %j is a valid recovery phrase: %s', (text, valid) => {
   expect(isValidMnemonic(text)).toBe(valid);
 });
 
-test('new phrases are valid and differ', () => {
+test('new recovery phrases are valid and random', () => {
   const [a, b] = [generate12Words(), generate12Words()];
   expect([isValidMnemonic(a), isValidMnemonic(b), a !== b]).toEqual([true, true, true]);
 });

@@ -1,7 +1,6 @@
 /**
- * From a recovery phrase to the values that the rest of the system keeps: the identity's seed, the DID that it stands
- * for, and a wallet address as a hint. Deterministic, with no storage and no network. Nothing here checks the phrase:
- * any text yields a seed, so a typed one goes through `isValidMnemonic` first.
+ * Derives from a recovery phrase the account's private key, its DID and a wallet address. The phrase is not checked here: any text gives a
+ * key, so check typed phrases with `isValidMnemonic` first.
  */
 import { ed25519 } from '@noble/curves/ed25519.js';
 import { secp256k1 } from '@noble/curves/secp256k1.js';
@@ -17,12 +16,12 @@ import { didFromIdentityKey } from '../foundation/did';
 import type { Did } from '../foundation/records';
 
 const SEED_DERIVATION_SALT = 'Kelpworth lux v3';
-const ROUNDS = 2048;
-const WALLET_PATH = "m/44'/60'/0'/0/0";
+const SEED_HASH_ROUNDS = 2048;
+const WALLET_DERIVATION_PATH = "m/44'/60'/0'/0/0";
 
 const normalize = (phrase: string): string => phrase.trim().toLowerCase();
 
-/** BIP39, English, 128 bits. */
+/** 12 English words as defined by BIP39, with 128 random bits. */
 export const generate12Words = (): string => generateMnemonic(wordlist, 128);
 
 export function isValidMnemonic(text: string): boolean {
@@ -35,14 +34,15 @@ export async function deriveKeys(phrase: string): Promise<{ evmAddress: string; 
   const evmAddress = evmAddressFromMnemonic(text);
   const key = await crypto.subtle.importKey('raw', utf8(text), 'PBKDF2', false, ['deriveBits']);
   const salt = utf8(SEED_DERIVATION_SALT);
-  const bits = await crypto.subtle.deriveBits({ name: 'PBKDF2', hash: 'SHA-512', salt, iterations: ROUNDS }, key, 256);
+  const bits = await crypto.subtle.deriveBits(
+    { name: 'PBKDF2', hash: 'SHA-512', salt, iterations: SEED_HASH_ROUNDS },
+    key,
+    256,
+  );
   return { evmAddress, quorSeedHex: seedToText(new Uint8Array(bits)) };
 }
 
-/**
- * The crypto core takes the same way from a seed to its identity key. It has the curve from a library that only the worker
- * loads; for one key now and then this one will do.
- */
+/** The crypto worker derives the same DID with another library. That library is large, so the page does not load it for a single key. */
 export const deriveDidFromSeedHex = (seedText: string): Did =>
   didFromIdentityKey(ed25519.getPublicKey(signingSecretOf(seedFromText(seedText))));
 
@@ -50,15 +50,16 @@ export const deriveDid = async (phrase: string): Promise<Did> =>
   deriveDidFromSeedHex((await deriveKeys(phrase)).quorSeedHex);
 
 export function evmAddressFromMnemonic(phrase: string): string {
-  // The seed of BIP39, without that package's function: it refuses a text that is no phrase.
-  const seed = pbkdf2(sha512, utf8(phrase.normalize('NFKD')), utf8('mnemonic'), { c: ROUNDS, dkLen: 64 });
-  const { privateKey } = HDKey.fromMasterSeed(seed).derive(WALLET_PATH);
+  // Derives the seed as defined by BIP39. The function of the `bip39` package is not used, because it refuses texts that are no valid
+  // phrase.
+  const seed = pbkdf2(sha512, utf8(phrase.normalize('NFKD')), utf8('mnemonic'), { c: SEED_HASH_ROUNDS, dkLen: 64 });
+  const { privateKey } = HDKey.fromMasterSeed(seed).derive(WALLET_DERIVATION_PATH);
   if (!privateKey) throw new Error('Failed to derive HD key');
   const point = secp256k1.getPublicKey(privateKey, false);
   return eip55Address(toHex(keccak_256(point.subarray(1)).subarray(-20)));
 }
 
-/** The case of the letters is a checksum. */
+/** Upper and lower case of the letters are a checksum (EIP-55). */
 export function eip55Address(digits: string): string {
   const hash = toHex(keccak_256(utf8(digits)));
   return `0x${Array.from(digits, (digit, i) => (Number.parseInt(hash[i]!, 16) >= 8 ? digit.toUpperCase() : digit)).join('')}`;

@@ -1,6 +1,6 @@
 /**
- * The sealed account comes back onto this device. Its seal goes last, in one write: a page that ends before finds it at its next
- * start, clears what is there by halves, and asks for the password again.
+ * Signs in the account whose vault is on this device. The `sealed` mark is removed from the vault at the very end: if the page closes
+ * earlier, the next start deletes the incomplete data and asks for the password again.
  */
 import { CryptoWorkerClient } from '../crypto/CryptoWorkerClient';
 import { writeLocal } from '../device/localStore';
@@ -10,14 +10,16 @@ import { resolveHttpBase } from '../foundation/origin';
 import type { AccountPort } from './accountPort';
 import { changeVault, readSealed, type VaultData, type VaultExtras } from './vaultRecord';
 
-/** The gateway may know people of this account whom this device has never seen: nothing is uploaded before they were fetched. */
+/**
+ * Set while the gateway may know contacts that this device does not have yet. Until they are fetched, this device uploads no contact list.
+ */
 export const PEOPLE_DUE_KEY: LocalKey = 'halvex_vault_contacts_due_v1';
 
 export type StartCrypto = () => Pick<CryptoWorkerClient, 'init' | 'terminate'>;
 type Deps = { port: Pick<AccountPort, 'readPeople' | 'restorePeople'>; startCrypto?: StartCrypto };
 
 export function createSignIn({ port, startCrypto = () => new CryptoWorkerClient() }: Deps) {
-  /** `fill` answers what else changes in the vault with that write. */
+  /** `fill` stores further data and returns changes to the vault, which are written in the same step that completes the sign-in. */
   return async ({ quorSeedHex, nickname }: VaultData, fill?: () => Promise<VaultExtras>): Promise<void> => {
     const { people, isDue } = (await readSealed(quorSeedHex)) ?? { people: null, isDue: true };
     if (isDue) writeLocal(PEOPLE_DUE_KEY, '1');
@@ -25,7 +27,7 @@ export function createSignIn({ port, startCrypto = () => new CryptoWorkerClient(
     const changes = await fill?.();
     const crypto = startCrypto();
     try {
-      // A slow phone takes its time, and has an account in the end.
+      // No timeout, because creating the keys can take long on a slow phone.
       await crypto.init(resolveHttpBase(), nickname, quorSeedHex, { timeoutMs: 0 });
     } finally {
       crypto.terminate();

@@ -1,14 +1,14 @@
-/** Signing out: the account leaves this device, in every tab. Its vault stays, locked, and the password brings it back. */
+/** Signing out: deletes the account's data in all tabs. The encrypted vault stays, so the user can sign in again with the password. */
 import type { CryptoWorkerClient } from '../crypto/CryptoWorkerClient';
 import { aloneOnDevice, endAccountElsewhere } from '../crypto/endAccountElsewhere';
 import type { AccountVault } from './AccountVault';
 import { type ClearAccount, raceWithTimeout } from './clearAccount';
 
-/** A worker that is busy takes its time; without the key there is no way back, and nothing is cleared. */
-const KEY_LIMIT_MS = 10_000;
-const STOP_LIMIT_MS = 10_000;
+/** Wait long for a busy crypto worker: without the account's private key, the contact list cannot be encrypted, and signing out fails. */
+const EXPORT_KEY_TIMEOUT_MS = 10_000;
+const STOP_SESSION_TIMEOUT_MS = 10_000;
 
-/** Ends the session of this tab and stores what it had to store. The answer starts one again. */
+/** Ends this tab's session after storing unsaved data. Returns a function that starts the session again. */
 export type StopSession = () => Promise<() => void>;
 
 type Deps = {
@@ -21,7 +21,7 @@ type Deps = {
 };
 type Options = {
   cryptoClient?: Pick<CryptoWorkerClient, 'exportPrivateKey'>;
-  /** The account cannot be unlocked here afterwards. */
+  /** Also delete the vault, so that the password does not bring the account back on this device. */
   wipeVault?: boolean;
 };
 
@@ -34,15 +34,18 @@ export function createSignOutWipe({ accountVault, stopSession, clearAccount }: D
   }
 
   return {
-    /** Never fails. False when the account could not be sealed: it is still signed in then, and nothing is gone. */
+    /**
+     * Never throws. False if the contact list could not be stored for the next sign-in; then nothing was deleted, and the account is still
+     * signed in.
+     */
     async signOutWipe({ cryptoClient, wipeVault = false }: Options = {}): Promise<boolean> {
       if (wipeVault) {
-        await raceWithTimeout(stopSession(), STOP_LIMIT_MS);
+        await raceWithTimeout(stopSession(), STOP_SESSION_TIMEOUT_MS);
         return endAccountElsewhere(erase);
       }
-      const seedHex = await raceWithTimeout(cryptoClient?.exportPrivateKey(), KEY_LIMIT_MS);
+      const seedHex = await raceWithTimeout(cryptoClient?.exportPrivateKey(), EXPORT_KEY_TIMEOUT_MS);
       if (!seedHex || !accountVault.hasVault()) return false;
-      const resume = await raceWithTimeout(stopSession(), STOP_LIMIT_MS);
+      const resume = await raceWithTimeout(stopSession(), STOP_SESSION_TIMEOUT_MS);
       return endAccountElsewhere(async () => {
         if (!(await accountVault.sealPeople(seedHex).catch(() => false))) {
           resume?.();
@@ -54,7 +57,7 @@ export function createSignOutWipe({ accountVault, stopSession, clearAccount }: D
       });
     },
 
-    /** At each start: a page that ended while somebody signed out, or in, has left something behind. */
+    /** Runs at each start. If a page closed during a sign-in or sign-out, deletes the incomplete data that it left. */
     finishSignOut: (): Promise<void> =>
       aloneOnDevice(async () => {
         if (accountVault.isErased()) await erase();

@@ -1,6 +1,6 @@
 /**
- * The two PINs of this device as they are stored: the app lock's and the payment PIN. What keeps them in step is built on both,
- * in `appLock.ts` and `paymentPin.ts`.
+ * Stores and checks the two PINs of this device: the app lock's and the payment PIN. `appLock.ts` and `paymentPin.ts` use them and keep
+ * both the same.
  */
 import { pbkdf2 } from '../crypto/core/pbkdf2';
 import { type AppLockRecord, deviceSettings } from '../device/deviceSettings';
@@ -12,12 +12,12 @@ import { createAttemptCounter } from './attemptCounter';
 
 export type PinCheck = 'no_record' | 'mismatched' | 'matched';
 
-const PAYMENT_HASH_KEY: LocalKey = 'quor_payment_pin_hash_v1';
-const PAYMENT_SALT_KEY: LocalKey = 'quor_payment_pin_salt_v1';
+const PAYMENT_PIN_HASH_KEY: LocalKey = 'quor_payment_pin_hash_v1';
+const PAYMENT_PIN_SALT_KEY: LocalKey = 'quor_payment_pin_salt_v1';
 
 export const isSixDigits = (text: string): boolean => /^[0-9]{6}$/.test(text);
 
-/** Compares over the whole length, whatever differs first. */
+/** Always compares all characters, so that the duration does not reveal where the texts differ. */
 export function constantTimeEqual(a: string, b: string): boolean {
   let difference = a.length ^ b.length;
   for (let i = 0; i < a.length; i++) difference |= a.charCodeAt(i) ^ b.charCodeAt(i);
@@ -26,7 +26,7 @@ export function constantTimeEqual(a: string, b: string): boolean {
 
 const hashPin = async (pin: string, salt: Bytes, iterations: number) => toHex(await pbkdf2(pin, salt, iterations));
 
-/** The app lock hashes with the bytes of its salt, the payment PIN with the salt's text. */
+/** The app lock decodes its salt from hex before hashing; the payment PIN uses the salt's text as it is. */
 export const hashAppLockPin = (pin: string, salt: string): Promise<string> =>
   hashPin(pin, fromHex(salt) as Bytes, 600_000);
 export const hashPaymentPin = (pin: string, salt: string): Promise<string> => hashPin(pin, utf8(salt), 100_000);
@@ -66,23 +66,23 @@ export const paymentPin = {
     lockedUntilKey: 'quor_payment_lock_until_v1',
   }),
 
-  isStored: (): boolean => Boolean(readLocal(PAYMENT_HASH_KEY) && readLocal(PAYMENT_SALT_KEY)),
+  isStored: (): boolean => Boolean(readLocal(PAYMENT_PIN_HASH_KEY) && readLocal(PAYMENT_PIN_SALT_KEY)),
 
   async store(pin: string): Promise<void> {
     const salt = randomHex();
     const hash = await hashPaymentPin(pin, salt);
-    if (!writeLocal(PAYMENT_SALT_KEY, salt) || !writeLocal(PAYMENT_HASH_KEY, hash))
+    if (!writeLocal(PAYMENT_PIN_SALT_KEY, salt) || !writeLocal(PAYMENT_PIN_HASH_KEY, hash))
       throw new ErrorForUser('common.storageFull');
     paymentPin.attempts.clear();
   },
 
   async check(pin: string): Promise<PinCheck> {
-    const [salt, hash] = [readLocal(PAYMENT_SALT_KEY), readLocal(PAYMENT_HASH_KEY)];
+    const [salt, hash] = [readLocal(PAYMENT_PIN_SALT_KEY), readLocal(PAYMENT_PIN_HASH_KEY)];
     return salt && hash ? compare(await hashPaymentPin(pin, salt), hash) : 'no_record';
   },
 
   remove(): void {
-    for (const key of [PAYMENT_HASH_KEY, PAYMENT_SALT_KEY]) removeLocal(key);
+    for (const key of [PAYMENT_PIN_HASH_KEY, PAYMENT_PIN_SALT_KEY]) removeLocal(key);
     paymentPin.attempts.clear();
   },
 };

@@ -1,6 +1,6 @@
 /**
- * The account as this device keeps it. What stands beside the encrypted part can be read without the password. The record is one
- * write, so whatever has to hold together stands in it.
+ * The stored record of the account on this device. Only its encrypted part needs the password. The record is always written as a whole, so
+ * data that must stay consistent belongs into it.
  */
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
@@ -14,16 +14,16 @@ import type { PhraseCopy } from './accountRequests';
 import { openLongText, openWithPassword, readPasswordBox, sealLongText, sealWithPassword } from './passwordBox';
 
 export const VAULT_KEY: LocalKey = 'halvex_vault_v2';
-const VERSION = 2;
+const VAULT_VERSION = 2;
 
 export type VaultData = {
-  /** Empty for an account that came in by a bare private key. */
+  /** The recovery phrase. Empty for an account that was made from a private key. */
   mnemonic: string;
   quorId: string;
   nickname: string;
-  /** Empty with the phrase. */
+  /** The account's wallet address. Empty if there is no recovery phrase. */
   evmAddress: string;
-  /** "0x" and 64 or 128 hex digits. */
+  /** The account's private key: "0x" and 64 or 128 hex digits. */
   quorSeedHex: string;
   createdAt: number;
 };
@@ -31,47 +31,53 @@ export type VaultHints = {
   quorId: string;
   nickname: string;
   evmAddress: string;
-  /** Whose account it is. */
+  /** The DID of the account in this vault. */
   did?: Did;
 };
-/** How its user comes back to an account that has left this device. "secret": nobody here knows whether it has words or a key. */
+/**
+ * How the user can sign in again after the account was removed from this device: by handle and password, recovery phrase or private key.
+ * "secret" means a phrase or key, but this device does not know which.
+ */
 export type WayBack = 'handle' | 'words' | 'key' | 'secret';
-/** Without a handle where nobody knows it. */
+/** An account that is or was on this device. `quorId`, its handle, is null if it is unknown. */
 export type AccountHere = { quorId: string | null; wayBack: WayBack };
 
 export type VaultExtras = {
   did?: Did;
   /**
-   * The password is the account's own, which opens it on all devices: the gateway's copy opened with it, or the user has set it for all of
-   * them. Without this mark no copy of the phrase is made with it.
+   * This password opens the account on all devices: it has opened the copy at the gateway, or the user set it for all devices. Otherwise no
+   * copy of the recovery phrase is encrypted with it.
    */
   isOwnPassword?: true;
-  /** When the password was set, here or elsewhere. */
+  /** When the password was set, on this or another device. */
   passwordSetAt?: number;
-  /** What this device added to its clock then, where the gateway had yet to say the time. See `settleDates`. */
+  /**
+   * The correction of this device's clock when the password was set, if the gateway's time was still unknown. `settleDates` uses it to
+   * correct the dates.
+   */
   datedBy?: number;
-  /** When the user chose the handle, here or elsewhere. */
+  /** When the user chose the handle, on this or another device. */
   quorIdSetAt?: number;
   /**
-   * The account has left this device, or has just arrived: this comes back with the next sign-in, under the account's own key.
-   * While it is there, everything else of an account on this device is a remnant.
+   * The contact list, encrypted with the account's key until the next sign-in. While this field is set, the account is signed out or not
+   * completely signed in, and all its other data on this device is garbage.
    */
   sealed?: string;
-  /** The phrase's copy for the gateway. It stays here, so that a gateway that has none gets it without the password. */
+  /** The encrypted copy of the recovery phrase for the gateway. It is kept here, so that it can be uploaded again without the password. */
   copy?: PhraseCopy;
-  /** Where the gateway has one, see `placeOfCopy`. */
+  /** The gateway and handle for which the recovery phrase was uploaded, as written by `placeOfCopy`. */
   copiedTo?: string;
-  /** The account was to bring its chats along. Once they are stored, or the user knows that they are not, it goes. */
+  /** The account's chats should have been installed, but are missing. Removed once they are stored or the user knows about it. */
   lacksHistory?: true;
-  /** The account came back to this device at that time, without the chats from before. */
+  /** When the user signed in on this device without the account's older chats. */
   chatsSince?: number;
 };
 
 const load = (): Fields | null => readFields(readLocalJson(VAULT_KEY));
 const isWhole = (record: Fields | null): record is Fields =>
-  record?.version === VERSION && Boolean(readText(record.ciphertextHex));
+  record?.version === VAULT_VERSION && Boolean(readText(record.ciphertextHex));
 
-/** A damaged record counts as none. */
+/** Whether this device has a vault. False also if the stored record is damaged. */
 export const hasVault = (): boolean => isWhole(load());
 
 export function getVaultHints(): VaultHints | null {
@@ -88,7 +94,10 @@ export function getVaultHints(): VaultHints | null {
   };
 }
 
-/** An account by a bare key has no words, and handle and password open nothing where the gateway has no copy. */
+/**
+ * Accounts that were made from a private key have no recovery phrase. Handle and password only work if the gateway has a copy of the
+ * phrase.
+ */
 export function accountInVault(): AccountHere | null {
   const hints = hasVault() ? getVaultHints() : null;
   return (
@@ -99,11 +108,11 @@ export function accountInVault(): AccountHere | null {
   );
 }
 
-/** Takes the place of the account that was there. */
+/** Replaces the vault that was on this device. */
 export async function storeVault(data: VaultData, password: string, extras: VaultExtras = {}): Promise<void> {
   const { saltHex, ivHex, ctHex } = await sealWithPassword(JSON.stringify(data), password);
   const record = {
-    version: VERSION,
+    version: VAULT_VERSION,
     saltHex,
     ivHex,
     ciphertextHex: ctHex,
@@ -116,24 +125,24 @@ export async function storeVault(data: VaultData, password: string, extras: Vaul
   if (!writeLocalJson(VAULT_KEY, record)) throw new ErrorForUser('common.storageFull');
 }
 
-/** What stays with the account when its password or its handle changes. */
-export function lastingExtras(): VaultExtras {
+/** The fields that stay the same when the user changes the password or the handle. */
+export function extrasToKeep(): VaultExtras {
   const { did, isOwnPassword, sealed, lacksHistory, chatsSince } = load() ?? {};
   return { did, isOwnPassword, sealed, lacksHistory, chatsSince, ...correctedDates() } as VaultExtras;
 }
 
-/** Another one whenever the account is sealed anew, as under another password. */
-export const sealOfVault = (): string | undefined => readText(load()?.saltHex);
+/** Identifies this version of the vault: the value changes each time the vault is encrypted again, for example with a new password. */
+export const vaultRevision = (): string | undefined => readText(load()?.saltHex);
 
-/** False when there is no vault, or no room for what is new in it. */
+/** Changes some fields of the vault. False if there is no vault, or if the storage is full. */
 export function changeVault(changes: VaultExtras & { nicknameHint?: string; quorIdHint?: string }): boolean {
   const record = load();
-  // No gateway has a new copy yet.
+  // The new copy has not been uploaded to any gateway yet.
   const isNewCopy = 'copy' in changes && { copiedTo: undefined };
   return isWhole(record) && writeLocalJson(VAULT_KEY, { ...record, ...isNewCopy, ...changes });
 }
 
-/** Why the vault stays shut. */
+/** Why the vault cannot be opened. */
 export type VaultFailure = 'Incorrect password' | 'No vault found on this device' | 'Unsupported vault version';
 export class VaultError extends Error {
   declare readonly message: VaultFailure;
@@ -145,13 +154,13 @@ export class VaultError extends Error {
 export async function openVault(password: string): Promise<VaultData> {
   const record = load();
   if (!record) throw new VaultError('No vault found on this device');
-  if (record.version !== VERSION) throw new VaultError('Unsupported vault version');
+  if (record.version !== VAULT_VERSION) throw new VaultError('Unsupported vault version');
   const box = readPasswordBox({ ...record, ctHex: record.ciphertextHex });
   const fields = parseFields((box && (await openWithPassword(box, password))) ?? '');
   const quorSeedHex = readText(fields?.quorSeedHex);
   if (!fields || !quorSeedHex) throw new VaultError('Incorrect password');
   const hints = getVaultHints();
-  // Handle and name change while the vault is locked, so those beside the encrypted part are the newest.
+  // Handle and name can change while the vault is locked. So the ones outside the encrypted part are newer.
   const quorId = readText(record.quorIdHint) || readText(fields.quorId) || readText(fields.nickname) || 'QuorUser';
   return {
     mnemonic: readText(fields.mnemonic) ?? '',
@@ -163,36 +172,45 @@ export async function openVault(password: string): Promise<VaultData> {
   };
 }
 
-/** The gateway by its public origin: where several serve the same people, they keep the same copies. */
+/**
+ * Identifies a copy of the recovery phrase by gateway and handle. Gateways that serve the same people have the same public address and
+ * share their copies.
+ */
 export const placeOfCopy = (quorId: string, origin = resolvePublicOrigin()): string => `${origin} ${quorId}`;
 const isCopiedTo = (quorId: string) => readText(load()?.copiedTo) === placeOfCopy(quorId);
-/** Whether handle and password open a copy at the gateway in force, as far as that has said. */
+/** Whether the current gateway has confirmed that it stores the recovery phrase under the current handle. */
 export const isCopied = (): boolean => isCopiedTo(getVaultHints()?.quorId ?? '');
-/** What the gateway does not have yet. It may lie under a former handle, and end a former password all the same. */
+/**
+ * The copy of the recovery phrase that still has to be uploaded, or null. It is uploaded even if it belongs to a former handle, because it
+ * replaces the copy with the former password.
+ */
 export function waitingCopy(): PhraseCopy | null {
   const copy = readFields(load()?.copy) as PhraseCopy | null;
   return copy && !isCopiedTo(copy.quor_id) ? copy : null;
 }
 
-/** Whether the password here is known to open the account on all devices. */
+/** Whether this device's password is known to be the account's password on all devices. */
 export const isOwnPassword = (): boolean => load()?.isOwnPassword === true;
 
-/** When the account's password was set, 0 when this device does not know. */
+/** When the account's password was set. 0 if this device does not know. */
 export const passwordSetAt = (): number => readTime(load()?.passwordSetAt) ?? 0;
 
-const addedToClock = () => sharedNow() - Date.now();
-/** For a password that is set now, and a handle that is chosen with it. */
-export const datedByNow = (): number | undefined => (sharedClock.isKnown() ? undefined : addedToClock());
+const clockCorrection = () => sharedNow() - Date.now();
+/**
+ * The current correction of this device's clock, to be stored with a new password or handle. Undefined if the gateway's time is known,
+ * because then the dates are right.
+ */
+export const currentClockCorrection = (): number | undefined => (sharedClock.isKnown() ? undefined : clockCorrection());
 
 /**
- * When password and handle were chosen. Once the gateway has said the time, these dates are corrected by it: the clock here may have been
- * wrong, and all devices compare them.
+ * When the password and the handle were chosen. Devices compare these dates, and a device's clock may be wrong. So they are corrected as
+ * soon as the gateway's time is known.
  */
 function correctedDates() {
   const { quorIdSetAt, datedBy } = load() ?? {};
   const [handleSetAt, added] = [readTime(quorIdSetAt), readWhole(datedBy)];
   if (!sharedClock.isKnown()) return { passwordSetAt: passwordSetAt(), quorIdSetAt: handleSetAt, datedBy: added };
-  const correction = added === undefined ? 0 : addedToClock() - added;
+  const correction = added === undefined ? 0 : clockCorrection() - added;
   return {
     passwordSetAt: Math.min(passwordSetAt() + correction, sharedNow()),
     quorIdSetAt: handleSetAt && handleSetAt + correction,
@@ -200,7 +218,7 @@ function correctedDates() {
   };
 }
 
-/** Answers when the password was set. */
+/** Stores the corrected dates and returns when the password was set. */
 export function settleDates(): number {
   const dates = correctedDates();
   if (dates.passwordSetAt !== passwordSetAt() || dates.datedBy !== readWhole(load()?.datedBy)) changeVault(dates);
@@ -208,36 +226,36 @@ export function settleDates(): number {
 }
 
 export type ChosenHandle = { quorId: string; setAt: number };
-/** Takes any value. */
+/** Reads a handle and the date on which the user chose it. Accepts any value. */
 export function readChosenHandle(value: unknown): ChosenHandle | null {
   const fields = readFields(value);
   const [quorId, setAt] = [readHandle(fields?.quorId), readTime(fields?.setAt)];
   return quorId && setAt ? { quorId, setAt } : null;
 }
-/** Null when nobody knows when it was chosen. */
+/** The account's handle and the date on which the user chose it. Null if the date is unknown. */
 export const chosenHandle = (): ChosenHandle | null =>
   readChosenHandle({ quorId: load()?.quorIdHint, setAt: load()?.quorIdSetAt });
 
-/** What a sign-out or an arrival left for the next sign-in. */
-export type Sealed = {
+/** What signing out stores in the vault for the next sign-in, encrypted. */
+export type SignInData = {
   people: unknown;
-  /** The gateway may know more of them. */
+  /** The gateway may know more contacts than this list. */
   isDue: boolean;
 };
-export const sealForSignIn = (sealed: Sealed, seedHex: string): Promise<string> =>
+export const sealForSignIn = (sealed: SignInData, seedHex: string): Promise<string> =>
   sealLongText(JSON.stringify(sealed), seedHex);
 
 export const lacksHistory = (): boolean => load()?.lacksHistory === true;
 
-/** Since when this device has the account's chats: 0 unless those from before are missing. */
+/** When the user signed in on this device without the account's older chats. 0 if no chats are missing. */
 export const chatsSince = (): number => readTime(load()?.chatsSince) ?? 0;
 
 export const isSealed = (): boolean => Boolean(load()?.sealed);
-/** Takes the place of the account, which nothing brings back from here on. */
+/** Replaces the vault with a mark that everything must be deleted. The account cannot be restored from this device afterwards. */
 export const storeErased = (): boolean => writeLocalJson(VAULT_KEY, { erased: true });
 export const isErased = (): boolean => load()?.erased === true;
-/** Null when it is another account's, or damaged. */
-export async function readSealed(seedHex: string): Promise<Sealed | null> {
+/** Decrypts what signing out stored for the next sign-in. Null if it is damaged or belongs to another account. */
+export async function readSealed(seedHex: string): Promise<SignInData | null> {
   const sealed = readText(load()?.sealed);
   const fields = parseFields((sealed && (await openLongText(sealed, seedHex))) ?? '');
   return fields && { people: fields.people, isDue: fields.isDue === true };

@@ -8,7 +8,7 @@ const expected = { challenge, origin: 'https://halvex.example', rpId: 'halvex.ex
 const clientData = { type: 'webauthn.get', origin: expected.origin, challenge: toBase64Url(challenge) };
 const buffer = (bytes: Uint8Array) => new Uint8Array(bytes).buffer;
 
-/** What an authenticator would answer, signed with a key of its own. */
+/** Answers like a fingerprint sensor, with a signature by a new key. */
 async function answer(
   keyType: 'ec' | 'rsa',
   changes: { client?: object; flags?: number; rpId?: string; late?: number },
@@ -41,12 +41,12 @@ test.each<[what: string, changes: Parameters<typeof answer>[1], holds: boolean]>
   ['for another party', { rpId: 'evil.example' }, false],
   ['without a verified user', { flags: 1 }, false],
   ['changed after signing', { late: 1 }, false],
-])('an assertion %s', async (_what, changes, holds) => {
+])('whether a biometric signature is accepted: %s', async (_what, changes, holds) => {
   expect(await answer('ec', changes)).toBe(holds);
   if (holds) expect(await answer('rsa', changes)).toBe(holds);
 });
 
-test('signatures become r and s of full length', () => {
+test('ECDSA signatures are converted from DER to two numbers of fixed length', () => {
   const bytes = (hex: string) => fromHex(hex)!;
   const [r, s] = ['ff'.repeat(32), 'ab'];
   const raw = bytes(r + s.padStart(64, '0'));

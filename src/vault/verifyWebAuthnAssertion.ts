@@ -1,10 +1,10 @@
-/** Checks on this device that a platform authenticator signed our challenge, as a server would (W3C Web Authentication, 7.2). */
+/** Checks on this device that its fingerprint or face sensor signed our challenge, as a server would do (W3C Web Authentication, 7.2). */
 import { type Bytes, fromBase64Url, toBase64Url, utf8 } from '../foundation/bytes';
 import { parseFields } from '../foundation/readers';
 
-const RS256 = -257;
-const USER_PRESENT = 1;
-const USER_VERIFIED = 4;
+const RS256_ALGORITHM_ID = -257;
+const USER_PRESENT_FLAG = 1;
+const USER_VERIFIED_FLAG = 4;
 
 export type CredentialKey = { spkiBase64: string; alg: number };
 export type Assertion = { clientDataJSON: ArrayBuffer; authenticatorData: ArrayBuffer; signature: ArrayBuffer };
@@ -13,11 +13,13 @@ type Expected = { challenge: Bytes; origin: string; rpId: string; key: Credentia
 const sha256 = async (data: BufferSource): Promise<Bytes> =>
   new Uint8Array(await crypto.subtle.digest('SHA-256', data));
 
-/** Takes standard base64 as well. */
+/** Decodes base64url. Accepts standard base64, too. */
 const base64UrlToBytes = (text: string) =>
   fromBase64Url(text.replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, ''));
 
-/** An ECDSA signature as authenticators write it (RFC 3279, 2.2.3), in the form that the platform checks: r, then s. */
+/**
+ * Converts an ECDSA signature from the DER format of authenticators (RFC 3279, 2.2.3) to the format that browsers check: r followed by s.
+ */
 export function derToRawEcdsa(signature: Bytes, size = 32): Bytes {
   if (signature.length === 2 * size) return signature;
   if (signature.length < 8 || signature[0] !== 0x30) throw new Error('Invalid DER ECDSA signature');
@@ -36,7 +38,7 @@ export function derToRawEcdsa(signature: Bytes, size = 32): Bytes {
   return raw;
 }
 
-/** Fails on a malformed signature or key. */
+/** Whether the biometric signature is valid. Throws if the signature or the key is malformed. */
 export async function verifyWebAuthnAssertion(assertion: Assertion, expected: Expected): Promise<boolean> {
   const { challenge, origin, rpId, key } = expected;
   const client = parseFields(new TextDecoder().decode(assertion.clientDataJSON));
@@ -46,13 +48,13 @@ export async function verifyWebAuthnAssertion(assertion: Assertion, expected: Ex
   const authenticator = new Uint8Array(assertion.authenticatorData);
   const rpHash = await sha256(utf8(rpId));
   if (authenticator.length < 37 || rpHash.some((byte, i) => byte !== authenticator[i])) return false;
-  if (!(authenticator[32]! & USER_PRESENT) || !(authenticator[32]! & USER_VERIFIED)) return false;
+  if (!(authenticator[32]! & USER_PRESENT_FLAG) || !(authenticator[32]! & USER_VERIFIED_FLAG)) return false;
 
   const signed = new Uint8Array([...authenticator, ...(await sha256(assertion.clientDataJSON))]);
   const signature = new Uint8Array(assertion.signature);
   const spki = base64UrlToBytes(key.spkiBase64);
   if (!spki) return false;
-  if (key.alg === RS256) {
+  if (key.alg === RS256_ALGORITHM_ID) {
     const scheme = { name: 'RSASSA-PKCS1-v1_5', hash: 'SHA-256' };
     const rsa = await crypto.subtle.importKey('spki', spki, scheme, false, ['verify']);
     return crypto.subtle.verify(scheme, rsa, signature, signed);

@@ -1,16 +1,16 @@
-/** Whose account lies on a device, and what may take its place. */
+/** An account on this device must not be replaced by another one without a question, not even if both have the same handle. */
 import { expect, test, vi } from 'vitest';
 import type { AccountHost } from './accountServices';
 import { deriveKeys, generate12Words } from './seedDerivation';
 import { lastingDevices, type Page } from './testing/lastingDevice';
 
-const CHATS = 'halvex_history_v1:test';
+const CHATS_STORAGE_KEY = 'halvex_history_v1:test';
 
 const { newDevice } = lastingDevices();
 
 let handles = 0;
 
-/** An account with chats, and its bare key. */
+/** Creates an account with chats. Returns its recovery phrase and its private key. */
 async function signUp({ isByKey = false, isOnline = true } = {}) {
   const words = generate12Words();
   const key = (await deriveKeys(words)).quorSeedHex;
@@ -40,17 +40,20 @@ const others: [what: string, kind: Parameters<typeof signUp>[0], prepare: (page:
     ['whose vault the browser has lost', {}, loseLocalStorage, 'secret'],
     ['that is signed out', { isByKey: true }, (page) => page.signOut(), 'key'],
   ];
-test.each(others)('an account %s gives way to one of the same handle only when its user agrees', async (...row) => {
-  const [, kind, prepare, wayBack] = row;
-  const { device, quorId } = await signUp(kind);
-  await prepare(await device.start());
-  const before = await device.remnants();
-  const mayReplace = vi.fn(async () => false);
-  const page = await device.start(undefined, { mayReplace });
-  expect(await scanCode(page, quorId)).toBe(null);
-  expect(mayReplace.mock.calls).toEqual([[expect.objectContaining({ wayBack }), quorId]]);
-  expect(await device.remnants()).toEqual(before);
-});
+test.each(others)(
+  'an account is replaced by another one with the same handle only if the user agrees: %s',
+  async (...row) => {
+    const [, kind, prepare, wayBack] = row;
+    const { device, quorId } = await signUp(kind);
+    await prepare(await device.start());
+    const before = await device.remnants();
+    const mayReplace = vi.fn(async () => false);
+    const page = await device.start(undefined, { mayReplace });
+    expect(await scanCode(page, quorId)).toBe(null);
+    expect(mayReplace.mock.calls).toEqual([[expect.objectContaining({ wayBack }), quorId]]);
+    expect(await device.remnants()).toEqual(before);
+  },
+);
 
 const own: [what: string, prepare: () => unknown, secretOf: (kim: Kim) => string, kind?: { isByKey: boolean }][] = [
   ['by its words', () => {}, ({ words }) => words],
@@ -58,7 +61,7 @@ const own: [what: string, prepare: () => unknown, secretOf: (kim: Kim) => string
   ['by its words, where the browser has lost the vault', loseLocalStorage, ({ words }) => words],
   ['by its key, where the browser has lost the vault', loseLocalStorage, ({ key }) => key, { isByKey: true }],
 ];
-test.each(own)('whoever comes back to their own account %s finds its chats, and is not asked', async (...row) => {
+test.each(own)('a user who installs their own account again keeps its chats and is not asked: %s', async (...row) => {
   const [, prepare, secretOf, kind] = row;
   const kim = await signUp(kind);
   await kim.device.start();
@@ -67,20 +70,20 @@ test.each(own)('whoever comes back to their own account %s finds its chats, and 
   let page = await kim.device.start(undefined, { ...isLocked, mayReplace });
   await page.installAccount({ secret: secretOf(kim), quorId: kim.quorId, password: 'another' });
   expect(mayReplace).not.toHaveBeenCalled();
-  expect(await kim.device.remnants()).toContain(CHATS);
+  expect(await kim.device.remnants()).toContain(CHATS_STORAGE_KEY);
   page = await kim.device.start();
   await page.accountVault.unlockVault('another');
   await expect(page.accountVault.unlockVault('first one')).rejects.toThrow('Incorrect password');
 });
 
-test('a bare key hides no words without a question', async () => {
+test('the user is asked before a private key replaces a vault that contains the recovery phrase', async () => {
   const { device, key, quorId } = await signUp();
   const mayReplace = vi.fn(async () => false);
   const page = await device.start(undefined, { ...isLocked, mayReplace });
   const account = { secret: key, quorId };
   expect(await page.installAccount({ ...account, password: 'another' })).toBe(null);
   expect(mayReplace).toHaveBeenCalledOnce();
-  // The password of the vault finds them.
+  // With the vault's password, the recovery phrase is taken over from the old vault.
   expect(await page.installAccount({ ...account, password: 'first one' })).toMatchObject({ sameDid: true });
   expect(page.accountVault.getUnlockedData()?.mnemonic.split(' ')).toHaveLength(12);
 });

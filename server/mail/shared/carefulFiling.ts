@@ -1,6 +1,6 @@
 /**
- * Files mail by all the rules: for boxes that fill up, and for what may have come before. The rows of all recipients are locked first, and the
- * rules then run as on a gateway that stands alone.
+ * Stores envelopes by all the rules: for mailboxes that are nearly full, and for envelopes that may have come before. The rows of all
+ * recipients are locked first, and then the same rules run as on a single gateway.
  */
 import type { Did } from '../../../src/foundation/records';
 import type { Allowances } from '../../allowances';
@@ -11,31 +11,37 @@ import type { Siblings } from '../../siblings';
 import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Query } from '../../store/store';
-import { type Filed, type Letter, markOf, timeBeside } from '../mailbox';
-import { type Box, createMailboxRoom, FILE_PIECE_BYTES, shareFor } from '../mailboxRoom';
+import { type Filed, fingerprintOf, type MailboxItem, timeWhenSentAgain } from '../mailbox';
+import { type Box, createMailboxRoom, MIN_FILE_PIECE_BYTES, maxShareFor } from '../mailboxRoom';
 import { createFacts } from './mailFacts';
-import { GIVE_BACK, type Gone, listOf, noteRoom, ROOM_PER_READER } from './statements';
+import { type Gone, listOf, noteRoom, RETURN_BYTES_SQL, ROOM_PER_READER } from './statements';
 
 export type Filing = {
-  letter: Letter;
-  /** A letter is known again by this when the answer of the database got lost: readers may be shown an earlier time. */
+  item: MailboxItem;
+  /**
+   * When the envelope came. If the answer of the database was lost, the stored envelope is recognised by this. Readers may be shown an
+   * earlier time.
+   */
   cameAt: number;
-  /** What its envelope takes on the disk. */
+  /** The size of the envelope on the disk in bytes. */
   size: number;
   sender: Did;
-  /** The number of its network in the table `accepted`. */
+  /** The number of the sender's network in the table `accepted`. */
   source: number;
   recipients: readonly Did[];
-  /** Where this is a part of a letter: those of all its parts. */
+  /** If this is a part of a divided envelope: the recipients of all its parts. */
   readers?: readonly Did[];
   quiet: boolean;
-  /** It may have been filed a moment ago, when the answer got lost. */
+  /** The envelope may already be stored, because the last answer of the database was lost. */
   isAgain?: boolean;
 };
 export type Outcome = {
-  /** What became of each letter, in their order. */
+  /** What became of each envelope, in their order. */
   results: [Did, Filed][][];
-  /** Who has mail, up to which number, and the gateways where they are. `isToRead`: here, too, nobody brings it to them. */
+  /**
+   * People with new envelopes: the number of the last one, and the gateways where they are connected. `isToRead`: this gateway, too, has to
+   * read them from the database, because it does not deliver them itself.
+   */
   news: Map<Did, { n: number; places: string; isToRead?: boolean }>;
 };
 
@@ -48,16 +54,16 @@ export type FilingDeps = {
   sockets(): Pick<Sockets, 'isOnline'>;
   clock: Pick<Clock, 'now' | 'earliest' | 'mailTime'>;
   report(event: string, error: unknown): void;
-  /** There is mail for somebody who may be here, up to this number. */
+  /** There are new envelopes, up to this number, for a person who may be connected here. */
   onNews(recipient: Did, n: number): void;
-  /** These have given way. */
+  /** These envelopes were removed to make room for others. */
   onGone(gone: readonly Gone[]): void;
 };
 
-const MOST_SEARCHES = 10_000;
+const MAX_REMEMBERED_SEARCHES = 10_000;
 
 type Person = Box & { did: Did; last: number; places: string; running: string };
-/** A letter in the mailbox of one person, before it is written. */
+/** An envelope for one person, before it is written. */
 type Entry = {
   filing: Filing;
   acceptedAt: number;
@@ -68,19 +74,19 @@ type Entry = {
   strange: boolean;
 };
 
-type Deps = FilingDeps & { nextLetterId(): number };
+type Deps = FilingDeps & { nextEnvelopeId(): number };
 
 export function createCarefulFiling(deps: Deps) {
-  const { postgres, siblings, settings, disk, allowances, sockets, clock, nextLetterId } = deps;
-  /** When full mailboxes were last searched for expired letters: meanwhile everybody who writes to their owners waits. */
+  const { postgres, siblings, settings, disk, allowances, sockets, clock, nextEnvelopeId } = deps;
+  /** When full mailboxes were last searched for expired envelopes. Everybody who writes to their owners waits during a search. */
   const searches = new Map<Did, number>();
 
   async function fileIn(query: Query, batch: readonly Filing[], isAgain: boolean) {
     const dids = [...new Set(batch.flatMap(({ recipients }) => recipients))].sort();
     const people = new Map((await lock(query, dids)).map((person) => [person.did, person]));
     const marks = batch.map(
-      ({ letter, recipients, readers = recipients }) =>
-        new Map(readers.map((reader) => [reader, markOf(letter, reader)])),
+      ({ item, recipients, readers = recipients }) =>
+        new Map(readers.map((reader) => [reader, fingerprintOf(item, reader)])),
     );
     const accepted = await query<{ id: string; at: number }>(
       'SELECT id, at FROM accepted WHERE id = ANY (CAST(? AS text[]))',
@@ -90,7 +96,7 @@ export function createCarefulFiling(deps: Deps) {
     const facts = createFacts(query);
     for (;;) {
       const draft = decide(batch, marks, people, known, facts, isAgain);
-      // The rules asked for something that nobody had looked up yet.
+      // The rules needed something that was not looked up yet, so they run again.
       if (await facts.lookUp()) continue;
       await write(query, draft, people);
       return { ...draft, people };
@@ -113,7 +119,7 @@ export function createCarefulFiling(deps: Deps) {
     return look();
   }
 
-  /** What the rules make of a batch, without a word to the database: they may run again. */
+  /** Applies the rules to a batch. Asks the database nothing, because it may run several times. */
   function decide(
     batch: readonly Filing[],
     marks: Map<Did, string>[],
@@ -142,49 +148,52 @@ export function createCarefulFiling(deps: Deps) {
         quiet: (did) =>
           [...facts.quiet(did), ...waiting(did, ({ filing }) => filing.quiet)]
             .filter(isLeft(did))
-            .sort((a, b) => Number(b.size > FILE_PIECE_BYTES) - Number(a.size > FILE_PIECE_BYTES)),
+            .sort((a, b) => Number(b.size > MIN_FILE_PIECE_BYTES) - Number(a.size > MIN_FILE_PIECE_BYTES)),
         strange: (did) =>
           [...waiting(did, ({ strange }) => strange).reverse(), ...facts.strange(did)].filter(isLeft(did)),
       },
-      remove(did, letters) {
-        if (!letters.length) return;
+      remove(did, numbers) {
+        if (!numbers.length) return;
         const gone = removed.get(did) ?? new Set();
         removed.set(did, gone);
-        for (const letter of letters) {
-          gone.add(letter);
-          const row = facts.rowOf(did, letter) ?? rowOf(did, letter);
+        for (const number of numbers) {
+          gone.add(number);
+          const row = facts.rowOf(did, number) ?? rowOf(did, number);
           if (row) room.forget(did, row);
         }
       },
     });
-    function rowOf(did: Did, letter: number) {
+    function rowOf(did: Did, number: number) {
       for (const { recipient, n, size, strange, filing } of entries.values())
-        if (recipient === did && n === letter) return { size, quiet: Number(filing.quiet), strange: Number(strange) };
+        if (recipient === did && n === number) return { size, quiet: Number(filing.quiet), strange: Number(strange) };
       return undefined;
     }
 
     const results = batch.map((filing, i) => {
-      const { letter, cameAt, size, sender, recipients, quiet } = filing;
-      const acceptedAt = [...marks[i]!.values()].reduce((at, mark) => timeBeside(at, known.get(mark) ?? at), cameAt);
+      const { item, cameAt, size, sender, recipients, quiet } = filing;
+      const acceptedAt = [...marks[i]!.values()].reduce(
+        (at, mark) => timeWhenSentAgain(at, known.get(mark) ?? at),
+        cameAt,
+      );
       return recipients.map((recipient): [Did, Filed] => {
         const mark = marks[i]!.get(recipient)!;
         const takenAt = known.get(mark) ?? entries.get(mark)?.acceptedAt;
         const place = placeOf(people.get(recipient)!);
         const isThere = place !== 'away';
-        // Filed just before the connection to the database was lost, it is no repeat.
+        // This envelope was not sent again: it was stored just before the connection to the database was lost.
         if (isAgain && takenAt === cameAt && !entries.has(mark)) {
           found.add(recipient);
           return [recipient, { stored: true, dropped: 0, place: isThere ? 'elsewhere' : 'away', n: 0 }];
         }
         if (takenAt !== undefined) {
-          // Whoever filed it may have ended before anybody heard of it.
+          // The gateway that stored it may have ended before it told anybody, so the recipient's apps have to look for it.
           found.add(recipient);
           return [recipient, { takenAt }];
         }
         const refused: Filed = { stored: false, dropped: 0, place, n: 0 };
         if (!disk.hasRoomFor(isThere ? 'live' : 'mail') || !allowances.hasRoom(sender, size, isThere))
           return [recipient, refused];
-        const share = shareFor(letter);
+        const share = maxShareFor(item);
         const dropped = room.hasRoom(recipient, size, share) ? 0 : room.makeRoom(sender, recipient, size, quiet);
         if (!room.hasRoom(recipient, size, share)) return [recipient, { ...refused, dropped, isFull: true }];
         const box = room.boxOf(recipient);
@@ -213,12 +222,12 @@ export function createCarefulFiling(deps: Deps) {
     const { removed, last, boxOf } = draft;
     const entries = draft.entries.filter(({ recipient, n }) => !removed.get(recipient)?.has(n));
     if (removed.size) {
-      const rows = [...removed].flatMap(([did, letters]) => [...letters].map((n) => [did, n] as const));
+      const rows = [...removed].flatMap(([did, numbers]) => [...numbers].map((n) => [did, n] as const));
       const gone = await query<Gone>(
         `WITH gone AS (
            DELETE FROM mail USING unnest(CAST(? AS text[]), CAST(? AS bigint[])) AS given (did, number)
            WHERE recipient = did AND n = number RETURNING sender, size, letter
-         ), ${GIVE_BACK}`,
+         ), ${RETURN_BYTES_SQL}`,
         listOf(rows.map(([did]) => did)),
         listOf(rows.map(([, n]) => n)),
       );
@@ -226,10 +235,10 @@ export function createCarefulFiling(deps: Deps) {
     }
     const changed = [...new Set([...last.keys(), ...removed.keys()])];
     if (!changed.length) return;
-    /** An envelope for several people lies beside their mail. */
+    /** An envelope for several people is stored once, in a table of its own. */
     const shared = new Map<Filing, number>();
     for (const { filing } of entries)
-      if (filing.recipients.length > 1 && !shared.has(filing)) shared.set(filing, nextLetterId());
+      if (filing.recipients.length > 1 && !shared.has(filing)) shared.set(filing, nextEnvelopeId());
     if (shared.size)
       await query(
         `WITH apart AS (
@@ -238,12 +247,12 @@ export function createCarefulFiling(deps: Deps) {
          )
          INSERT INTO text_changes SELECT sender, sum(size) FROM apart GROUP BY sender`,
         JSON.stringify(
-          [...shared].map(([{ letter, size, sender }, id]) => ({
+          [...shared].map(([{ item, size, sender }, id]) => ({
             id,
             sender,
             size,
-            x: letter.expiresAt,
-            e: letter.envelope,
+            x: item.expiresAt,
+            e: item.envelope,
           })),
         ),
       );
@@ -261,19 +270,19 @@ export function createCarefulFiling(deps: Deps) {
          AS box (did, last, count, bytes, quiet, strange)
        WHERE people.did = box.did`,
       JSON.stringify(
-        entries.map(({ filing: { letter, sender, quiet }, acceptedAt, recipient, n, size, strange, filing }) => ({
+        entries.map(({ filing: { item, sender, quiet }, acceptedAt, recipient, n, size, strange, filing }) => ({
           r: recipient,
           n,
-          k: letter.key,
+          k: item.key,
           f: sender,
           a: acceptedAt,
-          x: letter.expiresAt,
+          x: item.expiresAt,
           s: size,
           q: Number(quiet),
           u: Number(strange),
-          w: letter.wake && JSON.stringify(letter.wake),
+          w: item.wake && JSON.stringify(item.wake),
           l: shared.get(filing),
-          e: shared.has(filing) ? undefined : letter.envelope,
+          e: shared.has(filing) ? undefined : item.envelope,
         })),
       ),
       listOf(draft.entries.map(({ mark }) => mark)),
@@ -289,18 +298,20 @@ export function createCarefulFiling(deps: Deps) {
   }
 
   return {
-    /** `isAgain`: some of it may have been filed a moment ago, when the answer got lost. */
+    /** `isAgain`: some of these envelopes may already be stored, because the last answer of the database was lost. */
     async file(batch: readonly Filing[], isAgain: boolean): Promise<Outcome> {
       let tries = 0;
-      const draft = await postgres.inTime.transaction((query) => fileIn(query, batch, isAgain || ++tries > 1));
+      const draft = await postgres.withoutSlowRetries.transaction((query) =>
+        fileIn(query, batch, isAgain || ++tries > 1),
+      );
       const { results, entries, found, last, people, removed } = draft;
-      for (const { filing, acceptedAt } of entries) filing.letter.acceptedAt = acceptedAt;
+      for (const { filing, acceptedAt } of entries) filing.item.acceptedAt = acceptedAt;
       const readers = new Map<Filing, number>();
       for (const { filing, recipient, n } of entries)
         if (!removed.get(recipient)?.has(n)) readers.set(filing, (readers.get(filing) ?? 0) + 1);
       for (const [{ sender, size }, count] of readers) allowances.use(sender, size + count * ROOM_PER_READER, true);
       deps.onGone(draft.gone);
-      if (searches.size > MOST_SEARCHES) searches.clear();
+      if (searches.size > MAX_REMEMBERED_SEARCHES) searches.clear();
       for (const did of people.keys()) {
         const { searchedAt } = draft.boxOf(did);
         if (searchedAt) searches.set(did, searchedAt);

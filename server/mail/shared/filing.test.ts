@@ -2,10 +2,10 @@ import { expect, test } from 'vitest';
 import type { Did } from '../../../src/foundation/records';
 import { defaultSettings } from '../../settings';
 import type { Filing } from './carefulFiling';
+import { createFriendsFirstQueue } from './envelopeQueues';
 import { createFiling } from './filing';
-import { createFriendsFirst } from './waitingLetters';
 
-/** `ask` answers what is asked of the database, by the people for whom letters are written. */
+/** `answer` returns what the database answers when envelopes are written for these people, and `other` answers all other queries. */
 function start(
   answer: (people: string[]) => unknown,
   other: (sql: string) => unknown = () => [],
@@ -16,7 +16,7 @@ function start(
     return sql.includes('INSERT INTO mail') ? answer(String(values[1]).slice(1, -1).split(',')) : other(sql);
   };
   return createFiling({
-    postgres: { query, inTime: { query, transaction: () => other('BEGIN') } },
+    postgres: { query, withoutSlowRetries: { query, transaction: () => other('BEGIN') } },
     siblings: { own: 'g1', tell() {} },
     settings: defaultSettings(),
     disk: { hasRoomFor: () => true },
@@ -27,9 +27,9 @@ function start(
     report: (_event: string, error: unknown) => expect.unreachable(String(error)),
   } as never);
 }
-const letterTo = (recipient: Did, envelope = '{}'): Filing => ({
+const filingFor = (recipient: Did, envelope = '{}'): Filing => ({
   source: 0,
-  letter: { n: 0, key: recipient, acceptedAt: 0, expiresAt: 1, envelope },
+  item: { n: 0, key: recipient, acceptedAt: 0, expiresAt: 1, envelope },
   cameAt: 0,
   size: envelope.length,
   sender: 'ann',
@@ -38,9 +38,9 @@ const letterTo = (recipient: Did, envelope = '{}'): Filing => ({
 });
 const filedFor = (people: string[]) => people.map((did) => ({ did, last: 1, places: '', is_elsewhere: false }));
 
-test('one letter that takes the database too long keeps back no other, and is refused only while others are filed', async () => {
+test('an envelope that is too slow to store does not hold up others, and is refused only if the database is not slow in general', async () => {
   const tooLong = Object.assign(new Error('canceling statement due to statement timeout'), { code: '57014' });
-  /** Answers for all people at once. */
+  /** While this is true, every query fails because the database is too slow. */
   let isBusy = true;
   const asked: string[] = [];
   const file = await start(
@@ -55,29 +55,29 @@ test('one letter that takes the database too long keeps back no other, and is re
       throw tooLong;
     },
   );
-  const filed = await Promise.allSettled(['ann', 'bob', 'eve'].map((did) => file(letterTo(did))));
+  const filed = await Promise.allSettled(['ann', 'bob', 'eve'].map((did) => file(filingFor(did))));
   expect(filed.map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'fulfilled']);
   expect(asked).toEqual(['ann bob eve', 'ann', 'bob', 'bob', 'eve']);
 });
 
-test('where long letters take the database long, it has as much time for the short ones between them', async () => {
+test('after large envelopes that took the database long, small ones have as much time before the next large ones', async () => {
   let endedAt = 0;
   let pause = 0;
   const others: Promise<unknown>[] = [];
   const file = await start(async (people) => {
     if (people[0] === 'bob') return filedFor(people);
     if (endedAt) pause = performance.now() - endedAt;
-    else others.push(file(letterTo('eve', 'x'.repeat(20_000))), file(letterTo('bob')));
+    else others.push(file(filingFor('eve', 'x'.repeat(20_000))), file(filingFor('bob')));
     await new Promise((resolve) => setTimeout(resolve, 150));
     endedAt = performance.now();
     return filedFor(people);
   });
-  await file(letterTo('ann', 'x'.repeat(20_000)));
+  await file(filingFor('ann', 'x'.repeat(20_000)));
   await Promise.all(others);
   expect(pause).toBeGreaterThan(100);
 });
 
-test('nobody waits for a large letter or a full mailbox but whoever writes to the same person', async () => {
+test('a large envelope or a full mailbox delays only senders who write to the same person', async () => {
   const asked: string[] = [];
   const heard: Did[] = [];
   const never = new Promise(() => {});
@@ -90,30 +90,30 @@ test('nobody waits for a large letter or a full mailbox but whoever writes to th
     (did) => heard.push(did),
   );
   const done: string[] = [];
-  const send = (did: Did, envelope?: string) => void file(letterTo(did, envelope)).then(() => done.push(did));
+  const send = (did: Did, envelope?: string) => void file(filingFor(did, envelope)).then(() => done.push(did));
   send('cal', 'x'.repeat(100_000));
   send('full');
   await expect.poll(() => asked).toEqual(['cal', 'full']);
   for (const did of ['cal', 'full', 'eve']) send(did);
   await expect.poll(() => done).toEqual(['eve']);
   expect(asked).toEqual(['cal', 'full', 'eve']);
-  // Others in a group hear of it at once.
-  void file({ ...letterTo('full'), recipients: ['full', 'dan'] });
+  // The other members of a group get the message at once.
+  void file({ ...filingFor('full'), recipients: ['full', 'dan'] });
   await expect.poll(() => heard).toEqual(['dan']);
 });
 
-test('nobody waits for the flood of somebody else, nor a friend for strangers, however many they are', async () => {
+test('nobody waits for the flood of another sender, and friends do not wait for thousands of strangers', async () => {
   const asked: string[][] = [];
   const file = await start((people) => {
     asked.push(people);
     return filedFor(people);
   });
-  for (let i = 0; i < 10_000; i++) void file({ ...letterTo(`away ${i}`), sender: 'eve' });
-  await file(letterTo('bob'));
+  for (let i = 0; i < 10_000; i++) void file({ ...filingFor(`away ${i}`), sender: 'eve' });
+  await file(filingFor('bob'));
   expect([asked.length, asked[0]!.length]).toEqual([1, 3_000]);
 
-  const waiting = createFriendsFirst<Filing>((async () => [{ pair: 'ann bob' }]) as never, () => []);
-  const add = (sender: Did) => waiting.add({ ...letterTo('bob'), sender });
+  const waiting = createFriendsFirstQueue<Filing>((async () => [{ pair: 'ann bob' }]) as never, () => []);
+  const add = (sender: Did) => waiting.add({ ...filingFor('bob'), sender });
   const takeNext = async (count: number) => {
     await waiting.arrange!();
     return Array.from({ length: count }, () => waiting.take()?.sender);
@@ -123,16 +123,16 @@ test('nobody waits for the flood of somebody else, nor a friend for strangers, h
   for (let i = 0; i < 2; i++) add('ann');
   expect(await takeNext(3)).toEqual(['ann', 'ann', undefined]);
   add('ann');
-  // Nor does anybody wait for friends.
+  // Strangers do not have to wait for friends either.
   expect((await takeNext(5_000)).filter(Boolean)).toHaveLength(5_000 - 500);
 });
 
-test('a letter to a group overtakes none that its sender wrote to one of the members before, friend or not', async () => {
+test('a message to a group does not overtake an earlier envelope of its sender to one of the members', async () => {
   type Named = Filing & { name: string };
-  const waiting = createFriendsFirst<Named>((async () => [{ pair: 'ann bob' }]) as never, (letter, readers) =>
-    readers.map((recipients) => ({ ...letter, recipients })),
+  const waiting = createFriendsFirstQueue<Named>((async () => [{ pair: 'ann bob' }]) as never, (envelope, readers) =>
+    readers.map((recipients) => ({ ...envelope, recipients })),
   );
-  const add = (name: string, recipients: Did[]) => waiting.add({ ...letterTo('eve'), recipients, name });
+  const add = (name: string, recipients: Did[]) => waiting.add({ ...filingFor('eve'), recipients, name });
   add('key', ['eve']);
   add('text', ['bob', 'eve']);
   const taken: string[] = [];

@@ -1,19 +1,19 @@
 /**
- * What came in the last milliseconds is filed together. Nearly always that is one statement: whoever has little waiting has room for more, and
- * what is new is no repeat. The rest is for `carefulFiling`, which takes its time: it stands in a line of its own, so that nobody else waits for
- * the flood into one full mailbox.
+ * Stores all envelopes of the last milliseconds together. Nearly always this takes one statement, because a mailbox with few envelopes has
+ * room for more, and a new envelope is no duplicate. All others go to `carefulFiling`, which is slower. It has a queue of its own, so that
+ * nobody else waits for a flood into one full mailbox.
  */
 import type { Did } from '../../../src/foundation/records';
 import { isAway, tookTooLong } from '../../store/postgres/postgresStore';
-import { type Filed, markOf, NOT_NEEDED } from '../mailbox';
-import { MOST_FOR_UNKNOWN, STRANGE_SHARE } from '../mailboxRoom';
+import { type Filed, fingerprintOf, RESULT_FOR_FLEETING_SIGNAL } from '../mailbox';
+import { MAX_ENVELOPES_FOR_UNKNOWN_PERSON, MIN_FILL_FOR_STRANGER_CHECK } from '../mailboxRoom';
 import { createCarefulFiling, type Filing, type FilingDeps, type Outcome } from './carefulFiling';
+import { createEnvelopeQueue, createFriendsFirstQueue, type EnvelopeQueue } from './envelopeQueues';
 import { createLoop, createPieces, listOf, NO_PIECE, noteRoom, pieceOf, ROOM_PER_READER } from './statements';
-import { createFriendsFirst, createWaitingLetters, type WaitingLetters } from './waitingLetters';
 
 type Results = Outcome['results'][number];
 type Waiting = Filing & { resolve(results: Results | Promise<Results>): void; reject(error: unknown): void };
-/** One letter as several, each for some of its readers. */
+/** Divides an envelope into several, each for some of its recipients. */
 function divide(filing: Waiting, readers: Did[][]): Waiting[] {
   const parts: Waiting[] = [];
   const filed = readers.map(
@@ -26,33 +26,35 @@ function divide(filing: Waiting, readers: Did[][]): Waiting[] {
   return parts;
 }
 type Work = (batch: readonly Filing[]) => Promise<{ results: (Results | Promise<Results>)[]; news: Outcome['news'] }>;
-/** Deliveries that are filed at once: more would let the others wait. */
-const MOST_AT_ONCE = 3_000;
-/** Fewer are filed at once by the rules, which take longer. */
-const MOST_BY_RULES = 500;
-const MOST_SIZE_AT_ONCE = 2 * 1024 * 1024;
-/** The database takes as long for one of these as for hundreds of texts, so that they leave by themselves. */
-const LARGE_BYTES = 16_384;
-const LONG_MS = 20;
-const MOST_REST_MS = 1_000;
-/** While more is waiting than is filed at once, letters to so many leave by themselves, too. */
+/** Deliveries that are stored at once. With more, the others would wait too long. */
+const MAX_DELIVERIES_PER_BATCH = 3_000;
+/** `carefulFiling` stores fewer deliveries at once, because it is slower. */
+const MAX_DELIVERIES_PER_CAREFUL_BATCH = 500;
+const MAX_BATCH_BYTES = 2 * 1024 * 1024;
+/**
+ * Envelopes from this size on have a queue of their own, because the database takes as long for one of them as for hundreds of short
+ * messages.
+ */
+const MIN_LARGE_ENVELOPE_BYTES = 16_384;
+const SLOW_BATCH_MS = 20;
+const MAX_PAUSE_AFTER_SLOW_BATCH_MS = 1_000;
+/** While more is waiting than can be stored at once, envelopes to more recipients than this also go into the queue for large ones. */
 const MANY_RECIPIENTS = 50;
 /**
- * For people who are connected, a box counts as nearly empty up to this share: they read on, and name what they have
- * saved now and then.
+ * For connected people, a mailbox counts as nearly empty up to this share, because their apps keep reading and confirm only now and then.
  */
-const SHARE_OF_READERS = 0.2;
-const ALREADY_THERE = '23505';
-/** Whose box was full a moment ago is taken for full. */
-const STRICT_MS = 5_000;
-const MOST_STRICT = 10_000;
+const NEARLY_EMPTY_SHARE_WHEN_CONNECTED = 0.2;
+const UNIQUE_VIOLATION = '23505';
+/** A mailbox that was full is treated as full for this long. */
+const FULL_MAILBOX_REMEMBERED_MS = 5_000;
+const MAX_REMEMBERED_FULL_MAILBOXES = 10_000;
 
 type Piece = { from: number; length: number };
-/** `place` counts the letters that one person gets at once. */
+/** `place` numbers the envelopes that one person gets in this batch. */
 type Row = { filing: Filing; recipient: Did; place: number; id: number; text: Piece; wake: Piece };
 
-/** Whose box is not nearly empty is passed over, and not in the answer. */
-const FILE = `
+/** Stores a batch of envelopes. People whose mailbox is not nearly empty are skipped, and missing in the answer. */
+const STORE_BATCH_SQL = `
   WITH others AS MATERIALIZED (
     SELECT string_agg(name, '|') AS names FROM gateways WHERE name <> ?
   ), box AS (
@@ -105,15 +107,18 @@ const FILE = `
 export async function createFiling(deps: FilingDeps) {
   const { postgres, siblings, settings, disk, allowances, sockets, report, onNews } = deps;
   const { own } = siblings;
-  // Each gateway numbers the envelopes for several people from a place of its own.
+  // Each gateway has its own range of numbers for envelopes to several people.
   const [block] = await postgres.query<{ n: number }>("SELECT nextval('letter_blocks') AS n");
-  let lastLetter = block!.n * 2 ** 32;
-  const nextLetterId = () => ++lastLetter;
-  const careful = createCarefulFiling({ ...deps, nextLetterId });
+  let lastEnvelopeId = block!.n * 2 ** 32;
+  const nextEnvelopeId = () => ++lastEnvelopeId;
+  const careful = createCarefulFiling({ ...deps, nextEnvelopeId });
 
-  /** What comes while others are being filed goes together behind them. `rest` comes between, and hears how long the last ones took. */
-  function createLine(
-    waiting: WaitingLetters<Waiting>,
+  /**
+   * A queue whose envelopes are stored in batches, one batch at a time. `rest` runs between two batches, and gets the duration of the last
+   * one.
+   */
+  function createBatchQueue(
+    waiting: EnvelopeQueue<Waiting>,
     most: number,
     work: Work,
     rest: (ms: number) => Promise<unknown> | undefined = () => undefined,
@@ -134,7 +139,7 @@ export async function createFiling(deps: FilingDeps) {
       const batch: Waiting[] = [];
       let deliveries = 0;
       let size = 0;
-      while (deliveries < most && size < MOST_SIZE_AT_ONCE) {
+      while (deliveries < most && size < MAX_BATCH_BYTES) {
         const filing = waiting.take();
         if (!filing) break;
         batch.push(filing);
@@ -151,9 +156,9 @@ export async function createFiling(deps: FilingDeps) {
         batch.forEach((filing, i) => void filing.resolve(results[i]!));
       } catch (error) {
         const again = batch.map((filing) => ({ ...filing, isAgain: true }));
-        // Nobody is refused because of that.
+        // The database could not be reached, so the envelopes are stored later and not refused.
         if (isAway(error) && !tookTooLong(error)) return fileAll(again);
-        // One of them may be what the database cannot take.
+        // One of these envelopes may be the cause, so each is tried alone.
         if (batch.length > 1) for (const filing of again) await fileAll([filing]);
         else if (tookTooLong(error) && (await isBusy())) return fileAll(again);
         else batch[0]!.reject(error);
@@ -167,47 +172,55 @@ export async function createFiling(deps: FilingDeps) {
       });
   }
 
-  /** Whether it takes the database as long to write anything else. */
+  /** Whether the database is too slow for all writes, and not just for one envelope. */
   async function isBusy(): Promise<boolean> {
     try {
-      await postgres.inTime.query('UPDATE gateways SET name = name WHERE name = ?', own);
+      await postgres.withoutSlowRetries.query('UPDATE gateways SET name = name WHERE name = ?', own);
       return false;
     } catch {
       return true;
     }
   }
 
-  const fileByRules = createLine(createFriendsFirst(postgres.query, divide), MOST_BY_RULES, (batch) =>
-    careful.file(
-      batch,
-      batch.some(({ isAgain }) => isAgain),
-    ),
+  const fileByRules = createBatchQueue(
+    createFriendsFirstQueue(postgres.query, divide),
+    MAX_DELIVERIES_PER_CAREFUL_BATCH,
+    (batch) =>
+      careful.file(
+        batch,
+        batch.some(({ isAgain }) => isAgain),
+      ),
   );
-  /** Whose letters the rules have in hand, and had lately: what comes behind them has to stay there. */
-  const strict = new Map<Did, { letters: number; until: number }>();
-  const isStrict = (did: Did) => {
-    const found = strict.get(did);
-    return found !== undefined && (found.letters > 0 || found.until > performance.now());
+  /**
+   * People whose envelopes are with `carefulFiling`, or were a moment ago. Later envelopes for them go there as well, so that they keep
+   * their order.
+   */
+  const carefulPeople = new Map<Did, { envelopes: number; until: number }>();
+  const needsCare = (did: Did) => {
+    const found = carefulPeople.get(did);
+    return found !== undefined && (found.envelopes > 0 || found.until > performance.now());
   };
 
   async function askRules(filing: Filing): Promise<Results> {
     const { recipients, size, sender } = filing;
     for (const did of recipients) {
-      const box = strict.get(did) ?? { letters: 0, until: 0 };
-      strict.set(did, box);
-      box.letters++;
+      const box = carefulPeople.get(did) ?? { envelopes: 0, until: 0 };
+      carefulPeople.set(did, box);
+      box.envelopes++;
     }
     let results: Results = [];
     try {
       results = await fileByRules(filing);
       return results;
     } finally {
-      for (const did of recipients) strict.get(did)!.letters--;
-      // Otherwise it is the sender who may leave no more.
+      for (const did of recipients) carefulPeople.get(did)!.envelopes--;
+      // If the sender has used up their own room, envelopes were refused for that reason, and the mailboxes need not be full.
       if (allowances.hasRoom(sender, size))
         for (const [did, one] of results)
-          if ('stored' in one && (one.dropped || !one.stored)) strict.get(did)!.until = performance.now() + STRICT_MS;
-      if (strict.size > MOST_STRICT) for (const did of strict.keys()) if (!isStrict(did)) strict.delete(did);
+          if ('stored' in one && (one.dropped || !one.stored))
+            carefulPeople.get(did)!.until = performance.now() + FULL_MAILBOX_REMEMBERED_MS;
+      if (carefulPeople.size > MAX_REMEMBERED_FULL_MAILBOXES)
+        for (const did of carefulPeople.keys()) if (!needsCare(did)) carefulPeople.delete(did);
     }
   }
 
@@ -218,18 +231,19 @@ export async function createFiling(deps: FilingDeps) {
     try {
       outcome = await fileQuickly(quick);
     } catch (error) {
-      if ((error as { code?: string }).code !== ALREADY_THERE) throw error;
+      if ((error as { code?: string }).code !== UNIQUE_VIOLATION) throw error;
       isAgain = true;
     }
     const { results, news } = outcome;
     const all = batch.map((filing, i): Results | Promise<Results> => {
       const filed = results[i]!;
       if (filed.length === filing.recipients.length) return filed;
-      // Nobody in a group waits for the full mailbox of one member.
+      // The other members of a group do not wait for the full mailbox of one.
       for (const [did] of filed) news.get(did)!.isToRead = true;
       const isFiled = new Set(filed.map(([did]) => did));
       const recipients = filing.recipients.filter((did) => !isFiled.has(did));
-      if (filing.letter.isFleeting) return [...filed, ...recipients.map((did): [Did, Filed] => [did, NOT_NEEDED])];
+      if (filing.item.isFleeting)
+        return [...filed, ...recipients.map((did): [Did, Filed] => [did, RESULT_FOR_FLEETING_SIGNAL])];
       return askRules({ ...filing, recipients, isAgain: isAgain || filing.isAgain }).then((more) => [
         ...filed,
         ...more,
@@ -238,7 +252,7 @@ export async function createFiling(deps: FilingDeps) {
     return { results: all, news };
   };
 
-  /** Each letter with those of its readers who surely have room for all that has come for them. */
+  /** Returns each envelope with only those recipients whose mailbox surely has room for everything in this batch. */
   function chooseQuick(batch: readonly Filing[]): Filing[] {
     const most = mostInBox();
     const sums = new Map<Did, { count: number; bytes: number }>();
@@ -256,41 +270,42 @@ export async function createFiling(deps: FilingDeps) {
     });
     const others = new Set<Did>();
     for (const [did, { count, bytes }] of sums)
-      if (count > most.count || bytes > most.bytes || isStrict(did)) others.add(did);
+      if (count > most.count || bytes > most.bytes || needsCare(did)) others.add(did);
     if (!others.size) return allowed;
     return allowed.map((filing) => ({ ...filing, recipients: filing.recipients.filter((did) => !others.has(did)) }));
   }
 
   const mostInBox = () => ({
-    count: Math.floor(Math.min(MOST_FOR_UNKNOWN, settings.mailboxCount * STRANGE_SHARE)) - 1,
-    bytes: Math.floor(settings.mailboxBytes * STRANGE_SHARE),
+    count:
+      Math.floor(Math.min(MAX_ENVELOPES_FOR_UNKNOWN_PERSON, settings.mailboxCount * MIN_FILL_FOR_STRANGER_CHECK)) - 1,
+    bytes: Math.floor(settings.mailboxBytes * MIN_FILL_FOR_STRANGER_CHECK),
   });
 
-  /** It is all filed or, for those whose box is not nearly empty, nothing. */
+  /** Stores all envelopes of a person or, if their mailbox is not nearly empty, none. */
   async function fileQuickly(batch: readonly Filing[]): Promise<Outcome> {
     const most = mostInBox();
-    const mostThere = Math.floor(settings.mailboxCount * SHARE_OF_READERS);
+    const mostThere = Math.floor(settings.mailboxCount * NEARLY_EMPTY_SHARE_WHEN_CONNECTED);
     const boxes = new Map<Did, { count: number; bytes: number; quiet: number; lasting: number }>();
     const mail: Row[] = [];
     const apart: { id: number; filing: Filing; text: Piece }[] = [];
     const [texts, textsApart] = [createPieces(), createPieces()];
     for (const filing of batch) {
-      const { letter, size, recipients, quiet } = filing;
+      const { item, size, recipients, quiet } = filing;
       let id = 0;
       let text = NO_PIECE;
-      if (recipients.length === 1) text = texts.add(letter.envelope, size);
+      if (recipients.length === 1) text = texts.add(item.envelope, size);
       else if (recipients.length) {
-        id = nextLetterId();
-        apart.push({ id, filing, text: textsApart.add(letter.envelope, size) });
+        id = nextEnvelopeId();
+        apart.push({ id, filing, text: textsApart.add(item.envelope, size) });
       }
-      const wake = letter.wake ? texts.add(JSON.stringify(letter.wake)) : NO_PIECE;
+      const wake = item.wake ? texts.add(JSON.stringify(item.wake)) : NO_PIECE;
       for (const recipient of recipients) {
         const box = boxes.get(recipient) ?? { count: 0, bytes: 0, quiet: 0, lasting: 0 };
         boxes.set(recipient, box);
         box.count++;
         box.bytes += size;
         box.quiet += Number(quiet);
-        box.lasting += Number(!letter.isFleeting);
+        box.lasting += Number(!item.isFleeting);
         mail.push({ filing, recipient, place: box.count, id, text, wake });
       }
     }
@@ -299,8 +314,13 @@ export async function createFiling(deps: FilingDeps) {
     const box = (name: 'count' | 'bytes' | 'quiet' | 'lasting') => listOf(people.map((did) => boxes.get(did)![name]));
     const column = (of: (row: Row) => string | number) => listOf(mail.map(of));
     const columnApart = (of: (row: (typeof apart)[number]) => string | number) => listOf(apart.map(of));
-    const rows = await postgres.inTime.query<{ did: Did; last: number; places: string; is_elsewhere: boolean }>(
-      FILE,
+    const rows = await postgres.withoutSlowRetries.query<{
+      did: Did;
+      last: number;
+      places: string;
+      is_elsewhere: boolean;
+    }>(
+      STORE_BATCH_SQL,
       own,
       listOf(people),
       box('count'),
@@ -314,10 +334,10 @@ export async function createFiling(deps: FilingDeps) {
       texts.all(),
       column(({ recipient }) => recipient),
       column(({ place }) => place),
-      column(({ filing }) => filing.letter.key),
+      column(({ filing }) => filing.item.key),
       column(({ filing }) => filing.sender),
-      column(({ filing }) => filing.letter.acceptedAt),
-      column(({ filing }) => filing.letter.expiresAt),
+      column(({ filing }) => filing.item.acceptedAt),
+      column(({ filing }) => filing.item.expiresAt),
       column(({ filing }) => filing.size),
       column(({ filing }) => Number(filing.quiet)),
       column(({ id }) => id),
@@ -329,10 +349,10 @@ export async function createFiling(deps: FilingDeps) {
       columnApart(({ id }) => id),
       columnApart(({ filing }) => filing.sender),
       columnApart(({ filing }) => filing.size),
-      columnApart(({ filing }) => filing.letter.expiresAt),
+      columnApart(({ filing }) => filing.item.expiresAt),
       columnApart(({ text }) => text.from),
       columnApart(({ text }) => text.length),
-      column(({ filing, recipient }) => markOf(filing.letter, recipient)),
+      column(({ filing, recipient }) => fingerprintOf(filing.item, recipient)),
       column(({ filing }) => filing.cameAt),
       column(({ filing }) => filing.source),
       column(({ recipient }) => recipient),
@@ -355,56 +375,61 @@ export async function createFiling(deps: FilingDeps) {
     return { results, news: new Map(rows.map(({ did, last, places }) => [did, { n: last, places }])) };
   }
 
-  /** Each gateway hears who has mail there. */
+  /** Tells the other gateways which of the people who are connected there have new envelopes. */
   function tellOthers(news: Outcome['news']) {
-    const words = new Map<string, (string | number)[]>();
+    const perGateway = new Map<string, (string | number)[]>();
     for (const [did, { n, places, isToRead }] of news) {
       if (isToRead) onNews(did, n);
       for (const name of places.split(' ')) {
         if (!name || name === own) continue;
-        const text = words.get(name);
+        const text = perGateway.get(name);
         if (text) text.push(did, n);
-        else words.set(name, [did, n]);
+        else perGateway.set(name, [did, n]);
       }
     }
-    for (const [gateway, text] of words) siblings.tell('mail', text.join(' '), gateway);
+    for (const [gateway, text] of perGateway) siblings.tell('mail', text.join(' '), gateway);
   }
 
-  /** Whether anybody wrote a short letter since the last long one. */
+  /** Whether a small envelope came since the last batch of large ones. */
   let hasOthers = false;
-  /** The database writes it all to one disk: where that takes long, the short ones have it to themselves for as long. */
-  function leaveTime(ms: number) {
-    const isNeeded = hasOthers && ms > LONG_MS;
+  /**
+   * The database writes everything to one disk. If a batch of large envelopes took long, the next one waits as long, so that small ones
+   * have the disk to themselves.
+   */
+  function pauseAfterSlowBatch(ms: number) {
+    const isNeeded = hasOthers && ms > SLOW_BATCH_MS;
     hasOthers = false;
-    return isNeeded ? new Promise((resolve) => setTimeout(resolve, Math.min(ms, MOST_REST_MS))) : undefined;
+    return isNeeded
+      ? new Promise((resolve) => setTimeout(resolve, Math.min(ms, MAX_PAUSE_AFTER_SLOW_BATCH_MS)))
+      : undefined;
   }
-  const small = createLine(createWaitingLetters(), MOST_AT_ONCE, fileQuick);
-  const large = createLine(createWaitingLetters(), MOST_AT_ONCE, fileQuick, leaveTime);
-  /** Where letters for somebody are waiting: no other one may overtake them. */
-  const places = new Map<Did, { line: typeof small; letters: number }>();
+  const small = createBatchQueue(createEnvelopeQueue(), MAX_DELIVERIES_PER_BATCH, fileQuick);
+  const large = createBatchQueue(createEnvelopeQueue(), MAX_DELIVERIES_PER_BATCH, fileQuick, pauseAfterSlowBatch);
+  /** The queue in which envelopes for each person are waiting. Later ones join it, so that none overtakes another. */
+  const places = new Map<Did, { queue: typeof small; envelopes: number }>();
   let underWay = 0;
 
   return async (filing: Filing): Promise<Results> => {
     const { size, recipients } = filing;
-    const isMuch = underWay > MOST_AT_ONCE && recipients.length > MANY_RECIPIENTS;
-    const usual = size >= LARGE_BYTES || isMuch ? large : small;
+    const isMuch = underWay > MAX_DELIVERIES_PER_BATCH && recipients.length > MANY_RECIPIENTS;
+    const usual = size >= MIN_LARGE_ENVELOPE_BYTES || isMuch ? large : small;
     hasOthers ||= usual === small;
     underWay += recipients.length;
     const parts = new Map<typeof small, Did[]>();
     for (const did of recipients) {
-      const place = places.get(did) ?? { line: usual, letters: 0 };
+      const place = places.get(did) ?? { queue: usual, envelopes: 0 };
       places.set(did, place);
-      place.letters++;
-      const part = parts.get(place.line);
+      place.envelopes++;
+      const part = parts.get(place.queue);
       if (part) part.push(did);
-      else parts.set(place.line, [did]);
+      else parts.set(place.queue, [did]);
     }
     try {
-      const filed = await Promise.all([...parts].map(([line, dids]) => line({ ...filing, recipients: dids })));
+      const filed = await Promise.all([...parts].map(([queue, dids]) => queue({ ...filing, recipients: dids })));
       return filed.flat();
     } finally {
       underWay -= recipients.length;
-      for (const did of recipients) if (!--places.get(did)!.letters) places.delete(did);
+      for (const did of recipients) if (!--places.get(did)!.envelopes) places.delete(did);
     }
   };
 }

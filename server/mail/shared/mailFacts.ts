@@ -1,21 +1,24 @@
 import type { Did } from '../../../src/foundation/records';
 import type { Query, Value } from '../../store/store';
-import { FILE_PIECE_BYTES, type MailFacts, MOST_GIVING_WAY } from '../mailboxRoom';
+import { MAX_ENVELOPES_REMOVED_AT_ONCE, type MailFacts, MIN_FILE_PIECE_BYTES } from '../mailboxRoom';
 import { listOf } from './statements';
 
-/** In the order in which they may give way, see `MailFacts`. */
-const GIVING_WAY = `
+/** Envelopes that may be removed from full mailboxes, in the order that `MailFacts` describes. */
+const REMOVABLE_ENVELOPES_SQL = `
   SELECT recipient, letter, size, quiet, strange FROM (
     SELECT recipient, n AS letter, size, quiet, strange, row_number() OVER (
-      PARTITION BY recipient, quiet ORDER BY quiet = 1 AND size > ${FILE_PIECE_BYTES} DESC, CASE quiet WHEN 1 THEN n ELSE -n END
+      PARTITION BY recipient, quiet ORDER BY quiet = 1 AND size > ${MIN_FILE_PIECE_BYTES} DESC, CASE quiet WHEN 1 THEN n ELSE -n END
     ) AS place
     FROM mail WHERE recipient = ANY (CAST(? AS text[])) AND (quiet = 1 OR strange = 1)
-  ) AS ordered WHERE place <= ${MOST_GIVING_WAY} ORDER BY recipient, place`;
-const OUTDATED = `
+  ) AS ordered WHERE place <= ${MAX_ENVELOPES_REMOVED_AT_ONCE} ORDER BY recipient, place`;
+const EXPIRED_ENVELOPES_SQL = `
   SELECT recipient, n AS letter, size, quiet, strange FROM mail
   WHERE recipient = ANY (CAST(? AS text[])) AND expires_at <= ? ORDER BY recipient, n`;
 
-/** Those of the pairs of a sender and a recipient, with a blank between them, of whom the recipient says so. */
+/**
+ * Returns those pairs in which the recipient has the sender as a friend. A pair is the DID of the sender, a space, and the DID of the
+ * recipient.
+ */
 export async function friendsAmong(query: Query, pairs: readonly string[]): Promise<Set<string>> {
   const rows = await query<{ pair: string }>(
     `SELECT friend || ' ' || did AS pair FROM unnest(CAST(? AS text[]), CAST(? AS text[])) AS pair (sender, recipient)
@@ -26,17 +29,20 @@ export async function friendsAmong(query: Query, pairs: readonly string[]): Prom
   return new Set(rows.map(({ pair }) => pair));
 }
 
-/** What the rules ask for, looked up together. Until then the answer is no, and what follows from it does not count. */
+/**
+ * Collects the questions of the mailbox rules, so that `lookUp` can answer them with few queries. Until then each answer is "no", and the
+ * result of the rules does not count.
+ */
 export function createFacts(query: Query) {
   type Row = { letter: number; size: number; quiet: number; strange: number };
   const boxes = new Map<Did, Row[] | undefined>();
   /**
-   * Outdated mail is asked for by itself, since a full mailbox is looked through again and again, and nearly always
-   * there is none.
+   * Expired envelopes have a query of their own, because a full mailbox is searched for them again and again, and there are nearly always
+   * none.
    */
-  const outdated = new Map<Did, Row[] | undefined>();
-  let outdatedAt = 0;
-  /** The rows of one person: hundreds may have to go from a mailbox of thousands, for each of its writers. */
+  const expired = new Map<Did, Row[] | undefined>();
+  let expiredAt = 0;
+  /** The rows of each person by number, because hundreds may be removed from a mailbox of thousands for each sender. */
   const byNumber = new Map<Did, Map<number, Row>>();
   const friends = new Map<string, boolean | undefined>();
   const known = new Map<Did, boolean | undefined>();
@@ -61,28 +67,28 @@ export function createFacts(query: Query) {
 
   const facts: Omit<MailFacts, 'box'> & {
     lookUp(): Promise<boolean>;
-    rowOf(did: Did, letter: number): Row | undefined;
+    rowOf(did: Did, number: number): Row | undefined;
   } = {
     expired(did, at) {
-      outdatedAt = at;
-      return ask(outdated, did, []);
+      expiredAt = at;
+      return ask(expired, did, []);
     },
     quiet: (did) => mail(did).filter(({ quiet }) => quiet),
     strange: (did) => mail(did).filter(({ strange }) => strange),
     isFriend: (sender, recipient) => ask(friends, `${sender} ${recipient}`, false),
     isKnown: (did) => ask(known, did, false),
-    rowOf(did, letter) {
+    rowOf(did, number) {
       const rows =
         byNumber.get(did) ??
-        new Map([boxes, outdated].flatMap((found) => found.get(did) ?? []).map((row) => [row.letter, row]));
+        new Map([boxes, expired].flatMap((found) => found.get(did) ?? []).map((row) => [row.letter, row]));
       byNumber.set(did, rows);
-      return rows.get(letter);
+      return rows.get(number);
     },
     async lookUp() {
       const [full, pairs, strangers] = [unanswered(boxes), unanswered(friends), unanswered(known)];
-      const searched = unanswered(outdated);
-      await fill(boxes, full, GIVING_WAY);
-      await fill(outdated, searched, OUTDATED, outdatedAt);
+      const searched = unanswered(expired);
+      await fill(boxes, full, REMOVABLE_ENVELOPES_SQL);
+      await fill(expired, searched, EXPIRED_ENVELOPES_SQL, expiredAt);
       if (pairs.length) {
         const found = await friendsAmong(query, pairs);
         for (const pair of pairs) friends.set(pair, found.has(pair));

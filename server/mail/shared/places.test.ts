@@ -2,10 +2,10 @@ import { expect, test } from 'vitest';
 import type { Did } from '../../../src/foundation/records';
 import { createPlaces } from './places';
 
-test('the database is told anew of everybody who is here, also when it fails twice within a moment', async () => {
+test('after a crash, the database learns again who is connected, even if it crashes twice within a moment', async () => {
   const [ann, bob] = ['did:quor:a', 'did:quor:b'];
   const here = new Set<Did>([ann]);
-  /** Whom the database names. */
+  /** People whom the database lists as connected here. */
   const named = new Set<string>();
   const answers: (() => void)[] = [];
   const places = createPlaces({
@@ -22,7 +22,7 @@ test('the database is told anew of everybody who is here, also when it fails twi
       },
     } as never,
   });
-  /** Answers until nothing more is asked. */
+  /** Answers queries until no more come. */
   const settle = async () => {
     for (let quiet = 0; quiet < 5; quiet++) {
       await new Promise(setImmediate);
@@ -34,7 +34,7 @@ test('the database is told anew of everybody who is here, also when it fails twi
   places.placeAnew();
   await expect.poll(() => answers.length).toBe(1);
   answers.shift()!();
-  // They are just being named.
+  // The gateway is just telling the database that Ann is here.
   await expect.poll(() => answers.length).toBe(1);
   here.add(bob);
   places.placeAnew();

@@ -1,20 +1,23 @@
-/** Tells the database on which gateways people are: whoever files mail for them names them there. */
+/**
+ * Tells the database at which gateways people are connected. A gateway that stores envelopes for them reads it there, and tells those
+ * gateways.
+ */
 import type { Did } from '../../../src/foundation/records';
 import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
-import { createLoop, LAZILY, listOf } from './statements';
+import { createLoop, listOf, WITHOUT_DISK_WAIT_SQL } from './statements';
 
 type Deps = {
   postgres: Postgres;
   own: string;
   sockets(): Pick<Sockets, 'isOnline' | 'dids'>;
   report(event: string, error: unknown): void;
-  /** The database knows now that these are here. */
+  /** The database now lists these people as connected here. */
   onPlaced(dids: readonly Did[]): void;
 };
 
 export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps) {
-  /** Those of whom the database knows that they are here, and those of whom that may have changed. */
+  /** `placed`: people whom the database lists as connected here. `moving`: people for whom this may have changed. */
   const placed = new Set<Did>();
   let moving = new Set<Did>();
 
@@ -32,11 +35,11 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
     (error) => report('the database could not hear who is here', error),
   );
 
-  /** The database may name people here who have left, or have lost others. */
-  let isUnsure = false;
+  /** The database may list people who have left, or may lack others. */
+  let isOutdated = false;
   async function place(dids: readonly Did[]) {
-    if (isUnsure) {
-      isUnsure = false;
+    if (isOutdated) {
+      isOutdated = false;
       try {
         await postgres.query(
           `UPDATE people SET places = replace(places, ?, '') WHERE strpos(places, ?) > 0`,
@@ -44,10 +47,10 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
           own,
         );
       } catch (error) {
-        isUnsure = true;
+        isOutdated = true;
         throw error;
       }
-      // Also those who were named there while this had to wait.
+      // Also forgets people who were added while the query was running.
       placed.clear();
       dids = [...sockets().dids()].sort();
     }
@@ -55,7 +58,7 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
     const gone = dids.filter((did) => !sockets().isOnline(did) && placed.has(did));
     if (come.length) {
       await postgres.query(
-        `INSERT INTO people (did, places) SELECT did, ? FROM unnest(CAST(? AS text[])) AS did, ${LAZILY}
+        `INSERT INTO people (did, places) SELECT did, ? FROM unnest(CAST(? AS text[])) AS did, ${WITHOUT_DISK_WAIT_SQL}
            ON CONFLICT (did) DO UPDATE SET places = excluded.places || (
              SELECT coalesce(string_agg(' ' || name, ''), '') FROM gateways WHERE name <> ? AND strpos(people.places, name) > 0)`,
         ` ${own}`,
@@ -66,12 +69,12 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
       onPlaced(come);
     }
     if (!gone.length) return;
-    // Before the database knows: whoever comes back meanwhile has to be named there again.
+    // Removed before the query, so that people who reconnect meanwhile are listed again.
     for (const did of gone) placed.delete(did);
     try {
       await postgres.query(
         `UPDATE people SET places = replace(places, ?, '')
-         FROM (SELECT did FROM people, ${LAZILY} WHERE did = ANY (CAST(? AS text[])) ORDER BY did FOR UPDATE OF people) AS one
+         FROM (SELECT did FROM people, ${WITHOUT_DISK_WAIT_SQL} WHERE did = ANY (CAST(? AS text[])) ORDER BY did FOR UPDATE OF people) AS one
          WHERE people.did = one.did`,
         ` ${own}`,
         listOf(gone),
@@ -89,12 +92,12 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
 
   return {
     has: (did: Did) => placed.has(did),
-    /** This person has come or left. */
+    /** This person has connected or disconnected. */
     move,
-    /** A crash of the database may have lost where they are. */
+    /** Lists everybody again, because the database may have lost some of this in a crash. */
     placeAnew() {
       placed.clear();
-      isUnsure = true;
+      isOutdated = true;
       void placeSoon();
     },
   };

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createReading } from './reading';
 
-test('who fetches a little waits for no crowd that fetches much', async () => {
+test('a person with one waiting message does not wait for a crowd with full mailboxes', async () => {
   const batches: string[][] = [];
   const reading = createReading({
     postgres: {
@@ -26,9 +26,9 @@ test('who fetches a little waits for no crowd that fetches much', async () => {
   expect(Math.max(...batches.slice(1).map(({ length }) => length))).toBeLessThanOrEqual(2);
 });
 
-test('when a whole town behind one address looks for mail, nobody waits for it to be looked up one by one', async () => {
-  const TOWN = 20_000;
-  /** How many questions there had been when this one had an answer. */
+test('when thousands behind one address connect at once, the gateway looks for their messages in large batches', async () => {
+  const PEOPLE_BEHIND_ONE_ADDRESS = 20_000;
+  /** For each person, how many queries there had been when they got their answer. */
   const answeredAt = new Map<string, number>();
   const pages = new Map<string, number>();
   let questions = 0;
@@ -59,7 +59,7 @@ test('when a whole town behind one address looks for mail, nobody waits for it t
     sources: { surroundingsOf: () => 'town' },
     report: (_, error) => expect.unreachable(String(error)),
   });
-  for (let i = 0; i < TOWN; i++) {
+  for (let i = 0; i < PEOPLE_BEHIND_ONE_ADDRESS; i++) {
     const did = `person ${i}`;
     reading.read({
       did,
@@ -71,9 +71,9 @@ test('when a whole town behind one address looks for mail, nobody waits for it t
       },
     });
   }
-  await expect.poll(() => answeredAt.size).toBe(TOWN);
-  expect([...pages.values()].filter(Boolean)).toHaveLength(TOWN / 10);
-  // Whoever has mail does not wait for those who have none.
+  await expect.poll(() => answeredAt.size).toBe(PEOPLE_BEHIND_ONE_ADDRESS);
+  expect([...pages.values()].filter(Boolean)).toHaveLength(PEOPLE_BEHIND_ONE_ADDRESS / 10);
+  // People with messages do not wait for those who have none.
   expect(answeredAt.get('person 7')).toBeLessThanOrEqual(2);
-  expect(questions).toBeLessThan(TOWN / 200);
+  expect(questions).toBeLessThan(PEOPLE_BEHIND_ONE_ADDRESS / 200);
 });

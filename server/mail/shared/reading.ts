@@ -1,15 +1,15 @@
-/** Fetches mail for people who are here, for all of them together. */
+/** Reads waiting envelopes from the database, with one query for many connected people. */
 import type { Did } from '../../../src/foundation/records';
 import { createLanes } from '../../lanes';
 import { MOST_SENT_NOW, type Sockets } from '../../sockets';
 import type { Sources } from '../../sources';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import { isThere } from '../../store/store';
-import { type Letter, type Mailbox, PAGE, PAGE_BYTES, type PageOptions } from '../mailbox';
+import { MAX_ENVELOPES_PER_PAGE, MAX_PAGE_BYTES, type Mailbox, type MailboxItem, type PageOptions } from '../mailbox';
 import { createLoop, listOf } from './statements';
 
 type Reading = { did: Did; after: number; take: Parameters<Mailbox['after']>[2] } & PageOptions;
-type Row = Omit<Letter, 'n' | 'wake'> & {
+type Row = Omit<MailboxItem, 'n' | 'wake'> & {
   reader: number;
   last: number;
   n: number | null;
@@ -17,16 +17,16 @@ type Row = Omit<Letter, 'n' | 'wake'> & {
   wake: string | null;
 };
 
-const bytesOf = ({ mostBytes = PAGE_BYTES }: Reading) => Math.min(mostBytes, PAGE_BYTES);
+const bytesOf = ({ mostBytes = MAX_PAGE_BYTES }: Reading) => Math.min(mostBytes, MAX_PAGE_BYTES);
 
-/** Each may have a whole page waiting, which all lie in memory together. */
-const READERS_AT_ONCE = 60;
-/** Whether there is anything for them costs next to nothing, and mostly there is not. */
-export const LOOKED_UP_AT_ONCE = 2_000;
+/** People whose envelopes are read at once. Each may have a whole page waiting, and all these pages are in memory together. */
+const MAX_READERS_PER_QUERY = 60;
+/** The gateway looks up for this many people at once whether envelopes are waiting. This is cheap, and mostly there are none. */
+export const MAX_PEOPLE_PER_LOOKUP = 2_000;
 
 type Deps = {
   postgres: Postgres;
-  /** Before that, what comes at the same moment would be missed. */
+  /** Whether the database lists this person as connected here. Before that, an envelope that comes at the same moment would be missed. */
   isPlaced(did: Did): boolean;
   sockets(): Pick<Sockets, 'isOnline'>;
   sources: Pick<Sources, 'surroundingsOf'>;
@@ -36,12 +36,14 @@ type Deps = {
 
 export function createReading({ postgres, isPlaced, isSettled, sockets, sources, report }: Deps) {
   const unplaced = new Map<Did, Reading[]>();
-  /** In turns by network, so that nobody waits for the hundreds of another one. */
+  /** People who have just asked for their envelopes. Networks take turns, so that nobody waits for hundreds of people in another one. */
   const newcomers = createLanes<Reading>();
-  /** For them there is something. */
-  const expectant = createLanes<Reading>();
-  /** Fewer while their pages are long: whoever comes meanwhile waits for all of them. */
-  let most = READERS_AT_ONCE;
+  /** People for whom envelopes are waiting. */
+  const withEnvelopes = createLanes<Reading>();
+  /**
+   * How many people are read at once. Fewer while their pages are long, because people who connect meanwhile have to wait for all of them.
+   */
+  let most = MAX_READERS_PER_QUERY;
   let current: Promise<void> = Promise.resolve();
 
   const add = (lanes: typeof newcomers, all: readonly Reading[]) => {
@@ -62,20 +64,20 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
 
   const readSoon = createLoop(
     async () => {
-      while (!newcomers.isEmpty() || !expectant.isEmpty()) {
-        const news = take(newcomers, LOOKED_UP_AT_ONCE);
-        if (news.length <= most) add(expectant, news);
-        else await orAgain(newcomers, news, lookUp(news));
-        const ready = take(expectant, most);
+      while (!newcomers.isEmpty() || !withEnvelopes.isEmpty()) {
+        const news = take(newcomers, MAX_PEOPLE_PER_LOOKUP);
+        if (news.length <= most) add(withEnvelopes, news);
+        else await requeueOnError(newcomers, news, lookUp(news));
+        const ready = take(withEnvelopes, most);
         if (!ready.length) continue;
         current = readAll(ready);
-        await orAgain(expectant, ready, current);
+        await requeueOnError(withEnvelopes, ready, current);
       }
     },
     (error) => report('mail could not be read', error),
   );
 
-  async function orAgain(lanes: typeof newcomers, all: readonly Reading[], work: Promise<void>) {
+  async function requeueOnError(lanes: typeof newcomers, all: readonly Reading[], work: Promise<void>) {
     try {
       await work;
     } catch (error) {
@@ -84,7 +86,10 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
     }
   }
 
-  /** When everybody comes back at once, whoever has mail does not wait until all others have been told that they have none. */
+  /**
+   * Answers everybody for whom nothing is waiting. So when everybody reconnects at once, people with messages are not held up by those
+   * without.
+   */
   async function lookUp(all: readonly Reading[]) {
     const rows = await postgres.query<{ reader: number; last: number; has_news: boolean }>(
       `SELECT reader, last, last > after AND ${isThere('FROM mail WHERE recipient = asked.did AND n > after')} AS has_news
@@ -100,7 +105,7 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       rest.delete(one);
       one.take([], last);
     }
-    add(expectant, [...rest]);
+    add(withEnvelopes, [...rest]);
   }
 
   async function readAll(all: Reading[]) {
@@ -116,7 +121,7 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
              SELECT * FROM mail WHERE recipient = asked.did AND n > asked.after
              AND CASE from_friends WHEN 0 THEN true
                ELSE ${isThere('FROM friends WHERE did = asked.did AND friend = sender')} END
-             ORDER BY n LIMIT ${PAGE}
+             ORDER BY n LIMIT ${MAX_ENVELOPES_PER_PAGE}
            ) AS first
          ) AS summed WHERE bytes_before < most_bytes
        ) AS page ON true
@@ -127,7 +132,7 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       listOf(all.map(bytesOf)),
       listOf(all.map(({ fromFriends = false }) => Number(fromFriends))),
     );
-    const found = all.map(() => ({ page: [] as Letter[], rows: 0, bytes: 0, last: 0 }));
+    const found = all.map(() => ({ page: [] as MailboxItem[], rows: 0, bytes: 0, last: 0 }));
     for (const { reader, last, n, size, wake, key, acceptedAt, expiresAt, envelope } of rows) {
       const one = found[reader - 1]!;
       one.last = last;
@@ -135,15 +140,15 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       one.rows++;
       one.bytes += size;
       if (isSettled(all[reader - 1]!.did, n, key)) continue;
-      // Written out, since there are many.
+      // The fields are written out, because copying by `...` is slow for so many rows.
       one.page.push({ n, key, acceptedAt, expiresAt, envelope, wake: wake ? JSON.parse(wake) : undefined });
     }
     const usual = found.reduce((sum, { bytes }) => sum + bytes, 1) / all.length;
-    most = Math.max(1, Math.min(READERS_AT_ONCE, 2 * most, Math.floor(MOST_SENT_NOW / usual)));
+    most = Math.max(1, Math.min(MAX_READERS_PER_QUERY, 2 * most, Math.floor(MOST_SENT_NOW / usual)));
     let sent = 0;
     for (const [i, reading] of all.entries()) {
       const { page, rows: count, bytes, last } = found[i]!;
-      reading.take(page, count < PAGE && bytes < bytesOf(reading) ? last : undefined);
+      reading.take(page, count < MAX_ENVELOPES_PER_PAGE && bytes < bytesOf(reading) ? last : undefined);
       sent += bytes;
       if (sent < MOST_SENT_NOW) continue;
       sent = 0;
@@ -157,7 +162,7 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       add(newcomers, [reading]);
       void readSoon();
     },
-    /** The database knows now that these are here. */
+    /** The database now lists these people as connected here, so their envelopes can be read. */
     readFor(dids: readonly Did[]) {
       for (const did of dids) {
         add(newcomers, unplaced.get(did) ?? []);
@@ -165,11 +170,11 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       }
       void readSoon();
     },
-    /** Whoever has left before the database knew of them waits for nothing any more. */
+    /** Drops the requests of a person who has disconnected before the database listed them. */
     forget(did: Did) {
       if (!sockets().isOnline(did)) unplaced.delete(did);
     },
-    /** Resolves when nothing is being read that was asked for before. */
+    /** Resolves when the query that is running now has ended. */
     done: () => current.catch(() => {}),
   };
 }

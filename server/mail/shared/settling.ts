@@ -1,17 +1,23 @@
-/** Removes what has been read or is too old. It may come once more after a crash, so it can wait for others. */
+/**
+ * Removes envelopes that were read or have expired, many at once. This is not urgent: if a crash prevents it, the envelope is sent again,
+ * and the app drops it.
+ */
 import type { Did } from '../../../src/foundation/records';
 import type { Allowances } from '../../allowances';
 import type { Chores } from '../../chores';
 import type { Clock } from '../../clock';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import { DAY_MS } from '../mailbox';
-import { createLoop, GIVE_BACK, type Gone, LAZILY, listOf } from './statements';
+import { createLoop, type Gone, listOf, RETURN_BYTES_SQL, WITHOUT_DISK_WAIT_SQL } from './statements';
 
-const PAUSE_MS = 50;
-const SWEEP_MS = 10_000;
-const PEOPLE_AT_ONCE = 5_000;
-/** The place of so many letters is offered to new ones. The database itself does so once a minute, and would have to grow meanwhile. */
-const FREE_AFTER = 2_000;
+const ENVELOPE_REMOVAL_DELAY_MS = 50;
+const CLEANUP_INTERVAL_MS = 10_000;
+const PEOPLE_PER_CLEANUP = 5_000;
+/**
+ * After this many removals, their room is made available for new envelopes. The database itself does so only once a minute, and would grow
+ * meanwhile.
+ */
+const REMOVALS_BEFORE_VACUUM = 2_000;
 
 type Deps = {
   postgres: Postgres;
@@ -19,40 +25,40 @@ type Deps = {
   chores: Chores;
   clock: Pick<Clock, 'earliest'>;
   report(event: string, error: unknown): void;
-  /** What is being read now may still hold what has just been removed. */
+  /** Resolves when no query is running any more that may return removed envelopes. */
   readingDone(): Promise<unknown>;
 };
-/** With its key: after a failover another letter may bear its number. */
+/** The key is needed because another envelope may have the same number after a failover of the database. */
 type Settled = readonly [n: number, key: string];
 
 export function createSettling({ postgres, allowances, chores, clock, report, readingDone }: Deps) {
   const { query } = postgres;
   let waiting = new Map<Did, Map<number, string>>();
-  /** With those that are just being removed. */
+  /** Envelopes that wait to be removed, or are being removed now. */
   const settled = new Map<Did, Map<number, string>>();
 
-  function settle(recipient: Did, letters: readonly Settled[]) {
-    if (!letters.length) return;
+  function settle(recipient: Did, envelopes: readonly Settled[]) {
+    if (!envelopes.length) return;
     for (const all of [waiting, settled]) {
       const theirs = all.get(recipient) ?? new Map();
       all.set(recipient, theirs);
-      for (const [n, key] of letters) theirs.set(n, key);
+      for (const [n, key] of envelopes) theirs.set(n, key);
     }
     void settleSoon();
   }
 
   const settleSoon = createLoop(
     async () => {
-      await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+      await new Promise((resolve) => setTimeout(resolve, ENVELOPE_REMOVAL_DELAY_MS));
       const batch = waiting;
       waiting = new Map();
       try {
         if (batch.size) await remove(batch);
       } finally {
         await readingDone();
-        for (const [did, letters] of batch) {
+        for (const [did, envelopes] of batch) {
           const theirs = settled.get(did);
-          for (const [n, key] of letters) if (theirs?.get(n) === key) theirs.delete(n);
+          for (const [n, key] of envelopes) if (theirs?.get(n) === key) theirs.delete(n);
           if (!theirs?.size) settled.delete(did);
         }
       }
@@ -61,10 +67,10 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
   );
 
   async function remove(batch: Map<Did, Map<number, string>>) {
-    const rows = [...batch].flatMap(([did, letters]) => Array.from(letters, ([n, key]) => [did, n, key] as const));
+    const rows = [...batch].flatMap(([did, envelopes]) => Array.from(envelopes, ([n, key]) => [did, n, key] as const));
     const gone = await query<Gone>(
       `WITH locked AS MATERIALIZED (
-         SELECT did FROM people, ${LAZILY} WHERE did = ANY (CAST(? AS text[])) ORDER BY did FOR UPDATE OF people
+         SELECT did FROM people, ${WITHOUT_DISK_WAIT_SQL} WHERE did = ANY (CAST(? AS text[])) ORDER BY did FOR UPDATE OF people
        ), gone AS (
          DELETE FROM mail
          USING (SELECT count(*) FROM locked) AS held,
@@ -78,7 +84,7 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
            SELECT recipient, count(*) AS count, sum(size) AS bytes, sum(quiet) AS quiet, sum(strange) AS strange
            FROM gone GROUP BY recipient
          ) AS less WHERE people.did = less.recipient
-       ), ${GIVE_BACK}`,
+       ), ${RETURN_BYTES_SQL}`,
       listOf([...batch.keys()].sort()),
       listOf(rows.map(([did]) => did)),
       listOf(rows.map(([, n]) => n)),
@@ -91,21 +97,21 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
   async function giveBack(gone: readonly Gone[]) {
     for (const { sender, bytes } of gone) allowances.use(sender, -bytes, true);
     const shared = [...new Set(gone.flatMap(({ letters }) => letters ?? []))];
-    // Whoever removes the last reader sees that there is no other.
-    if (shared.length) await clearLetters('id = ANY (CAST(? AS bigint[]))', listOf(shared));
+    // If this was the last reader of an envelope to several people, the envelope itself can go.
+    if (shared.length) await deleteWithoutReaders('id = ANY (CAST(? AS bigint[]))', listOf(shared));
   }
 
   let left = 0;
   chores.every(1_000, async () => {
-    if (left < FREE_AFTER) return;
+    if (left < REMOVALS_BEFORE_VACUUM) return;
     left = 0;
     await query('VACUUM (SKIP_LOCKED, INDEX_CLEANUP off, TRUNCATE off) mail, letters, text_changes');
   });
 
-  async function clearLetters(which: string, ...values: (string | number)[]) {
+  async function deleteWithoutReaders(which: string, ...values: (string | number)[]) {
     const rows = await query<{ did: Did; bytes: number }>(
       `WITH gone AS (
-         DELETE FROM letters USING ${LAZILY}
+         DELETE FROM letters USING ${WITHOUT_DISK_WAIT_SQL}
          WHERE ${which} AND NOT EXISTS (SELECT 1 FROM mail WHERE mail.letter = letters.id) RETURNING sender, size
        )
        INSERT INTO text_changes SELECT sender, -sum(size) FROM gone GROUP BY sender RETURNING did, bytes`,
@@ -115,27 +121,30 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
   }
 
   let lookedUpTo = 0;
-  // Whoever removed the last reader of a letter may have ended before it went.
+  // Deletes envelopes without readers. They are left behind if a gateway ends after it has removed the last reader.
   chores.every(10_000, async () => {
     const [part] = await query<{ last: number | null }>(
       'SELECT max(id) AS last FROM (SELECT id FROM letters WHERE id > ? ORDER BY id LIMIT 1000) AS part',
       lookedUpTo,
     );
-    if (part!.last !== null) await clearLetters('id > ? AND id <= ?', lookedUpTo, part!.last);
+    if (part!.last !== null) await deleteWithoutReaders('id > ? AND id <= ?', lookedUpTo, part!.last);
     lookedUpTo = part!.last ?? 0;
   });
   let lookedAtPeopleUpTo = '';
-  /** Removes people who were only written to, under DIDs that perhaps nobody has, and answers how many they were. */
+  /**
+   * Removes people who have never connected and for whom nothing is waiting, because many of these DIDs belong to nobody. Returns how many
+   * they were.
+   */
   async function sweepPeople(): Promise<number> {
     const [part] = await query<{ last: Did | null }>(
-      `SELECT max(did) AS last FROM (SELECT did FROM people WHERE did > ? ORDER BY did LIMIT ${PEOPLE_AT_ONCE}) AS part`,
+      `SELECT max(did) AS last FROM (SELECT did FROM people WHERE did > ? ORDER BY did LIMIT ${PEOPLE_PER_CLEANUP}) AS part`,
       lookedAtPeopleUpTo,
     );
     const from = lookedAtPeopleUpTo;
     lookedAtPeopleUpTo = part!.last ?? '';
     if (part!.last === null) return 0;
     const gone = await query(
-      `DELETE FROM people USING ${LAZILY} WHERE did > ? AND did <= ? AND count = 0 AND places = ''
+      `DELETE FROM people USING ${WITHOUT_DISK_WAIT_SQL} WHERE did > ? AND did <= ? AND count = 0 AND places = ''
        AND NOT EXISTS (SELECT 1 FROM mail WHERE recipient = people.did)
        AND NOT EXISTS (SELECT 1 FROM bundles WHERE bundles.did = people.did) RETURNING 1`,
       from,
@@ -143,14 +152,14 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
     );
     return gone.length;
   }
-  // Somebody who writes to invented DIDs leaves thousands of them in a second.
-  chores.every(SWEEP_MS, async () => {
-    while ((await sweepPeople()) > PEOPLE_AT_ONCE / 10);
+  // Somebody who writes to invented DIDs creates thousands of them in a second.
+  chores.every(CLEANUP_INTERVAL_MS, async () => {
+    while ((await sweepPeople()) > PEOPLE_PER_CLEANUP / 10);
   });
   chores.every(600_000, () => query('DELETE FROM accepted WHERE at <= ?', clock.earliest() - DAY_MS));
   let swept = { recipient: '', n: 0 };
-  // Round and round in small helpings. Whoever reads a letter that is too old passes it over.
-  chores.every(SWEEP_MS, async () => {
+  // Looks for expired envelopes in small steps, over and over. Until one is removed, `delivery` skips it.
+  chores.every(CLEANUP_INTERVAL_MS, async () => {
     const rows = await query<{ recipient: Did; n: number; key: string; expires_at: number }>(
       'SELECT recipient, n, key, expires_at FROM mail WHERE (recipient, n) > (?, ?) ORDER BY recipient, n LIMIT 5000',
       swept.recipient,

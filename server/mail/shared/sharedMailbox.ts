@@ -1,7 +1,7 @@
 /**
- * What waits for people whom several gateways serve. Whoever files mail locks the rows of its recipients in the table `people`: so letters
- * are numbered in the order in which they can be read, their room is counted in one place, and nobody who logs in at that moment
- * is passed over.
+ * The mailboxes of several gateways with one PostgreSQL database. Storing an envelope locks the rows of its recipients in the table
+ * `people`. So envelopes are numbered in the order in which they can be read, their room is counted in one place, and nobody who logs in at
+ * that moment misses one.
  */
 import type { Did } from '../../../src/foundation/records';
 import type { Chores } from '../../chores';
@@ -15,7 +15,7 @@ import { DAY_MS, keyOf, type Mailbox, sizeOf, type Wake } from '../mailbox';
 import type { FilingDeps } from './carefulFiling';
 import { createFiling } from './filing';
 import { createPlaces } from './places';
-import { createReading, LOOKED_UP_AT_ONCE } from './reading';
+import { createReading, MAX_PEOPLE_PER_LOOKUP } from './reading';
 import { createSettling } from './settling';
 import { createLoop, listOf } from './statements';
 import { createWakes } from './wakes';
@@ -48,7 +48,7 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
   });
   const file = await createFiling({ ...deps, onNews: (recipient, n) => onNews(recipient, n), onGone: giveBack });
   const startReading = () => createReading({ ...deps, isPlaced: places.has, isSettled });
-  /** Friends' texts do not wait for long pages of the others. */
+  /** Messages of friends are read separately, so that they do not wait for long pages of others. */
   const [reading, readingOfFriends] = [startReading(), startReading()];
   const readings = [reading, readingOfFriends];
   const { claimWake, woken } = createWakes({ ...deps, own });
@@ -57,10 +57,10 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
     const words = text.split(' ');
     for (let i = 0; i < words.length; i += 2) onNews(words[i]!, Number(words[i + 1]));
   });
-  /** Whoever has ended may have filed mail without a word. Only those wait for it who have missed something. */
+  /** A gateway that has ended may have stored envelopes without telling the others. Only people who missed one read their mailbox again. */
   const lookForMissed = createLoop(
     () =>
-      inPieces([...sockets().dids()], LOOKED_UP_AT_ONCE, async (dids) => {
+      inPieces([...sockets().dids()], MAX_PEOPLE_PER_LOOKUP, async (dids) => {
         const rows = await postgres.query<{ did: Did; last: number }>(
           'SELECT did, last FROM people WHERE did = ANY (CAST(? AS text[]))',
           listOf(dids),
@@ -76,7 +76,7 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
   });
 
   return {
-    letter: (key, envelope, keepMs = settings.mailboxDays * DAY_MS, wake) => ({
+    createItem: (key, envelope, keepMs = settings.mailboxDays * DAY_MS, wake) => ({
       n: 0,
       key,
       acceptedAt: clock.mailTime(),
@@ -84,12 +84,12 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       envelope,
       wake,
     }),
-    async file(letter, sender, recipients, quiet) {
+    async file(item, sender, recipients, quiet) {
       const network = sources.surroundingsOf(sender);
       const filed = await file({
-        letter,
-        cameAt: letter.acceptedAt,
-        size: sizeOf(letter),
+        item,
+        cameAt: item.acceptedAt,
+        size: sizeOf(item),
         sender,
         source: acceptedRows.sourceOf(network),
         recipients: [...recipients],
@@ -109,20 +109,20 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       ),
     claimWake,
     woken,
-    async areUnread(letters) {
+    async areUnread(envelopes) {
       const rows = await postgres.query<{ place: number; key: string }>(
         `SELECT place, mail.key FROM unnest(CAST(? AS text[]), CAST(? AS bigint[])) WITH ORDINALITY AS asked (did, number, place)
          JOIN mail ON recipient = did AND n = number`,
-        listOf(letters.map(([did]) => did)),
-        listOf(letters.map(([, n]) => n)),
+        listOf(envelopes.map(([did]) => did)),
+        listOf(envelopes.map(([, n]) => n)),
       );
-      const unread = new Set(rows.flatMap(({ place, key }) => (isSettled(...letters[place - 1]!, key) ? [] : place)));
-      return letters.map((_, i) => unread.has(i + 1));
+      const unread = new Set(rows.flatMap(({ place, key }) => (isSettled(...envelopes[place - 1]!, key) ? [] : place)));
+      return envelopes.map((_, i) => unread.has(i + 1));
     },
-    // The gateways that are left see to it.
+    // When a gateway ends, the others wake the people whom it still had to wake.
     toWake: () => [],
     readsInPieces: true,
-    // Others file mail, too, and the letters to one person are numbered without a gap.
+    // Other gateways store envelopes, too. The numbers of one person have no gaps, so only the next number is surely the next envelope.
     isNext: (sent, n) => n === sent + 1,
     onNews(run) {
       onNews = run;

@@ -1,32 +1,43 @@
-/** How the shared mailbox speaks to PostgreSQL: a few statements for all that came together, and none for a single letter. */
+/**
+ * Helpers for the PostgreSQL queries of the shared mailbox. Each query handles many envelopes, because one for each envelope would be slow.
+ */
 
 import type { Did } from '../../../src/foundation/records';
 
-/** One list for each column, as PostgreSQL writes them: for texts without quotes and blanks, and for numbers. */
+/** Writes the values of one column as a PostgreSQL array: numbers, or texts without quotes, commas and spaces. */
 export const listOf = (values: readonly (string | number)[]) => `{${values.join(',')}}`;
 
-/** What each sender has back: the room that is free again, and the letters that have lost a reader. */
+/**
+ * What a sender gets back for removed envelopes: the free room in bytes, and the ids of envelopes to several people that have lost a
+ * reader.
+ */
 export type Gone = { sender: Did; bytes: number; letters: number[] | null };
-/** What a letter takes for each reader besides itself, with its traces in other tables and in their indexes. */
+/** What an envelope takes on the disk for each reader, in addition to its own size: rows in several tables, and their indexes. */
 export const ROOM_PER_READER = 600;
-/** What a row of "mail" takes: an envelope for many lies apart. */
-const ROOM = `${ROOM_PER_READER} + CASE WHEN letter IS NULL THEN size ELSE 0 END`;
-/** Notes the room that new rows take, in the same statement: nothing else would be right after a crash. */
+/** The bytes of one row in the table `mail`. Envelopes to several people are stored in another table. */
+const BYTES_OF_ROW_SQL = `${ROOM_PER_READER} + CASE WHEN letter IS NULL THEN size ELSE 0 END`;
+/**
+ * Counts the bytes of new rows for their senders. This is a part of the statement that inserts them, so that the sums are right after a
+ * crash.
+ */
 export const noteRoom = (filed: string, apart?: string) => `
   INSERT INTO text_changes SELECT sender, sum(bytes) FROM (
-    SELECT sender, ${ROOM} AS bytes FROM ${filed} ${apart ? `UNION ALL SELECT sender, size FROM ${apart}` : ''}
+    SELECT sender, ${BYTES_OF_ROW_SQL} AS bytes FROM ${filed} ${apart ? `UNION ALL SELECT sender, size FROM ${apart}` : ''}
   ) AS new GROUP BY sender`;
-/** What follows `gone`, the deleted rows of "mail". */
-export const GIVE_BACK = `
-  noted AS (INSERT INTO text_changes SELECT sender, -sum(${ROOM}) FROM gone GROUP BY sender)
-  SELECT sender, sum(${ROOM}) AS bytes, json_agg(letter) FILTER (WHERE letter IS NOT NULL) AS letters
+/** Counts the free bytes for the senders of deleted envelopes. Follows `gone`, which contains the deleted rows of the table `mail`. */
+export const RETURN_BYTES_SQL = `
+  noted AS (INSERT INTO text_changes SELECT sender, -sum(${BYTES_OF_ROW_SQL}) FROM gone GROUP BY sender)
+  SELECT sender, sum(${BYTES_OF_ROW_SQL}) AS bytes, json_agg(letter) FILTER (WHERE letter IS NOT NULL) AS letters
   FROM gone GROUP BY sender`;
 
-export { LAZILY } from '../../store/postgres/postgresStore';
+export { WITHOUT_DISK_WAIT_SQL } from '../../store/postgres/postgresStore';
 
-const PAUSE_MS = 1_000;
+const RETRY_DELAY_MS = 1_000;
 
-/** Runs `work` whenever there is something to do, and once at a time. When it fails it runs again a little later. */
+/**
+ * Returns a function that starts `work`. It never runs twice at the same time, but once more if it was asked for meanwhile. If it fails, it
+ * is tried again a second later.
+ */
 export function createLoop(work: () => Promise<void>, report: (error: unknown) => void) {
   let isRunning = false;
   let isAsked = false;
@@ -34,7 +45,7 @@ export function createLoop(work: () => Promise<void>, report: (error: unknown) =
     isAsked = true;
     if (isRunning) return;
     isRunning = true;
-    // All that comes in this moment goes together.
+    // Waits until everything that comes in this round of the event loop is there, to handle it together.
     await new Promise(setImmediate);
     while (isAsked) {
       isAsked = false;
@@ -43,19 +54,22 @@ export function createLoop(work: () => Promise<void>, report: (error: unknown) =
       } catch (error) {
         report(error);
         isAsked = true;
-        await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+        await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
       }
     }
     isRunning = false;
   };
 }
 
-/** Many texts as one value, of which each row takes its piece: to quote and to read them one by one costs more than all the rest. */
+/**
+ * Joins many texts to one value, from which each row takes its part. Quoting and parsing them one by one would cost more than everything
+ * else.
+ */
 export function createPieces() {
   const texts: string[] = [];
   let end = 1;
   return {
-    /** `length` in bytes. */
+    /** `length` is in bytes. */
     add(text: string, length = Buffer.byteLength(text)): { from: number; length: number } {
       const from = end;
       texts.push(text);
@@ -66,6 +80,6 @@ export function createPieces() {
   };
 }
 export const NO_PIECE = { from: 1, length: 0 };
-/** Cuts a text out of a column of bytes, where two columns of numbers say. */
+/** SQL that cuts a text out of a column of bytes. `from` and `length` are names of columns. */
 export const pieceOf = (bytes: string, from: string, length: string) =>
   `CASE WHEN ${length} > 0 THEN convert_from(substring(${bytes} FROM ${from} FOR ${length}), 'UTF8') END`;

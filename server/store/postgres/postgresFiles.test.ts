@@ -5,7 +5,7 @@ import { createDatabase } from '../../testing/postgres';
 import { createPostgresFiles } from './postgresFiles';
 import { openPostgres } from './postgresStore';
 
-test('what a gateway that ended left half written is swept away, and nothing else', async () => {
+test('files that a crashed gateway did not finish are deleted after an hour, and no others', async () => {
   const store = await openPostgres({ url: await createDatabase(inject('postgresUrl')!), report: () => {} });
   onTestFinished(store.close);
   let hours = 0;
@@ -35,7 +35,7 @@ test('what a gateway that ended left half written is swept away, and nothing els
   expect([await piecesLeft(), await files.list('a')]).toEqual([1, ['1']]);
 });
 
-test('people who download leave the connections to the mail of others', async () => {
+test('thirty downloads at once leave most database connections free for messages', async () => {
   const store = await openPostgres({ url: await createDatabase(inject('postgresUrl')!), report: () => {} });
   onTestFinished(store.close);
   let [busy, most] = [0, 0];
@@ -50,6 +50,6 @@ test('people who download leave the connections to the mail of others', async ()
   const read = await Promise.all(Array.from({ length: 30 }, () => Readable.from(file.read()).toArray()));
   expect(read.every((parts: Buffer[]) => Buffer.concat(parts).equals(bytes))).toBe(true);
   expect(most).toBeLessThan(4);
-  // Whoever reads no further keeps little in memory.
+  // The parts are small, because each stays in memory while its reader is slow.
   expect(Math.max(...read[0]!.map(({ length }: Buffer) => length))).toBeLessThan(300_000);
 });

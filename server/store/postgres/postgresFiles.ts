@@ -1,37 +1,39 @@
-/** Files in pieces: none is ever in memory as a whole, and one that was never finished is nobody's. */
+/**
+ * Stores files in PostgreSQL. They are divided into pieces, so that none is in memory as a whole, and a file gets its name only when it is
+ * complete.
+ */
 import { randomBytes } from 'node:crypto';
 import { setImmediate as nextRound } from 'node:timers/promises';
 import type { Clock } from '../../clock';
 import { createLanes } from '../../lanes';
 import type { Files } from '../files';
 import { one, type Store } from '../store';
-import { LAZILY } from './postgresStore';
+import { WITHOUT_DISK_WAIT_SQL } from './postgresStore';
 
-/** The largest upload is one. */
-export const PIECE_BYTES = 1024 * 1024;
-/** What somebody who takes nothing holds in memory. A piece has several of them. */
-const READ_BYTES = 256 * 1024;
-/** Each takes one of the few connections to the database, on which all mail travels, too. */
-const MOST_READ_AT_ONCE = 2;
+/** The largest upload fits into one piece. */
+export const FILE_PIECE_BYTES = 1024 * 1024;
+/** How much of a piece is read at once. This much stays in memory while its reader is slow. */
+const BYTES_PER_READ = 256 * 1024;
+/** Each read takes one of the few database connections, which messages need, too. */
+const MAX_PARALLEL_READS = 2;
 /**
- * The event loop has so many rounds before the next part is read: each accepts one new connection, and a part takes
- * long to unpack.
+ * So many rounds of the event loop pass between two reads. Each round accepts one new connection, and decoding what was read takes long.
  */
-const FREE_ROUNDS = 10;
-/** No request lasts so long. */
-const UNFINISHED_MS = 3_600_000;
+const FREE_ROUNDS_BETWEEN_READS = 10;
+/** A file that was begun longer ago than this will never be finished, because no request takes so long. */
+const MAX_UPLOAD_MS = 3_600_000;
 
-/** The same bytes, cut anew. */
+/** Cuts the same bytes into pieces of equal size. */
 export async function* inPieces(chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>): AsyncGenerator<Buffer> {
   let waiting: Uint8Array[] = [];
   let size = 0;
   for await (const chunk of chunks) {
     for (let at = 0; at < chunk.length; ) {
-      const part = chunk.subarray(at, at + PIECE_BYTES - size);
+      const part = chunk.subarray(at, at + FILE_PIECE_BYTES - size);
       at += part.length;
       size += part.length;
       waiting.push(part);
-      if (size < PIECE_BYTES) continue;
+      if (size < FILE_PIECE_BYTES) continue;
       yield Buffer.concat(waiting);
       waiting = [];
       size = 0;
@@ -46,17 +48,17 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
   const waiting = createLanes<() => void>();
   let reading = 0;
   async function readPart(id: string, at: number, reader: string) {
-    if (reading < MOST_READ_AT_ONCE) reading++;
+    if (reading < MAX_PARALLEL_READS) reading++;
     else await new Promise<void>((resolve) => waiting.add(reader, resolve));
     try {
-      // In its own form bytes cost the driver twice the time.
+      // Files are read as Base64, because the driver takes twice as long for binary data.
       return await one(
         query<{ text: string }>(
-          `SELECT encode(substring(bytes FROM CAST(? AS INTEGER) FOR ${READ_BYTES}), 'base64') AS text
+          `SELECT encode(substring(bytes FROM CAST(? AS INTEGER) FOR ${BYTES_PER_READ}), 'base64') AS text
            FROM pieces WHERE content = ? AND n = ?`,
-          (at % PIECE_BYTES) + 1,
+          (at % FILE_PIECE_BYTES) + 1,
           id,
-          Math.floor(at / PIECE_BYTES),
+          Math.floor(at / FILE_PIECE_BYTES),
         ),
       );
     } finally {
@@ -65,14 +67,14 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
   }
 
   async function goOn() {
-    for (let i = 0; i < FREE_ROUNDS; i++) await nextRound();
+    for (let i = 0; i < FREE_ROUNDS_BETWEEN_READS; i++) await nextRound();
     const next = waiting.take();
     if (next) next();
     else reading--;
   }
 
   async function* read(id: string, size: number, reader = '') {
-    for (let at = 0; at < size; at += READ_BYTES) {
+    for (let at = 0; at < size; at += BYTES_PER_READ) {
       const part = await readPart(id, at, reader);
       if (!part) throw new Error('the file was removed while somebody read it');
       yield Buffer.from(part.text, 'base64');
@@ -80,14 +82,14 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
   }
 
   return {
-    /** What a process that ended left half written. */
-    sweep: () => query('DELETE FROM contents WHERE name IS NULL AND begun_at < ?', clock.earliest() - UNFINISHED_MS),
+    /** Deletes files that were not finished because their gateway ended. */
+    sweep: () => query('DELETE FROM contents WHERE name IS NULL AND begun_at < ?', clock.earliest() - MAX_UPLOAD_MS),
     async write(chunks, place) {
       const id = randomBytes(12).toString('hex');
       let isKept = false;
-      // All of it is on disk once it has its name.
+      // These statements do not wait for the disk. The one that gives the file its name waits for all of them.
       await query(
-        `INSERT INTO contents (id, begun_at) SELECT ?, CAST(? AS BIGINT) FROM ${LAZILY} ON CONFLICT DO NOTHING`,
+        `INSERT INTO contents (id, begun_at) SELECT ?, CAST(? AS BIGINT) FROM ${WITHOUT_DISK_WAIT_SQL} ON CONFLICT DO NOTHING`,
         id,
         clock.now(),
       );
@@ -96,7 +98,7 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
         let n = 0;
         for await (const piece of inPieces(chunks)) {
           await query(
-            `INSERT INTO pieces (content, n, bytes) SELECT ?, CAST(? AS BIGINT), CAST(? AS BYTEA) FROM ${LAZILY}
+            `INSERT INTO pieces (content, n, bytes) SELECT ?, CAST(? AS BIGINT), CAST(? AS BYTEA) FROM ${WITHOUT_DISK_WAIT_SQL}
             ON CONFLICT DO NOTHING`,
             id,
             n++,
@@ -133,7 +135,7 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
     },
     remove: (name) => query('DELETE FROM contents WHERE name = ?', name),
     async list(folder) {
-      // "0" comes next after "/".
+      // "0" is the character after "/", so this finds all names in the folder.
       const found = await query<{ name: string }>(
         'SELECT name FROM contents WHERE name >= ? AND name < ? ORDER BY name',
         `${folder}/`,

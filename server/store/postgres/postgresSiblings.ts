@@ -1,15 +1,18 @@
-/** Gateways on one PostgreSQL hear of each other by its notifications, which come when what they are about can be read. */
+/**
+ * Gateways with one PostgreSQL database talk to each other by its notifications. These arrive when the changes that they are about can be
+ * read.
+ */
 import { randomBytes } from 'node:crypto';
 import pg from 'pg';
 import type { Chores } from '../../chores';
 import type { Siblings } from '../../siblings';
 import type { Query } from '../store';
-import { LAZILY } from './postgresStore';
+import { WITHOUT_DISK_WAIT_SQL } from './postgresStore';
 
-type Word = [topic: string, text: string];
+type News = [topic: string, text: string];
 type Deps = {
   url: string;
-  /** Names the builds of the page that this gateway has, in a few letters. */
+  /** Names the builds of the page that this gateway has, as a short text. */
   builds: string;
   query: Query;
   chores: Chores;
@@ -17,22 +20,25 @@ type Deps = {
   report(event: string, error: unknown): void;
 };
 
-const TO_ALL = 'halvex';
-/** A notification takes less than 8,000 bytes. */
-const MOST_AT_ONCE = 7_500;
-const SEEN_EVERY_MS = 2_000;
-/** Whoever has not been seen for so long has ended. */
-const GONE_MS = 8_000;
-const RECONNECT_MS = 250;
-const FAREWELL_MS = 2_000;
-/** A line that is silent for longer is dead. */
-const ANSWER_MS = 5_000;
-/** How a piece stands to what it belongs to. An announcement is one alone, and heard by the one who made it, too. */
-const [MORE, LAST, ANNOUNCED] = ['0', '1', '2'];
+const CHANNEL_TO_ALL = 'halvex';
+/** PostgreSQL refuses notifications of 8,000 bytes or more. */
+const MAX_NOTIFICATION_LENGTH = 7_500;
+const HEARTBEAT_INTERVAL_MS = 2_000;
+/** A gateway that has not been seen for this long has ended. */
+const GATEWAY_TIMEOUT_MS = 8_000;
+const RECONNECT_DELAY_MS = 250;
+const LEAVE_TIMEOUT_MS = 2_000;
+/** A connection that does not answer for this long is broken. */
+const ANSWER_TIMEOUT_MS = 5_000;
+/**
+ * The kinds of notifications: a part with more to follow, the last part, and an announcement. An announcement is never divided, and its
+ * sender gets it, too.
+ */
+const [PART, LAST_PART, ANNOUNCEMENT] = ['0', '1', '2'];
 
-const SEEN_NOW = 'CAST(extract(epoch FROM clock_timestamp()) * 1000 AS BIGINT)';
-/** One byte for each character, so that they can be cut anywhere. */
-const plain = (value: unknown) =>
+const NOW_IN_MS_SQL = 'CAST(extract(epoch FROM clock_timestamp()) * 1000 AS BIGINT)';
+/** JSON with only ASCII characters, so that it can be divided anywhere. */
+const asciiJson = (value: unknown) =>
   JSON.stringify(value).replace(/[\u007f-\uffff]/g, (char) => `\\u${char.charCodeAt(0).toString(16).padStart(4, '0')}`);
 
 export async function joinSiblings({ url, builds, query, chores, now, report }: Deps) {
@@ -42,24 +48,25 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
   const gaps: ((since: number) => void)[] = [];
   const ends: ((name: string) => void)[] = [];
   const unfinished = new Map<string, string>();
-  let unsaid = new Map<string, Word[]>();
+  let unsent = new Map<string, News[]>();
   let isTelling = false;
   let isOver = false;
-  let sayings = 0;
+  let notifications = 0;
   let client: pg.Client | undefined;
 
   function run(text: string, from: string) {
-    let words: Word[];
+    let news: News[];
     try {
-      words = JSON.parse(text);
+      news = JSON.parse(text);
     } catch {
-      // The line or its sender was away when it began. The error would quote it.
+      // The first part of these news was missed, because this gateway or the sender was disconnected. The error itself is not reported,
+      // because it would quote the text.
       report('a part of what another gateway said is missing', 'all is read anew');
-      return lookAnew();
+      return reportGap();
     }
-    for (const [topic, word] of words) {
+    for (const [topic, newsText] of news) {
       try {
-        heard.get(topic)?.(word, from);
+        heard.get(topic)?.(newsText, from);
       } catch (error) {
         report('a word of another gateway failed', error);
       }
@@ -69,42 +76,42 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
   function take(payload = '') {
     const [from = '', , kind] = payload.split(' ', 3);
     const piece = payload.slice(payload.indexOf(' ', payload.indexOf(' ', from.length + 1) + 1) + 1);
-    if (kind === ANNOUNCED) return run(piece, from);
+    if (kind === ANNOUNCEMENT) return run(piece, from);
     if (from === own) return;
     const text = (unfinished.get(from) ?? '') + piece;
-    if (kind === MORE) return void unfinished.set(from, text);
+    if (kind === PART) return void unfinished.set(from, text);
     unfinished.delete(from);
     run(text, from);
   }
 
-  async function say() {
+  async function sendAll() {
     if (isTelling) return;
     isTelling = true;
-    while (unsaid.size && !isOver) {
+    while (unsent.size && !isOver) {
       const payloads: [channel: string, payload: string][] = [];
-      for (const [channel, words] of unsaid) {
-        const text = plain(words);
-        for (let at = 0; at < text.length; at += MOST_AT_ONCE)
-          // Numbered, since the database says what is said twice only once.
+      for (const [channel, news] of unsent) {
+        const text = asciiJson(news);
+        for (let at = 0; at < text.length; at += MAX_NOTIFICATION_LENGTH)
+          // Notifications are numbered, because PostgreSQL sends identical ones only once.
           payloads.push([
             channel,
-            `${own} ${++sayings} ${at + MOST_AT_ONCE < text.length ? MORE : LAST} ${text.slice(at, at + MOST_AT_ONCE)}`,
+            `${own} ${++notifications} ${at + MAX_NOTIFICATION_LENGTH < text.length ? PART : LAST_PART} ${text.slice(at, at + MAX_NOTIFICATION_LENGTH)}`,
           ]);
       }
-      unsaid = new Map();
+      unsent = new Map();
       await query(
-        // Commits that notify wait for one another, so they must not wait for the disk, too.
+        // Transactions with notifications wait for one another, so they must not wait for the disk as well.
         `SELECT pg_notify(CAST(value AS json) ->> 0, CAST(value AS json) ->> 1)
-         FROM ${LAZILY}, json_each(?)`,
+         FROM ${WITHOUT_DISK_WAIT_SQL}, json_each(?)`,
         JSON.stringify(payloads),
       ).catch((error) => report('the other gateways could not be told', error));
     }
     isTelling = false;
   }
 
-  /** Until then no word was missed. */
+  /** Until this time, no notification was missed. */
   let heardUntil = now();
-  const lookAnew = () => {
+  const reportGap = () => {
     for (const look of gaps) look(heardUntil);
   };
 
@@ -113,8 +120,8 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
       connectionString: url,
       keepAlive: true,
       keepAliveInitialDelayMillis: 5_000,
-      connectionTimeoutMillis: ANSWER_MS,
-      query_timeout: ANSWER_MS,
+      connectionTimeoutMillis: ANSWER_TIMEOUT_MS,
+      query_timeout: ANSWER_TIMEOUT_MS,
     });
     next.on('notification', ({ payload }) => take(payload));
     next.on('error', () => {});
@@ -125,7 +132,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     });
     try {
       await next.connect();
-      await next.query(`LISTEN ${TO_ALL}; LISTEN ${own}`);
+      await next.query(`LISTEN ${CHANNEL_TO_ALL}; LISTEN ${own}`);
     } catch (error) {
       next.end().catch(() => {});
       throw error;
@@ -138,16 +145,16 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
       try {
         await listen();
         unfinished.clear();
-        return lookAnew();
+        return reportGap();
       } catch (error) {
         report('the other gateways cannot be heard', error);
-        await new Promise((resolve) => setTimeout(resolve, RECONNECT_MS));
+        await new Promise((resolve) => setTimeout(resolve, RECONNECT_DELAY_MS));
       }
     }
   }
 
-  /** A line can die without a word. */
-  async function checkLine() {
+  /** Asks a question on the connection for notifications, because it can break without an error. */
+  async function checkConnection() {
     const [askedAt, asked] = [now(), client];
     if (!asked) return;
     try {
@@ -165,24 +172,24 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
   let isKnown = false;
   let seenAt = -Infinity;
   let judgesFrom = 0;
-  async function beSeen() {
-    const seen = await query(`UPDATE gateways SET seen_at = ${SEEN_NOW} WHERE name = ? RETURNING name`, own);
+  async function sendHeartbeat() {
+    const seen = await query(`UPDATE gateways SET seen_at = ${NOW_IN_MS_SQL} WHERE name = ? RETURNING name`, own);
     if (!seen.length) {
-      await query(`INSERT INTO gateways VALUES (?, ${SEEN_NOW})`, own);
+      await query(`INSERT INTO gateways VALUES (?, ${NOW_IN_MS_SQL})`, own);
       if (isKnown) {
-        // The others took this one for gone.
+        // The other gateways assumed that this one had ended.
         siblings.tell('gone', own);
-        lookAnew();
+        reportGap();
       }
       isKnown = true;
     }
-    // While the database was away nobody could be seen: all of them get their time again.
-    const wasAway = performance.now() - seenAt > 2 * SEEN_EVERY_MS;
+    // While the database was away, no gateway could report. So all of them get the full time again.
+    const wasAway = performance.now() - seenAt > 2 * HEARTBEAT_INTERVAL_MS;
     seenAt = performance.now();
-    if (wasAway) judgesFrom = seenAt + GONE_MS;
+    if (wasAway) judgesFrom = seenAt + GATEWAY_TIMEOUT_MS;
     if (seenAt < judgesFrom) return;
     const silent = await query<{ name: string }>(
-      `DELETE FROM gateways WHERE seen_at < ${SEEN_NOW} - ${GONE_MS} RETURNING name`,
+      `DELETE FROM gateways WHERE seen_at < ${NOW_IN_MS_SQL} - ${GATEWAY_TIMEOUT_MS} RETURNING name`,
     );
     for (const { name } of silent) {
       end(name);
@@ -190,7 +197,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     }
   }
   const end = (name: string) => {
-    // `beSeen` finds out by itself.
+    // If this gateway itself was removed, `sendHeartbeat` notices it.
     if (name === own) return;
     unfinished.delete(name);
     for (const run of ends) run(name);
@@ -198,15 +205,15 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
 
   const siblings: Siblings = {
     own,
-    tell(topic, text, to = TO_ALL) {
-      const words = unsaid.get(to);
-      if (words) words.push([topic, text]);
-      else unsaid.set(to, [[topic, text]]);
-      if (!isTelling) setImmediate(say);
+    tell(topic, text, to = CHANNEL_TO_ALL) {
+      const news = unsent.get(to);
+      if (news) news.push([topic, text]);
+      else unsent.set(to, [[topic, text]]);
+      if (!isTelling) setImmediate(sendAll);
     },
     async announce(within, topic, text) {
-      const word = `${own} ${++sayings} ${ANNOUNCED} ${plain([[topic, text]])}`;
-      await within('SELECT pg_notify(?, ?)', TO_ALL, word);
+      const notification = `${own} ${++notifications} ${ANNOUNCEMENT} ${asciiJson([[topic, text]])}`;
+      await within('SELECT pg_notify(?, ?)', CHANNEL_TO_ALL, notification);
     },
     hear: (topic, run) => void heard.set(topic, run),
     onGap: (run) => void gaps.push(run),
@@ -219,25 +226,27 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
   siblings.hear('gone', end);
 
   await listenAgain();
-  await beSeen();
-  chores.every(SEEN_EVERY_MS, checkLine);
+  await sendHeartbeat();
+  chores.every(HEARTBEAT_INTERVAL_MS, checkConnection);
   chores.every(
-    SEEN_EVERY_MS,
-    () => void beSeen().catch((error) => report('the other gateways cannot see this one', error)),
+    HEARTBEAT_INTERVAL_MS,
+    () => void sendHeartbeat().catch((error) => report('the other gateways cannot see this one', error)),
   );
 
   return {
     ...siblings,
-    /** The others need not wait to find out; without the database they do. */
+    /**
+     * Tells the other gateways that this one ends, so that they need not wait to find out. Gives up soon if the database does not answer.
+     */
     async leave() {
-      const farewell = async () => {
+      const tellOthers = async () => {
         await query('DELETE FROM gateways WHERE name = ?', own);
         siblings.tell('gone', own);
-        while (unsaid.size || isTelling) await new Promise((resolve) => setTimeout(resolve, 5));
+        while (unsent.size || isTelling) await new Promise((resolve) => setTimeout(resolve, 5));
       };
       await Promise.race([
-        farewell().catch(() => {}),
-        new Promise((resolve) => setTimeout(resolve, FAREWELL_MS).unref()),
+        tellOthers().catch(() => {}),
+        new Promise((resolve) => setTimeout(resolve, LEAVE_TIMEOUT_MS).unref()),
       ]);
       isOver = true;
       await client?.end().catch(() => {});

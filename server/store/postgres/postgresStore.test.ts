@@ -8,7 +8,7 @@ import { connectTestClient } from '../../testing/testClient';
 import { isThere } from '../store';
 import { openPostgres } from './postgresStore';
 
-test('while the database restarts everybody waits, and nobody is refused or told a lie', async () => {
+test('while the database restarts, all requests wait, and none is refused or answered wrongly', async () => {
   const postgres = (await startPostgres())!;
   onTestFinished(postgres.stop);
   const said: string[] = [];
@@ -42,7 +42,7 @@ test('while the database restarts everybody waits, and nobody is refused or told
   expect(said.join()).not.toContain('secret');
 });
 
-test('a name server that fails for a moment is no refusal: whoever starts or asks waits for it', async () => {
+test('when the name server fails for a moment, the gateway still starts, and its queries wait', async () => {
   const url = new URL(await createDatabase(inject('postgresUrl')!));
   const address = url.hostname;
   url.hostname = 'database.test';
@@ -60,39 +60,39 @@ test('a name server that fails for a moment is no refusal: whoever starts or ask
   const store = await openPostgres({ url: url.href, report: () => {} });
   onTestFinished(store.close);
   failures = 2;
-  // The second one needs a new connection.
+  // The second query needs a new connection.
   expect(await Promise.all([1, 2].map((n) => store.query(`SELECT ${n} AS n, pg_sleep(0.1)`)))).toHaveLength(2);
   expect(failures).toBeLessThan(2);
 });
 
-test('a connection that ends in the moment in which it is ready ends nothing else', async () => {
+test('a database connection that breaks at the moment when it is ready does not end the gateway', async () => {
   const ready = Buffer.from('Z\0\0\0\x05I', 'latin1');
   const text = 'SFATAL\0C57P01\0Mterminating connection due to administrator command\0\0';
-  const farewell = Buffer.from(`E\0\0\0${String.fromCharCode(text.length + 4)}${text}`, 'latin1');
+  const shutdownError = Buffer.from(`E\0\0\0${String.fromCharCode(text.length + 4)}${text}`, 'latin1');
   const url = new URL(await createDatabase(inject('postgresUrl')!));
   const port = Number(url.port);
   let count = 0;
-  const line = createServer((near) => {
+  const proxy = createServer((near) => {
     const far = connect(port, url.hostname);
     const isLast = ++count > 2;
     far.on('data', (data) => {
       if (isLast || !data.subarray(-ready.length).equals(ready)) near.write(data);
-      else near.end(Buffer.concat([data, farewell]));
+      else near.end(Buffer.concat([data, shutdownError]));
     });
     near.pipe(far);
     for (const socket of [near, far]) socket.on('error', () => {});
   }).listen(0, '127.0.0.1');
-  await once(line, 'listening');
-  url.port = String((line.address() as { port: number }).port);
+  await once(proxy, 'listening');
+  url.port = String((proxy.address() as { port: number }).port);
   const store = await openPostgres({ url: url.href, report: () => {} });
   onTestFinished(async () => {
     await store.close();
-    line.close();
+    proxy.close();
   });
   expect([await store.query('SELECT 1 AS n'), count]).toEqual([[{ n: 1 }], 3]);
 });
 
-test('a flood of one question holds up no other', async () => {
+test('thousands of identical database queries do not delay a different one', async () => {
   const store = await openPostgres({ url: await createDatabase(inject('postgresUrl')!), report: () => {} });
   onTestFinished(store.close);
   let answered = 0;
@@ -102,7 +102,7 @@ test('a flood of one question holds up no other', async () => {
   await Promise.all(flood);
 });
 
-test('whether there is a row is looked up by its key, also in a table that was empty a moment ago', async () => {
+test('the check whether a row exists uses an index, even in a table that was empty a moment ago', async () => {
   const store = await openPostgres({ url: await createDatabase(inject('postgresUrl')!), report: () => {} });
   onTestFinished(store.close);
   const planOf = async (column: string) =>
@@ -111,7 +111,7 @@ test('whether there is a row is looked up by its key, also in a table that was e
   expect(await planOf(isThere('FROM friends WHERE did = value'))).toContain('Index Cond');
 });
 
-test('what waited for longer than anybody who asked is not asked any more', async () => {
+test('a database query that has waited for more than a minute fails without being sent', async () => {
   const store = await openPostgres({ url: await createDatabase(inject('postgresUrl')!), report: () => {} });
   onTestFinished(store.close);
   const now = performance.now.bind(performance);

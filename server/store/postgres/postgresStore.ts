@@ -1,74 +1,71 @@
 /**
- * One PostgreSQL for several gateways. What it has answered is on disk. While it cannot be reached, everybody waits: nothing is
- * refused, nobody is told that it has their mail, and apps send again.
+ * The PostgreSQL database of several gateways. When it has answered, the data is on disk. While it cannot be reached, everybody waits:
+ * nothing is refused or confirmed, and apps send again.
  */
 import pg from 'pg';
 import { createQueues } from '../../../src/foundation/queues';
 import { createLanes } from '../../lanes';
-import { plain, type Query, type Store } from '../store';
+import { type Query, type Store, withoutNul } from '../store';
 import { schema } from './schema';
 
 export type Postgres = Store & {
-  /**
-   * Statements that hold together. Where two get in each other's way, or after a lost connection, `work` runs again from its
-   * beginning.
-   */
+  /** Runs several statements in one transaction. After a deadlock or a lost connection, `work` runs again from its beginning. */
   transaction<T>(work: (query: Query) => Promise<T>): Promise<T>;
-  /** The same without a second try of what took too long: whoever asks so tries something smaller. */
-  inTime: { query: Query; transaction: Postgres['transaction'] };
-  /** How much its clock is ahead of this machine's: what the gateways date has to agree. */
+  /** Like `query` and `transaction`, but a statement that took too long is not tried again, because the caller tries something smaller. */
+  withoutSlowRetries: { query: Query; transaction: Postgres['transaction'] };
+  /** How far the clock of the database is ahead of this machine's. Gateways use it, so that their dates agree. */
   clockAheadMs(machineNow: () => number): Promise<number>;
   close(): Promise<void>;
 };
 
 type Deps = { url: string; report(event: string, error: unknown): void };
 
-const MOST_CONNECTIONS = 8;
-const PAUSE_MS = 250;
-/** Whoever has had an answer so lately need not wait for the others. */
-const LATELY_MS = 1_000;
-/** Somebody asks each second. */
-const LONG_MS = 5_000;
-/** Longer than a restart takes, also on a slow machine. After that whoever asked has given up. */
-const PATIENCE_MS = 60_000;
-const SILENCE_MS = 20_000;
-/** New tables are made from all that lies there, and other gateways that start wait for that. */
-const REBUILDING_MS = 3_600_000;
-/** Between two statements of a transaction, whose locks may hold up everybody. Whoever was busy for longer begins it anew. */
-const HESITATION_MS = 3_000;
-/** What is under way when everything ends may take so long. */
-const FAREWELL_MS = 3_000;
-const DEADLOCK = '40P01';
-const CANCELED = '57014';
-const BIGINT = 20;
-const NUMERIC = 1700;
+const MAX_CONNECTIONS = 8;
+const RETRY_DELAY_MS = 250;
+/** If any query was answered this recently, a failed one is simply tried again. Otherwise it waits until the database is back. */
+const RECENT_ANSWER_MS = 1_000;
+/** There is a query every second, so a longer time without an answer means that the database was away. */
+const MIN_OUTAGE_MS = 5_000;
+/** A query that still has no answer fails after this time. A restart of the database is faster, also on a slow machine. */
+const QUERY_TIMEOUT_MS = 60_000;
+const ANSWER_TIMEOUT_MS = 20_000;
+/** New tables may be filled from everything that is stored, and other gateways that start have to wait for that. */
+const SCHEMA_UPDATE_TIMEOUT_MS = 3_600_000;
+/** A transaction without a new statement for this long is ended, because its locks may hold up everybody. It then begins again. */
+const IDLE_TRANSACTION_TIMEOUT_MS = 3_000;
+/** When the gateway ends, running queries get this time to finish. */
+const CLOSE_TIMEOUT_MS = 3_000;
+const DEADLOCK_DETECTED = '40P01';
+const QUERY_CANCELED = '57014';
+const BIGINT_TYPE = 20;
+const NUMERIC_TYPE = 1700;
 
 const types = {
   getTypeParser: ((type: number, format: 'text') =>
-    type === BIGINT || type === NUMERIC
+    type === BIGINT_TYPE || type === NUMERIC_TYPE
       ? Number
       : pg.types.getTypeParser(type, format)) as typeof pg.types.getTypeParser,
 };
 
-/** Whether the database or the way to it failed, and not what was asked. */
+/** Whether an error means that the database could not be reached, and not that the query was wrong. */
 export function isAway(error: unknown): boolean {
   const { code = '', message = '' } = error as { code?: string; message?: string };
-  // Shutting down or starting; it may not write, as after a failover; its disk is full or no connection left; a broken connection; a name
-  // server without an answer, which is EAI_AGAIN. Node's own errors begin with "ERR_" and are none.
+  // These codes mean: it is starting or shutting down; it is read-only, as after a failover; its disk is full or no connection is free; the
+  // connection is broken; a name server did not answer (EAI_AGAIN). Errors of Node itself begin with "ERR_" and do not count.
   return (
     /^(57P0|53|25|08|(E|EAI_)[A-Z]+$)/.test(code) ||
     /^(Connection terminated|timeout exceeded|Query read timeout|Client (has encountered|was closed))/.test(message)
   );
 }
 
-/** Whether a statement took too long. The database may be busy, or it is too much for it. */
+/** Whether a statement took too long: the database may be busy, or the statement is too much for it. */
 export const tookTooLong = (error: unknown): boolean =>
-  (error as { code?: string }).code === CANCELED || /^Query read timeout/.test((error as Error).message);
+  (error as { code?: string }).code === QUERY_CANCELED || /^Query read timeout/.test((error as Error).message);
 
-/** A newer gateway has added a column to a table: what was prepared before has to be prepared anew. */
+/** A newer gateway has added a column to a table, so statements have to be prepared again. */
 const isOutdated = (error: unknown): boolean => (error as { routine?: string }).routine === 'RevalidateCachedQuery';
 
-/** Our own SQL (see `Store`) as this database reads it. */
+/** Translates the SQL that `Store` takes into that of PostgreSQL. */
 export function translate(sql: string): string {
   let n = 0;
   return sql
@@ -77,46 +74,46 @@ export function translate(sql: string): string {
 }
 
 /**
- * All that is asked here all day is looked up by its key. The planner would now and then read a whole table instead, since it knows
- * neither how long our lists are nor how quickly mail comes and goes.
+ * Makes PostgreSQL use indexes, because all frequent queries look up rows by a key. By itself it would sometimes read a whole table, since
+ * it knows neither how long our lists are nor how quickly envelopes come and go.
  */
-const PLANS = [
+const PLANNER_SETTINGS = [
   'plan_cache_mode=force_generic_plan',
   'enable_seqscan=off',
   'enable_hashjoin=off',
   'enable_mergejoin=off',
-  // What is written as a CROSS JOIN keeps its order, as in SQLite.
+  // Tables in a CROSS JOIN are read in the written order, as in SQLite.
   'join_collapse_limit=1',
   'max_parallel_workers_per_gather=0',
   'jit=off',
 ];
 /**
- * Either side may lose its power or its network without a word: the other one must not wait for it, nor keep its locks. The database
- * gives up first, or what it still works on would hold up the next try.
+ * The gateway or the database may lose its power or network without notice. Then the other side must not wait for it, nor keep its locks.
+ * The database gives up first, because a statement that is still running would block the next attempt.
  */
-const ENDS = [
-  `statement_timeout=${SILENCE_MS - 2_000}`,
-  `idle_in_transaction_session_timeout=${HESITATION_MS}`,
+const TIMEOUT_SETTINGS = [
+  `statement_timeout=${ANSWER_TIMEOUT_MS - 2_000}`,
+  `idle_in_transaction_session_timeout=${IDLE_TRANSACTION_TIMEOUT_MS}`,
   'tcp_keepalives_idle=5',
   'tcp_keepalives_interval=3',
   'tcp_keepalives_count=3',
 ];
 
-/** Beside the tables of a statement: nobody waits until it is on disk. What a crash of the database loses of it does no harm. */
-export const LAZILY = "(SELECT set_config('synchronous_commit', 'off', true)) AS lazily";
+/** SQL to add after the tables of a statement, so that it does not wait for the disk. Only for changes that may be lost in a crash. */
+export const WITHOUT_DISK_WAIT_SQL = "(SELECT set_config('synchronous_commit', 'off', true)) AS lazily";
 
 function openPool(url: string): pg.Pool {
   const pool = new pg.Pool({
     connectionString: url,
-    max: MOST_CONNECTIONS,
+    max: MAX_CONNECTIONS,
     types,
     connectionTimeoutMillis: 5_000,
     idleTimeoutMillis: 300_000,
-    query_timeout: SILENCE_MS,
-    options: [...PLANS, ...ENDS].map((setting) => `-c ${setting}`).join(' '),
+    query_timeout: ANSWER_TIMEOUT_MS,
+    options: [...PLANNER_SETTINGS, ...TIMEOUT_SETTINGS].map((setting) => `-c ${setting}`).join(' '),
   });
-  // A connection that breaks while nobody uses it: the next one is new. Without a listener it would end the process, also in the moment
-  // in which it is handed over. Whoever uses it hears of it by the query at hand.
+  // A connection may break at any time, and without a listener the error would end the process. The pool replaces unused connections, and
+  // queries on a broken one fail by themselves.
   pool.on('error', () => {});
   pool.on('connect', (client) => void client.on('error', () => {}));
   return pool;
@@ -130,10 +127,10 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
 
   let running = 0;
 
-  async function patiently<T>(run: () => Promise<T>, isInTime = false): Promise<T> {
+  async function withRetries<T>(run: () => Promise<T>, failsWhenSlow = false): Promise<T> {
     running++;
     try {
-      return await tryOn(run, isInTime);
+      return await retry(run, failsWhenSlow);
     } finally {
       running--;
     }
@@ -142,11 +139,14 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   let answeredAt = performance.now();
   let returnedAt = Number.NEGATIVE_INFINITY;
   let back: Promise<void> | undefined;
-  /** One finds out for all: thousands may wait, and each of their attempts would ask the name server, too. */
-  async function findBack() {
+  /**
+   * Waits until the database can be reached again. Only one caller tries it for all, because thousands may be waiting, and each attempt
+   * would also ask the name server.
+   */
+  async function reconnect() {
     let isBack = false;
     while (!isBack && !isClosed) {
-      await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+      await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
       isBack = await pool.connect().then(
         (client) => {
           client.release();
@@ -158,39 +158,40 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     back = undefined;
   }
 
-  async function whenBack(patienceMs: number) {
-    back ??= findBack();
+  async function whenBack(timeoutMs: number) {
+    back ??= reconnect();
     let timer: ReturnType<typeof setTimeout> | undefined;
     const late = new Promise<void>((resolve) => {
-      timer = setTimeout(resolve, patienceMs);
+      timer = setTimeout(resolve, timeoutMs);
     });
     await Promise.race([back, late]);
     clearTimeout(timer);
   }
 
-  async function tryOn<T>(run: () => Promise<T>, isInTime: boolean): Promise<T> {
+  async function retry<T>(run: () => Promise<T>, failsWhenSlow: boolean): Promise<T> {
     const startedAt = performance.now();
-    const leftMs = () => startedAt + PATIENCE_MS - performance.now();
+    const leftMs = () => startedAt + QUERY_TIMEOUT_MS - performance.now();
     for (;;) {
-      // Whoever still asks when all is over gets no answer, so that nothing goes on from it.
+      // After the gateway has ended, queries never resolve, so that no code goes on.
       if (isClosed) return new Promise(() => {});
       try {
         const answer = await run();
         const at = performance.now();
-        if (at - answeredAt > LONG_MS) returnedAt = at;
+        if (at - answeredAt > MIN_OUTAGE_MS) returnedAt = at;
         answeredAt = at;
         return answer;
       } catch (error) {
         if (isClosed) continue;
         if (leftMs() < 0) throw error;
-        if ((error as { code?: string }).code === DEADLOCK) continue;
+        if ((error as { code?: string }).code === DEADLOCK_DETECTED) continue;
         if (isOutdated(error)) {
           statements.clear();
           continue;
         }
-        if (tookTooLong(error) ? isInTime : !isAway(error)) throw error;
+        if (tookTooLong(error) ? failsWhenSlow : !isAway(error)) throw error;
         report('the database cannot be reached', error);
-        if (performance.now() - answeredAt < LATELY_MS) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+        if (performance.now() - answeredAt < RECENT_ANSWER_MS)
+          await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
         else await whenBack(leftMs());
         if (leftMs() < 0) throw error;
       }
@@ -198,7 +199,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   }
 
   const queryOn =
-    (client: Pick<pg.Pool, 'query'>, silenceMs = SILENCE_MS): Query =>
+    (client: Pick<pg.Pool, 'query'>, answerTimeoutMs = ANSWER_TIMEOUT_MS): Query =>
     async (sql, ...values) => {
       let statement = statements.get(sql);
       if (!statement) {
@@ -206,21 +207,26 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
         statements.set(sql, statement);
       }
       return (
-        await client.query({ ...statement, values: values.map(plain), query_timeout: silenceMs } as pg.QueryConfig)
+        await client.query({
+          ...statement,
+          values: values.map(withoutNul),
+          query_timeout: answerTimeoutMs,
+        } as pg.QueryConfig)
       ).rows;
     };
   const queryPool = queryOn(pool);
 
   const lanes = createLanes<() => void>();
   let connected = 0;
-  /** Whatever is asked has turns by its kind, so that a flood of one question holds up no other. */
+  /** Different kinds of queries take turns, so that a flood of one kind does not delay the others. */
   async function inLane<T>(kind: string, work: () => Promise<T>): Promise<T> {
     const askedAt = performance.now();
-    if (connected < MOST_CONNECTIONS) connected++;
+    if (connected < MAX_CONNECTIONS) connected++;
     else await new Promise<void>((resolve) => lanes.add(kind, resolve));
     try {
-      // While the database is silent, clients come back again and again and ask anew.
-      if (performance.now() - askedAt > PATIENCE_MS) throw new Error('timeout exceeded before the database had time');
+      // While the database does not answer, clients reconnect and ask again, so queries that are too old are dropped.
+      if (performance.now() - askedAt > QUERY_TIMEOUT_MS)
+        throw new Error('timeout exceeded before the database had time');
       return await work();
     } finally {
       const next = lanes.take();
@@ -230,16 +236,16 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   }
   const queryInLane: Query = (sql, ...values) => inLane(sql, () => queryPool(sql, ...values)) as never;
 
-  const inTransaction = <T>(kind: string, work: (query: Query) => Promise<T>, silenceMs?: number): Promise<T> =>
-    inLane(kind, () => transact(work, silenceMs));
+  const inTransaction = <T>(kind: string, work: (query: Query) => Promise<T>, answerTimeoutMs?: number): Promise<T> =>
+    inLane(kind, () => transact(work, answerTimeoutMs));
 
-  async function transact<T>(work: (query: Query) => Promise<T>, silenceMs?: number): Promise<T> {
+  async function transact<T>(work: (query: Query) => Promise<T>, answerTimeoutMs?: number): Promise<T> {
     const client = await pool.connect();
     let problem: unknown;
     try {
       await client.query('BEGIN');
-      if (silenceMs) await client.query(`SET LOCAL statement_timeout = ${silenceMs}`);
-      const result = await work(queryOn(client, silenceMs));
+      if (answerTimeoutMs) await client.query(`SET LOCAL statement_timeout = ${answerTimeoutMs}`);
+      const result = await work(queryOn(client, answerTimeoutMs));
       await client.query('COMMIT');
       return result;
     } catch (error) {
@@ -252,22 +258,22 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   }
 
   const inTurnOf = createQueues();
-  /** Those of this process wait for each other here: in the database each of them would hold a connection. */
+  /** Callers in this process wait for each other here, because in the database each of them would occupy a connection. */
   function alone<T>(
     names: string | readonly string[],
     work: (query: Query) => Promise<T>,
-    silenceMs?: number,
+    answerTimeoutMs?: number,
   ): Promise<T> {
     const things = [names].flat();
     const run = () =>
-      patiently(() =>
+      withRetries(() =>
         inTransaction(
           things[0]!.split(' ')[0]!,
           async (query) => {
             for (const thing of things) await query('SELECT pg_advisory_xact_lock(hashtextextended(?, 0))', thing);
             return work(query);
           },
-          silenceMs,
+          answerTimeoutMs,
         ),
       );
     return things.reduceRight((next, thing) => () => inTurnOf(thing, next), run)();
@@ -280,28 +286,28 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
       const [known] = await query<{ steps: number }>('SELECT steps FROM version');
       if (!known) await query('INSERT INTO version VALUES (0)');
       const steps = known?.steps ?? 0;
-      // Another gateway may be newer. Its steps only add.
+      // The database may have been updated by a newer gateway. This one can still use it, because updates only add something.
       for (const step of schema.slice(steps)) for (const sql of step.split(/;\s*\n/)) if (sql.trim()) await query(sql);
       await query('UPDATE version SET steps = ?', Math.max(steps, schema.length));
     },
-    REBUILDING_MS,
+    SCHEMA_UPDATE_TIMEOUT_MS,
   ).catch(async (error) => {
     await pool.end();
     throw new Error(`The database of HALVEX_DATABASE cannot be used: ${error.message || error.code}`);
   });
 
   return {
-    query: (sql, ...values) => patiently(() => queryInLane(sql, ...values)) as never,
+    query: (sql, ...values) => withRetries(() => queryInLane(sql, ...values)) as never,
     alone: (names, work) => alone(names, work),
-    transaction: (work) => patiently(() => inTransaction('', work)),
-    inTime: {
-      query: (sql, ...values) => patiently(() => queryInLane(sql, ...values), true) as never,
-      transaction: (work) => patiently(() => inTransaction('', work), true),
+    transaction: (work) => withRetries(() => inTransaction('', work)),
+    withoutSlowRetries: {
+      query: (sql, ...values) => withRetries(() => queryInLane(sql, ...values), true) as never,
+      transaction: (work) => withRetries(() => inTransaction('', work), true),
     },
     committed: async () => {},
     returnedAt: () => returnedAt,
     async clockAheadMs(machineNow) {
-      const [askedAt, row, answeredAt] = await patiently(() =>
+      const [askedAt, row, answeredAt] = await withRetries(() =>
         inLane('clock', async () => {
           const before = machineNow();
           const [found] = await queryPool<{ ms: number }>(
@@ -310,12 +316,12 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
           return [before, found, machineNow()] as const;
         }),
       );
-      // Its answer was true at some moment between: only what lies outside is a difference.
+      // The database read its clock at some moment between these two, so only a time outside of them is a difference.
       return Math.min(0, row!.ms - askedAt) + Math.max(0, row!.ms - answeredAt);
     },
     async close() {
       if (isClosed) return;
-      const until = performance.now() + FAREWELL_MS;
+      const until = performance.now() + CLOSE_TIMEOUT_MS;
       const pause = () => new Promise((resolve) => setTimeout(resolve, 5));
       while (running && performance.now() < until) await pause();
       isClosed = true;

@@ -1,12 +1,14 @@
 import { storedLimits } from '../../storedLimits';
 
-const LATE_PUSH_BYTES = storedLimits.late_pushes.bytes;
-const LEAST_FILE_BYTES = storedLimits.files.bytes;
+const BYTES_PER_LATE_PUSH = storedLimits.late_pushes.bytes;
+const MIN_BYTES_COUNTED_PER_FILE = storedLimits.files.bytes;
 
 /**
- * The tables that several gateways share. A change is a new entry at the end: the table `version` counts the entries it has seen.
- * Gateways are updated one after the other, and those that still wait for it use the new tables, too, also after a restart. So a change may
- * add tables, and columns with a default, and remove nothing.
+ * The tables that several gateways share. To change them, add an entry at the end. The table `version` says how many entries the database
+ * has had.
+ *
+ * Gateways are updated one after the other, and older ones go on using the new tables, even after a restart. So an entry may add tables,
+ * and columns with a default value, but remove nothing.
  */
 export const schema: readonly string[] = [
   `
@@ -64,8 +66,8 @@ export const schema: readonly string[] = [
   CREATE TABLE file_room (did TEXT PRIMARY KEY, bytes BIGINT NOT NULL);
   CREATE FUNCTION count_file() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
     IF TG_OP <> 'INSERT' THEN
-      UPDATE file_room SET bytes = bytes - greatest(OLD.bytes, ${LEAST_FILE_BYTES}) WHERE did = OLD.did; END IF; IF TG_OP <> 'DELETE' THEN
-      INSERT INTO file_room VALUES (NEW.did, greatest(NEW.bytes, ${LEAST_FILE_BYTES}))
+      UPDATE file_room SET bytes = bytes - greatest(OLD.bytes, ${MIN_BYTES_COUNTED_PER_FILE}) WHERE did = OLD.did; END IF; IF TG_OP <> 'DELETE' THEN
+      INSERT INTO file_room VALUES (NEW.did, greatest(NEW.bytes, ${MIN_BYTES_COUNTED_PER_FILE}))
       ON CONFLICT (did) DO UPDATE SET bytes = file_room.bytes + excluded.bytes; END IF; RETURN NULL; END $$;
   CREATE TRIGGER files_counted AFTER INSERT OR DELETE OR UPDATE OF did, bytes ON files FOR EACH ROW EXECUTE FUNCTION count_file();
   -- What lies in folders where a gateway stands alone: files and backups. Without a name: not whole yet.
@@ -215,7 +217,7 @@ export const schema: readonly string[] = [
   );
   CREATE FUNCTION count_late_push() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
     INSERT INTO text_changes SELECT CASE TG_OP WHEN 'INSERT' THEN NEW.sender ELSE OLD.sender END,
-      CASE TG_OP WHEN 'INSERT' THEN ${LATE_PUSH_BYTES} ELSE -${LATE_PUSH_BYTES} END; RETURN NULL; END $$;
+      CASE TG_OP WHEN 'INSERT' THEN ${BYTES_PER_LATE_PUSH} ELSE -${BYTES_PER_LATE_PUSH} END; RETURN NULL; END $$;
   CREATE TRIGGER late_pushes_counted AFTER INSERT OR DELETE ON late_pushes FOR EACH ROW EXECUTE FUNCTION count_late_push();
   CREATE INDEX late_pushes_next ON late_pushes (host, is_friend DESC, next_at);
   CREATE INDEX late_pushes_by_time ON late_pushes (since);

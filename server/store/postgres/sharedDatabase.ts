@@ -1,4 +1,4 @@
-/** Where several gateways keep what belongs to all of them, and hear of each other. */
+/** The database of several gateways: what they store together, and how they talk to each other. */
 import { findBuilds, writeNames } from '../../builds';
 import { createNamedDisk, unseenDisk } from '../../disk';
 import { createSharedMailbox } from '../../mail/shared/sharedMailbox';
@@ -7,14 +7,14 @@ import { createPostgresFiles } from './postgresFiles';
 import { joinSiblings } from './postgresSiblings';
 import { openPostgres } from './postgresStore';
 
-const SWEEP_MS = 600_000;
-const ADD_UP_ROOM = `
+const UNFINISHED_FILES_CLEANUP_INTERVAL_MS = 600_000;
+const ADD_UP_BYTES_SQL = `
   WITH gone AS (DELETE FROM text_changes RETURNING did, bytes)
   INSERT INTO text_usage AS kept SELECT did, CAST(sum(bytes) AS BIGINT) FROM gone GROUP BY did ORDER BY did
   ON CONFLICT (did) DO UPDATE SET bytes = kept.bytes + excluded.bytes`;
 
-/** Files that were removed leave their place to others: the database stays as large, and has room all the same. */
-const USED = `
+/** The used bytes of the database. It does not become smaller when files are deleted, so the free room that they leave is subtracted. */
+const USED_BYTES_SQL = `
   SELECT pg_database_size(current_database()) - greatest(0, pg_total_relation_size('pieces') - kept) AS used
   FROM (SELECT coalesce(CAST(1.05 * sum(size) AS BIGINT), 0) AS kept FROM contents) AS files`;
 
@@ -28,21 +28,21 @@ export async function joinSharedDatabase({ url, ...deps }: Deps): Promise<Databa
   const builds = writeNames(findBuilds(settings.appDir));
   const siblings = await joinSiblings({ url, builds, query: store.query, chores, now, report });
   const files = createPostgresFiles({ store, clock });
-  chores.every(SWEEP_MS, files.sweep);
-  const usedBytes = async () => (await store.query<{ used: number }>(USED))[0]!.used;
+  chores.every(UNFINISHED_FILES_CLEANUP_INTERVAL_MS, files.sweep);
+  const usedBytes = async () => (await store.query<{ used: number }>(USED_BYTES_SQL))[0]!.used;
   let closed: Promise<void> | undefined;
   return {
     store,
     siblings,
     files,
     clockAheadMs: () => store.clockAheadMs(clock.machineNow),
-    addUpRoom: () => store.query(ADD_UP_ROOM),
+    addUpRoom: () => store.query(ADD_UP_BYTES_SQL),
     openDisk: (allowances) =>
       settings.databaseDiskBytes
         ? createNamedDisk({ ...deps, allowances, diskBytes: settings.databaseDiskBytes, usedBytes })
         : unseenDisk,
     openMailbox: (deps) => createSharedMailbox({ ...deps, postgres: store }),
-    // It answers once that is done.
+    // PostgreSQL answers only when the data is on disk.
     whenWritten: (run) => run(),
     close() {
       closed ??= siblings.leave().then(store.close);

@@ -7,7 +7,7 @@ import { runGateway, temporaryFolder } from '../../testing/runGateway';
 import { connectTestClient, testEnvelope } from '../../testing/testClient';
 import { takeOver } from './takeOver';
 
-test('people go on with all they had after their gateway moved into PostgreSQL', async () => {
+test('after their gateway has moved to PostgreSQL, people still have everything', async () => {
   const folder = temporaryFolder();
   const url = await createDatabase(inject('postgresUrl')!);
   const move = () => takeOver({ folder, url, report: () => {} });
@@ -50,7 +50,7 @@ test('people go on with all they had after their gateway moved into PostgreSQL',
   expect(await opened.json()).toMatchObject({ encrypted_blob: 'a\ufffdb' });
 });
 
-test('a folder that turns out to be damaged is no sound one afterwards', async () => {
+test('a data folder that turned out to be damaged while it moved to PostgreSQL is checked again at the next start', async () => {
   const folder = temporaryFolder();
   const url = await createDatabase(inject('postgresUrl')!);
   await (await runGateway({ dataDir: folder, databaseUrl: undefined })).stop();

@@ -1,6 +1,5 @@
 /**
- * Carries what a gateway kept alone over into a new PostgreSQL, in one transaction: all of it or nothing. The folder
- * stays.
+ * Copies everything that a single gateway has stored into a new PostgreSQL database, in one transaction. The data folder stays as it is.
  */
 import { createReadStream, existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
@@ -8,13 +7,13 @@ import { join } from 'node:path';
 import { createClock } from '../../clock';
 import { noteMoved, openDatabaseFile } from '../sqlite/databaseFile';
 import type { Database } from '../sqlite/sqlite';
-import { one, plain, type Query } from '../store';
+import { one, type Query, withoutNul } from '../store';
 import { createPostgresFiles } from './postgresFiles';
 import { openPostgres } from './postgresStore';
 import { mailRows } from './takeOverMail';
 
-/** They have the same names and columns here and there. */
-const TABLES = [
+/** Tables with the same names and columns in both databases. */
+const COPIED_TABLES = [
   'secrets',
   'bundles',
   'handles',
@@ -33,13 +32,13 @@ const TABLES = [
   'late_pushes',
   'text_usage',
 ];
-/** At once. */
-const MOST_BYTES = 1024 * 1024;
-const MOST_ROWS = 1_000;
+/** Limits for the rows that are written at once. */
+const MAX_BATCH_BYTES = 1024 * 1024;
+const MAX_BATCH_ROWS = 1_000;
 
 export type TakenOver = { accounts: number; letters: number; files: number; bytes: number };
 
-/** Writes rows in helpings that fit into the memory; each has the columns of its table. */
+/** Writes rows in batches that fit into memory. Each row has the columns of its table. */
 async function copyRows(query: Query, table: string, rows: Iterable<unknown>) {
   let waiting: string[] = [];
   let size = 0;
@@ -54,10 +53,10 @@ async function copyRows(query: Query, table: string, rows: Iterable<unknown>) {
     size = 0;
   }
   for (const row of rows) {
-    const text = JSON.stringify(row, (_, value) => plain(value));
+    const text = JSON.stringify(row, (_, value) => withoutNul(value));
     waiting.push(text);
     size += text.length;
-    if (size > MOST_BYTES || waiting.length >= MOST_ROWS) await write();
+    if (size > MAX_BATCH_BYTES || waiting.length >= MAX_BATCH_ROWS) await write();
   }
   await write();
 }
@@ -90,14 +89,14 @@ const namesIn = (folder: string): Promise<string[]> =>
 async function copyAll(query: Query, db: Database, folder: string): Promise<TakenOver> {
   if ((await query('SELECT 1 FROM secrets LIMIT 1')).length)
     throw new Error('This PostgreSQL belongs to a gateway already. Only an empty one can take over a folder.');
-  // A slow disk here must not look like a gateway that has died.
+  // Turns off the timeout for idle transactions, because reading from a slow disk may take long.
   await query('SET LOCAL idle_in_transaction_session_timeout = 0');
-  for (const table of TABLES) await copyRows(query, table, db.prepare(`SELECT * FROM ${table}`).iterate());
-  // Triggers have noted what `text_usage` has already.
+  for (const table of COPIED_TABLES) await copyRows(query, table, db.prepare(`SELECT * FROM ${table}`).iterate());
+  // Triggers have noted sizes that `text_usage` already contains, so these notes are deleted.
   await query('DELETE FROM text_changes');
   for (const [table, rows] of mailRows(db)) await copyRows(query, table, rows);
   const { files, bytes } = await copyFiles(query, folder);
-  // Files are written without waiting for the disk.
+  // Files were written without waiting for the disk, so the end of the transaction has to wait for it.
   await query('SET LOCAL synchronous_commit = on');
   const accounts = await one(query<{ count: number }>('SELECT count(*) AS count FROM bundles'));
   const letters = await one(query<{ count: number }>('SELECT count(*) AS count FROM mail'));
@@ -109,12 +108,12 @@ type Deps = { folder: string; url: string; report(event: string, error: unknown)
 export async function takeOver({ folder, url, report }: Deps): Promise<TakenOver> {
   const path = join(folder, 'gateway.db');
   if (!existsSync(path)) throw new Error(`There is nothing to take over: ${path} is missing.`);
-  // Refuses a folder that a gateway uses, or that is damaged.
+  // Fails if a gateway is using the folder, or if its database is damaged.
   const { db, closeInOrder } = openDatabaseFile(path);
   const postgres = await openPostgres({ url, report });
   let isSound = false;
   try {
-    // No gateway starts on it meanwhile.
+    // The lock "schema" keeps gateways from starting with the new database meanwhile.
     const taken = await postgres.alone('schema', (query) => copyAll(query, db, folder));
     isSound = true;
     try {
@@ -124,7 +123,7 @@ export async function takeOver({ folder, url, report }: Deps): Promise<TakenOver
     }
     return taken;
   } finally {
-    // The file may be what failed: the next start reads all of it then.
+    // If copying failed, the file may be damaged. It is not marked as closed in order, so the next start checks all of it.
     if (isSound) closeInOrder();
     else db.close();
     await postgres.close();

@@ -6,7 +6,7 @@ import { connectTestClient, createTestIdentity, testEnvelope } from '../../testi
 import { takeOver } from './takeOver';
 
 test.runIf(inject('postgresUrl'))(
-  'mail that waited in a folder is read from PostgreSQL, in its order and once',
+  'after their gateway has moved to PostgreSQL, people get the messages that waited, in order and only once',
   async () => {
     const dataDir = temporaryFolder();
     const alone = await runGateway({ dataDir, databaseUrl: undefined });
@@ -38,7 +38,7 @@ test.runIf(inject('postgresUrl'))(
   },
 );
 
-test('a phone whose push service was away when its gateway moved into PostgreSQL is woken from there, once', async () => {
+test('a phone whose push service was unavailable while the gateway moved to PostgreSQL is woken afterwards, only once', async () => {
   const dataDir = temporaryFolder();
   const alone = await runGateway({ dataDir, databaseUrl: undefined, pushToLoopback: true });
   const service = await runPushService();

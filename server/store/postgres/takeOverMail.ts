@@ -1,13 +1,13 @@
-/** Mail lies otherwise here than where a gateway stands alone: by its readers, each of whom has numbers of their own. */
+/** Converts waiting envelopes from the tables of SQLite to those of PostgreSQL, where each reader has numbers of their own. */
 import type { Database } from '../sqlite/sqlite';
 
-/** An envelope for several people lies apart. */
+/** An envelope for several people is stored in the table `letters`. */
 const mail = `
   SELECT recipient, letter AS n, key, sender, accepted_at, mail.expires_at, size, quiet, strange,
     iif(unwoken, json_set(wake, '$.sender', sender), NULL) AS wake,
     iif(readers > 1, n, NULL) AS letter, iif(readers > 1, NULL, envelope) AS envelope
   FROM mail JOIN letters ON n = letter ORDER BY recipient, letter`;
-const letters = `
+const sharedEnvelopes = `
   SELECT n AS id, sender, length(envelope) AS size, expires_at, envelope FROM letters WHERE readers > 1`;
 const people = `
   SELECT recipient AS did, max(letter) AS last, count(*) AS count, sum(size) AS bytes, sum(quiet) AS quiet, sum(strange) AS strange
@@ -25,9 +25,9 @@ function* accepted(db: Database) {
   }
 }
 
-/** The tables of the mail, and what goes into them. */
+/** The tables for envelopes, each with its rows. */
 export const mailRows = (db: Database): [table: string, rows: Iterable<unknown>][] => [
-  ['letters', db.prepare(letters).iterate()],
+  ['letters', db.prepare(sharedEnvelopes).iterate()],
   ['mail', db.prepare(mail).iterate()],
   ['people', db.prepare(people).iterate()],
   ['accepted', accepted(db)],

@@ -1,24 +1,24 @@
-/** What happens to the database's file before anybody uses it: it is checked, brought to today's tables, and made smaller. */
+/** Prepares the SQLite file before it is used: checks it, updates its tables, and makes it smaller. */
 import { existsSync, readFileSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { schema } from './schema';
 import { type Database, openDatabase } from './sqlite';
 
-/** Less than this is not worth a copy of the rest. */
-const WORTH_GIVING_BACK_BYTES = 64 * 1024 * 1024;
-/** Disks forget, too: so often at least the file is looked through, however it was closed. */
-const CHECKED_FOR_MS = 30 * 86_400_000;
-/** To read so much takes a while, and somebody waits for the gateway. */
-const LONG_BYTES = 256 * 1024 * 1024;
+/** The file is only made smaller if this frees at least so much room, because the rest has to be copied. */
+const MIN_BYTES_FREED_BY_SHRINKING = 64 * 1024 * 1024;
+/** The file is checked at least this often, even if it was always closed in order, because disks can lose data. */
+const DATABASE_CHECK_INTERVAL_MS = 30 * 86_400_000;
+/** Checking a larger file takes a while, so the log says why nobody can connect yet. */
+const LARGE_DATABASE_BYTES = 256 * 1024 * 1024;
 
-/** The one number that a pragma answers. */
+/** Returns the number that a pragma answers. */
 export const readNumber = (db: Database, pragma: string): number =>
   Number(Object.values(db.prepare(`PRAGMA ${pragma}`).get() as object)[0]);
 
-/** Lies beside a database that PostgreSQL has taken over. */
+/** The file that marks a database as moved to PostgreSQL. */
 const movedFor = (path: string) => `${path}-moved`;
 
-/** What has come since then lies in PostgreSQL: whoever went on here would show people mail of long ago, and lose what is new. */
+/** Marks a database as moved to PostgreSQL. A gateway that went on using it would deliver old messages again, and lose the new ones. */
 export const noteMoved = (path: string): void =>
   writeFileSync(
     movedFor(path),
@@ -31,47 +31,50 @@ export function refuseMoved(path: string) {
 To go on with the folder as it was then, delete ${movedFor(path)}.`);
 }
 
-/** Says how the file was left, and when it was last looked through. It lies there only while nobody has the file open. */
+/** The file that says how the database was left, and when it was last checked. It only exists while nobody has the database open. */
 const noteFor = (path: string) => `${path}-closed`;
 function describe(path: string): string {
   const { size, mtimeMs } = statSync(path);
   return `${size} ${Math.round(mtimeMs)}`;
 }
 
-/** When the file was last looked through, if it is as somebody left it who closed it in order. */
+/**
+ * Returns when the database was last checked. Undefined if it has to be checked now, because it was not closed in order or has changed
+ * since.
+ */
 function readNote(path: string): number | undefined {
   if (!existsSync(noteFor(path)) || existsSync(`${path}-wal`)) return undefined;
   const [checkedAt, ...left] = readFileSync(noteFor(path), 'utf8').split(' ');
-  const isRecent = Math.abs(Date.now() - Number(checkedAt)) < CHECKED_FOR_MS;
+  const isRecent = Math.abs(Date.now() - Number(checkedAt)) < DATABASE_CHECK_INTERVAL_MS;
   return isRecent && left.join(' ') === describe(path) ? Number(checkedAt) : undefined;
 }
 
 export type DatabaseFile = {
   db: Database;
-  /** Nothing was lost: the next start need not read all of it. */
+  /** Closes the file after a run without errors, so that the next start need not check all of it. */
   closeInOrder(): void;
 };
 
 export function openDatabaseFile(path: string, say: (line: string) => void = () => {}): DatabaseFile {
-  // SQLite would begin a new database in it, with a new key and without a word.
+  // SQLite would silently create a new database in an empty file, and the gateway would get a new key.
   if (existsSync(path) && statSync(path).size === 0)
     throw new Error(`${path} is empty. Put back your last copy of that folder, or delete the file to begin anew.`);
   const known = readNote(path);
   const db = openDatabase(path);
   try {
-    // A second gateway on the same data would number its mail like this one: it must not start.
+    // The lock keeps a second gateway from starting with the same file, because both would give the same numbers to different envelopes.
     db.exec('PRAGMA busy_timeout = 1000; PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL');
     rmSync(noteFor(path), { force: true });
     if (known === undefined) {
-      if (readNumber(db, 'page_count') * readNumber(db, 'page_size') > LONG_BYTES)
+      if (readNumber(db, 'page_count') * readNumber(db, 'page_size') > LARGE_DATABASE_BYTES)
         say('looking through the whole database before anybody can connect');
       check(db);
     }
     const checkedAt = known ?? Date.now();
-    // Whatever is deleted is overwritten, too.
+    // `secure_delete` overwrites everything that is deleted.
     db.exec('PRAGMA secure_delete = ON; PRAGMA cache_size = -16000');
     migrate(db);
-    giveBack(db, dirname(path));
+    shrink(db, dirname(path));
     return {
       db,
       closeInOrder() {
@@ -79,7 +82,7 @@ export function openDatabaseFile(path: string, say: (line: string) => void = () 
         try {
           writeFileSync(noteFor(path), `${checkedAt} ${describe(path)}`);
         } catch {
-          // Without room for it, the next start reads all.
+          // Without room on the disk for this note, the next start checks the whole file.
         }
       },
     };
@@ -89,7 +92,7 @@ export function openDatabaseFile(path: string, say: (line: string) => void = () 
   }
 }
 
-/** On a damaged file mail would be lost later, one by one. */
+/** A gateway must not start with a damaged file, because it would lose messages one by one. */
 function check(db: Database) {
   const [found] = Object.values(db.prepare('PRAGMA quick_check(1)').get() as object);
   if (found !== 'ok') throw Object.assign(new Error(String(found).replace(/^.*\n/, '')), { code: 'SQLITE_CORRUPT' });
@@ -102,14 +105,14 @@ function migrate(db: Database) {
     db.exec(`BEGIN IMMEDIATE; ${schema[step]}; PRAGMA user_version = ${step + 1}; COMMIT`);
 }
 
-/** What was deleted leaves room for mail only, until the rest is written anew. */
-function giveBack(db: Database, folder: string) {
+/** Makes the file smaller if much of it is empty. Otherwise only new envelopes can use this room, but not uploaded files. */
+function shrink(db: Database, folder: string) {
   const [pageBytes, pages, free] = ['page_size', 'page_count', 'freelist_count'].map((name) =>
     readNumber(db, name),
   ) as [number, number, number];
   const { bavail, bsize } = statfsSync(folder);
-  // The copy passes the journal, too.
+  // Making the file smaller needs three times the room of its content, because the copy is also written to the journal.
   const hasRoom = bavail * bsize > 3 * (pages - free) * pageBytes;
-  if (free > pages / 2 && free * pageBytes > WORTH_GIVING_BACK_BYTES && hasRoom)
+  if (free > pages / 2 && free * pageBytes > MIN_BYTES_FREED_BY_SHRINKING && hasRoom)
     db.exec('VACUUM; PRAGMA wal_checkpoint(TRUNCATE)');
 }

@@ -1,4 +1,4 @@
-/** Everything a gateway keeps that stands alone: SQLite and files in its data folder. */
+/** The database of a single gateway: SQLite and files in its data folder. */
 import { join } from 'node:path';
 import { createDisk } from '../../disk';
 import { createAcceptedRows } from '../../mail/acceptedRows';
@@ -9,10 +9,10 @@ import { createDiskFiles } from '../diskFiles';
 import { refuseMoved } from './databaseFile';
 import { openSqlite, storeIn } from './sqliteStore';
 
-/** So long at most, delivered mail can still be read on the disk. */
-const JOURNAL_MS = 600_000;
+/** Delivered envelopes stay readable in the journal on the disk for at most this long. */
+const CLEAR_JOURNAL_INTERVAL_MS = 600_000;
 
-/** `onLost`: what was written last could not be kept, and whatever stands in memory may be wrong. */
+/** `onLost`: the last changes could not be written, so everything in memory may be wrong. */
 type Deps = DatabaseDeps & { durable: boolean; onLost(): void };
 
 export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
@@ -26,7 +26,7 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
     durable,
     say,
     onLost(error) {
-      // Still starting: that fails, and says why.
+      // The gateway is still starting. The error ends the start, and says why.
       if (!sockets()) throw error;
       report('changes could not be written', error);
       forgetMail();
@@ -42,8 +42,8 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
     addUpRoom: async () => {},
     openDisk(allowances) {
       const disk = createDisk({ ...deps, dataDir, sqlite, allowances });
-      chores.every(JOURNAL_MS, () => {
-        // On a full disk the journal's own room is the last there is.
+      chores.every(CLEAR_JOURNAL_INTERVAL_MS, () => {
+        // On a full disk, the journal keeps its room, because there is no other left.
         if (disk.hasRoomFor('files')) sqlite.clearJournal();
       });
       return disk;
@@ -55,7 +55,7 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
         acceptedRows: createAcceptedRows({ ...mailboxDeps, query: store.query }),
       });
       forgetMail = mailbox.reload;
-      // Behind the mail, which changes it, and with it.
+      // Runs in the same transaction as the envelopes and after them, because they change these sums.
       sqlite.holdBack(() => {
         mailboxDeps.allowances.save().catch((error) => report('nobody knows how much some have left here', error));
       });

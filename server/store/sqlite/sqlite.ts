@@ -1,4 +1,7 @@
-/** SQLite: the one inside Node, which needs neither a package nor a compiler. Node before 22.13 has none and takes a package. */
+/**
+ * Opens SQLite databases by the module that is a part of Node, and needs neither a package nor a compiler. Node before 22.13 does not have
+ * it, so there a package is used.
+ */
 import { createRequire } from 'node:module';
 
 type Statement = {
@@ -10,14 +13,14 @@ type Statement = {
 export type Database = {
   exec(sql: string): unknown;
   prepare(sql: string): Statement;
-  /** Lets SQL call it. */
+  /** Lets SQL statements call this function. */
   function(name: string, run: (value: never) => unknown): unknown;
   close(): unknown;
 };
 type Sqlite = new (path: string) => Database;
 
 function sqliteOfNode(): Sqlite | undefined {
-  // Node 22 warns that this may still change, which a host can do nothing about.
+  // Node 22 warns that this module may still change, which is of no use to people who host a gateway.
   const { emitWarning } = process;
   process.emitWarning = () => {};
   try {
@@ -32,13 +35,16 @@ export function openDatabase(path: string): Database {
   return new Sqlite(path);
 }
 
-/** Those that somebody here asks for. */
-const PROBLEMS = { 5: 'BUSY', 11: 'CORRUPT', 13: 'FULL', 19: 'CONSTRAINT', 26: 'NOTADB' } as Record<number, string>;
+/** The names of the SQLite errors that the gateway handles. */
+const SQLITE_ERROR_NAMES = { 5: 'BUSY', 11: 'CORRUPT', 13: 'FULL', 19: 'CONSTRAINT', 26: 'NOTADB' } as Record<
+  number,
+  string
+>;
 
-/** SQLite's own name for what went wrong, without the details; undefined when the error is not from SQLite. */
+/** Returns SQLite's name for an error, or undefined if it is not from SQLite. */
 export function sqliteProblem(error: unknown): string | undefined {
-  // Node gives the number, the package the name.
+  // Node gives errors a number, the package gives them a name.
   const { code, errcode } = error as { code?: unknown; errcode?: number };
-  if (errcode !== undefined) return PROBLEMS[errcode & 0xff] ?? 'OTHER';
+  if (errcode !== undefined) return SQLITE_ERROR_NAMES[errcode & 0xff] ?? 'OTHER';
   return /^SQLITE_([A-Z]+)/.exec(String(code))?.[1];
 }

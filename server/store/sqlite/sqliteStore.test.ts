@@ -7,7 +7,7 @@ import { createChores } from '../../chores';
 import { createClock } from '../../clock';
 import { createDisk } from '../../disk';
 import { startGateway } from '../../gateway';
-import { createMailbox, deliveryId, type Letter } from '../../mail/mailbox';
+import { createMailbox, deliveryId, type MailboxItem } from '../../mail/mailbox';
 import { defaultSettings } from '../../settings';
 import { damage } from '../../testing/damage';
 import { asIfKilled, runGateway, temporaryFolder } from '../../testing/runGateway';
@@ -39,22 +39,22 @@ function openMailbox(path: string, now = Date.now, onLost: (error: unknown) => v
     chores.stop();
     sqlite.close();
   };
-  const lettersOf = (did: Did) => {
-    let letters: Letter[] = [];
+  const itemsOf = (did: Did) => {
+    let items: MailboxItem[] = [];
     mailbox.after(did, 0, (page) => {
-      letters = page;
+      items = page;
     });
-    return letters;
+    return items;
   };
-  return { sqlite, chores, mailbox, lettersOf, close };
+  return { sqlite, chores, mailbox, itemsOf, close };
 }
 
-test('when the disk is full nobody hears that something was written', async () => {
+test('when the disk is full, nothing is confirmed that was not written', async () => {
   const losses: unknown[] = [];
   const path = join(temporaryFolder(), 'gateway.db');
-  const { sqlite, mailbox, lettersOf, close } = openMailbox(path, Date.now, (error) => losses.push(error));
+  const { sqlite, mailbox, itemsOf, close } = openMailbox(path, Date.now, (error) => losses.push(error));
   const bob = 'did:quor:6ba8b859ba0e827383220b02a6bb5dba';
-  const send = (key: string, text: string) => mailbox.file(mailbox.letter(key, text), bob, [bob], false);
+  const send = (key: string, text: string) => mailbox.file(mailbox.createItem(key, text), bob, [bob], false);
 
   send('small', '{}');
   await sqlite.committed();
@@ -62,16 +62,16 @@ test('when the disk is full nobody hears that something was written', async () =
   for (let i = 0; i < 10; i++) send(`large ${i}`, 'x'.repeat(100_000));
   await expect(sqlite.committed()).rejects.toThrow('full');
   expect(losses).toHaveLength(1);
-  // The sender repeats it when there is room again, and it is no repeat then.
-  expect(lettersOf(bob).map(({ key }) => key)).toEqual(['small']);
+  // When there is room again, the sender sends the envelope again, and it must not count as a duplicate.
+  expect(itemsOf(bob).map(({ key }) => key)).toEqual(['small']);
   sqlite.read('PRAGMA max_page_count = 100000').one();
   expect(send('large 0', 'x'.repeat(100_000))).toMatchObject([[bob, { stored: true, dropped: 0 }]]);
   await sqlite.committed();
-  expect(lettersOf(bob).map(({ key }) => key)).toEqual(['small', 'large 0']);
+  expect(itemsOf(bob).map(({ key }) => key)).toEqual(['small', 'large 0']);
   close();
 });
 
-/** Time stands still there. */
+/** Opens a database whose timers run only when the test moves the clock. */
 function openHolding() {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
@@ -83,7 +83,7 @@ function openHolding() {
   return { sqlite, holding, writes: () => writes };
 }
 
-test('much mail at once is written in pieces, since everybody waits meanwhile', () => {
+test('many new envelopes are written in several steps, because everybody waits while the database writes', () => {
   const { sqlite, holding, writes } = openHolding();
   const soonAfter = (bytes: number) => {
     holding.mark(bytes);
@@ -94,7 +94,7 @@ test('much mail at once is written in pieces, since everybody waits meanwhile', 
   sqlite.close();
 });
 
-test('much mail is written before all of one round of input was taken in, but not in the middle of what may have to be undone', async () => {
+test('envelopes are written before a large round of input has ended, but not within a transaction that may be undone', async () => {
   const { sqlite, holding, writes } = openHolding();
   const afterThisInput = () => new Promise((resolve) => process.nextTick(() => setImmediate(resolve)));
   holding.mark(3_000_000);
@@ -118,7 +118,7 @@ test('much mail is written before all of one round of input was taken in, but no
   sqlite.close();
 });
 
-test('short letters to many are written in pieces, too', () => {
+test('short envelopes to many people are written in several steps, too', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const { sqlite, mailbox, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
@@ -127,24 +127,24 @@ test('short letters to many are written in pieces, too', () => {
   const readers = Array.from({ length: 250 }, (_, i) => didOf(i));
   let count = 0;
   while (!written() && count < 100) {
-    mailbox.file(mailbox.letter(`${count++}`, '{}'), didOf(0), readers, false);
+    mailbox.file(mailbox.createItem(`${count++}`, '{}'), didOf(0), readers, false);
     vi.advanceTimersByTime(0);
   }
   expect(count * readers.length).toBeLessThan(5_000);
   close();
 });
 
-test('a letter to many is kept until the last of them has it', async () => {
-  const { sqlite, mailbox, lettersOf, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
-  // A member who searched for a key could end like another, and must not take the place of that one.
+test('an envelope to several people is kept until the last of them has confirmed it', async () => {
+  const { sqlite, mailbox, itemsOf, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
+  // Somebody could create a DID that ends like the one of another member, and must not take the place of that member.
   const people = ['a', 'b', 'c', 'd'].map((letter) => `did:quor:${letter.repeat(24)}01234567`);
-  const letter = mailbox.letter('key', '{}');
-  mailbox.file(letter, people[0]!, people, false);
-  const settle = (at: number) => mailbox.settle(people[at]!, [[deliveryId(letter, people[at]!), letter.n]]);
-  // One before it was written, the others after.
+  const item = mailbox.createItem('key', '{}');
+  mailbox.file(item, people[0]!, people, false);
+  const settle = (at: number) => mailbox.settle(people[at]!, [[deliveryId(item, people[at]!), item.n]]);
+  // The first reader confirms before the envelope is written to disk, and the others afterwards.
   settle(0);
   await sqlite.committed();
-  const waiting = () => people.map((did) => lettersOf(did).length);
+  const waiting = () => people.map((did) => itemsOf(did).length);
   expect(waiting()).toEqual([0, 1, 1, 1]);
   settle(1);
   settle(1);
@@ -157,25 +157,25 @@ test('a letter to many is kept until the last of them has it', async () => {
   close();
 });
 
-test('nobody gets the letter that bears the number of an expired one', () => {
+test('when an envelope gets the number of an expired one, it does not go to the reader of the expired one', () => {
   const path = join(temporaryFolder(), 'gateway.db');
   const [bob, eve] = ['did:quor:b', 'did:quor:e'];
   let time = Date.now();
   const open = () => openMailbox(path, () => time);
 
   const first = open();
-  first.mailbox.file(first.mailbox.letter('old', '{}', 1_000), eve, [bob], false);
+  first.mailbox.file(first.mailbox.createItem('old', '{}', 1_000), eve, [bob], false);
   first.sqlite.commit();
   time += 60_000;
   first.chores.run();
   first.close();
   const second = open();
-  second.mailbox.file(second.mailbox.letter('new', '{}'), bob, [eve], false);
-  expect([bob, eve].map((did) => second.lettersOf(did).map(({ n, key }) => [n, key]))).toEqual([[], [[1, 'new']]]);
+  second.mailbox.file(second.mailbox.createItem('new', '{}'), bob, [eve], false);
+  expect([bob, eve].map((did) => second.itemsOf(did).map(({ n, key }) => [n, key]))).toEqual([[], [[1, 'new']]]);
   second.close();
 });
 
-test('a data directory of a newer gateway is left alone', () => {
+test('a gateway does not open the database of a newer version', () => {
   const path = join(temporaryFolder(), 'gateway.db');
   const sqlite = openSqlite({ path, onLost: () => {} });
   sqlite.write('PRAGMA user_version = 1000')();
@@ -183,13 +183,13 @@ test('a data directory of a newer gateway is left alone', () => {
   expect(() => openSqlite({ path, onLost: () => {} })).toThrow('newer version');
 });
 
-test('the log says once what a host has to mend, and names nobody', async () => {
+test('the log names each problem that the host has to solve only once, and never a whole DID', async () => {
   const said: string[] = [];
   const dataDir = temporaryFolder();
   const gateway = await runGateway({ dataDir, log: (line) => said.push(line) });
   const ann = await connectTestClient(gateway.origin);
   const id = ann.did.slice('did:quor:'.length);
-  // No folder can be made where a file lies.
+  // A file with this name keeps the gateway from creating the folder.
   writeFileSync(join(dataDir, 'backups'), '');
   for (let i = 0; i < 2; i++) {
     expect((await fetch(`${gateway.origin}/ws`)).status).toBe(426);
@@ -200,7 +200,7 @@ test('the log says once what a host has to mend, and names nobody', async () => 
   expect(said.join()).not.toContain(id);
 });
 
-test('room inside the database counts for mail, but not for files, nor in the place of its journal', () => {
+test('free room inside the database file counts for messages, but not for uploaded files or the journal', () => {
   const { bavail, bsize } = statfsSync(tmpdir());
   const roomFor = (reserved: number, spare: number) => {
     const disk = createDisk({
@@ -220,7 +220,7 @@ test('room inside the database counts for mail, but not for files, nor in the pl
   ]);
 });
 
-test('the log says what a full disk keeps out, and not at every letter that comes and goes', () => {
+test('the log says what is refused on a full disk, and does not repeat it for every message that comes or goes', () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => void vi.useRealTimers());
   const { bavail, bsize } = statfsSync(tmpdir());
@@ -246,7 +246,7 @@ test('the log says what a full disk keeps out, and not at every letter that come
   ]);
 });
 
-test('on a full disk people who are there still reach each other, and the others’ mail is refused', async () => {
+test('on a full disk, people who are online can still write to each other, but nobody can write to people who are away', async () => {
   const { bavail, bsize } = statfsSync(tmpdir());
   const gateway = await runGateway({ reservedBytes: 12 * bavail * bsize });
   const [ann, bob] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
@@ -260,7 +260,7 @@ test('on a full disk people who are there still reach each other, and the others
   expect(await bob.next('BUNDLE_REJECTED')).toMatchObject({ reason: 'the gateway has no room left' });
 });
 
-test('on a full disk phones and handles stay that are known, and no new ones come', async () => {
+test('on a full disk, known phones and handles can be registered again, but no new ones', async () => {
   const gateway = await runGateway({ pushToLoopback: true });
   const { did, post } = await connectTestClient(gateway.origin);
   const keys = { p256dh: Buffer.alloc(65).toString('base64url'), auth: Buffer.alloc(16).toString('base64url') };
@@ -281,7 +281,7 @@ test('on a full disk phones and handles stay that are known, and no new ones com
   ]);
 });
 
-test('what somebody has left here is added up later when the disk refuses it, which ends nothing', async () => {
+test('the gateway continues when the disk refuses to store how much room each person uses', async () => {
   const said: string[] = [];
   const gateway = await runGateway({ log: (line) => void said.push(line) });
   const { query } = gateway.store;
@@ -292,7 +292,7 @@ test('what somebody has left here is added up later when the disk refuses it, wh
   expect(said.join()).toContain('no room');
 });
 
-test('no text ends early, whatever somebody puts into it', async () => {
+test('a stored text is not cut off at a NUL character', async () => {
   const { sqlite, close } = openMailbox(':memory:');
   const { query } = storeIn(sqlite);
   await query('INSERT INTO secrets VALUES (?, ?)', 'name', 'be\0hind');
@@ -300,27 +300,27 @@ test('no text ends early, whatever somebody puts into it', async () => {
   close();
 });
 
-test('an emptied database is no new gateway', async () => {
+test('a gateway does not start with an emptied database file', async () => {
   const dataDir = temporaryFolder();
   writeFileSync(join(dataDir, 'gateway.db'), '');
   await expect(startGateway({ dataDir })).rejects.toThrow('is empty');
 });
 
-test('a damaged database stops the start, which says so; after an orderly end nobody waits until all of it is read', async () => {
+test('a gateway does not start with a damaged database, and searches all of it for damage only after a crash or an error', async () => {
   const dataDir = temporaryFolder();
   const path = join(dataDir, 'gateway.db');
   await (await startGateway({ dataDir })).stop();
   damage(path, 'account_people');
   const gateway = await startGateway({ dataDir });
   const killed = asIfKilled(dataDir);
-  // Somebody comes upon it.
+  // This query finds the damage.
   await expect(gateway.store.query('SELECT * FROM account_people')).rejects.toThrow('malformed');
   await gateway.stop();
   await expect(startGateway({ dataDir: killed })).rejects.toThrow('page');
   await expect(startGateway({ dataDir })).rejects.toThrow('page');
 });
 
-test('delivered mail cannot be read from the disk, nor who wrote to whom', async () => {
+test('after a message was delivered, neither its text nor its recipient can be read from the disk', async () => {
   const dataDir = temporaryFolder();
   const gateway = await runGateway({ dataDir });
   const ann = await connectTestClient(gateway.origin);

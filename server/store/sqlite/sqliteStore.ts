@@ -1,70 +1,73 @@
 /**
- * The database of a gateway that stands alone. Changes run at once, inside a transaction that stays open for a few milliseconds and is then
- * written for all of them together: one wait for the disk serves every client that wrote meanwhile. Whoever promises
- * something to a client does so in `afterCommit`, so that no promise outlives a kill or a power cut.
+ * The database of a single gateway. Changes run at once, within a transaction that stays open for some milliseconds. Then it is written to
+ * disk for all clients together, so that they wait only once. Code that confirms something to a client has to do so in `afterCommit`, so
+ * that it is still true after a crash or a power cut.
  */
 
 import { createQueues } from '../../../src/foundation/queues';
-import { plain, type Query, type Store, type Value } from '../store';
+import { type Query, type Store, type Value, withoutNul } from '../store';
 import { openDatabaseFile, readNumber } from './databaseFile';
 import { sqliteProblem } from './sqlite';
 
 export type Sqlite = {
-  /** A statement that changes something. */
+  /** Prepares a statement that changes something. */
   write(sql: string): (...values: unknown[]) => void;
-  /** The same for a statement that returns what it removed. */
+  /** Prepares a statement that changes something and returns rows. */
   take<Row>(sql: string): (...values: unknown[]) => Row[];
   read<Row>(sql: string): { one(...values: unknown[]): Row | undefined; all(...values: unknown[]): Row[] };
-  /** All that `work` writes or, when it fails, nothing. It must not wait for anything but its own statements. */
+  /** Writes everything that `work` does or, if it fails, nothing. `work` must wait for nothing but its own statements. */
   undoable<T>(work: () => Promise<T>): Promise<T>;
-  /** Runs once everything written so far is on disk; at once when it is. Never runs if it could not be written. */
+  /** Runs the callback when everything written so far is on disk. If writing fails, the callback never runs. */
   afterCommit(run: () => void): void;
-  /** Writers may hold changes back in the hope that they become needless. `mark` says that there are more. */
+  /**
+   * Registers a function that writes before each commit. So changes can stay in memory until then, in case they become needless. `mark`
+   * says that there are new ones.
+   */
   holdBack(write: () => void): { mark(bytes?: number): void };
   committed(): Promise<void>;
   commit(): void;
-  /** Room inside the file that new rows take before it grows. */
+  /** Free bytes inside the database file, which new rows use before it grows. */
   spareBytes(): number;
-  /** Removes from the journal what was written and deleted since. */
+  /** Removes deleted data from the journal. */
   clearJournal(): void;
   close(): void;
 };
 
 type Deps = {
   path: string;
-  /** False for data that goes with the process: then nothing waits for the disk. */
+  /** False for data that need not survive the process: then nothing waits for the disk. */
   durable?: boolean;
   onLost(error: unknown): void;
   say?(line: string): void;
 };
 
-const PAUSE_MS = 20;
-/** Everybody waits while it is written. */
-const MOST_HELD_BYTES = 2 * 1024 * 1024;
+const MIN_COMMIT_INTERVAL_MS = 20;
+/** When more than this is held in memory, it is written at once, because everybody waits while the database writes. */
+const MAX_UNWRITTEN_BYTES = 2 * 1024 * 1024;
 
 export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite {
   const { db, closeInOrder } = openDatabaseFile(path, say);
-  // A pong tells a sender that the gateway has the mail, which must still hold after a power cut: NORMAL would not
-  // wait for the disk. Commits are few, since each carries whatever came in the last milliseconds.
+  // `FULL` waits for the disk. The gateway confirms to senders that it has their messages, and this must be true after a power cut, too.
+  // There are few commits, because each contains everything of the last milliseconds.
   db.exec(`PRAGMA synchronous = ${durable ? 'FULL' : 'OFF'}`);
-  // Most mail is gone again within seconds: the later the journal is carried over, the less of it there is to carry.
+  // The journal is copied into the file rarely, because most envelopes are deleted within seconds and need not be copied then.
   db.exec('PRAGMA wal_autocheckpoint = 10000');
   const pageBytes = readNumber(db, 'page_size');
 
   const begin = db.prepare('BEGIN IMMEDIATE');
   const end = db.prepare('COMMIT');
   const heldBack: (() => void)[] = [];
-  /** A transaction. */
+  /** Whether a transaction is open. */
   let isOpen = false;
   let isClosed = false;
   let waiting: { done(): void; lost?(error: unknown): void }[] = [];
   let lastLoss: unknown;
-  /** Nothing says that the file is damaged. */
+  /** False after an error that may mean a damaged file. */
   let isSound = true;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let pauseMs = PAUSE_MS;
+  let pauseMs = MIN_COMMIT_INTERVAL_MS;
   let heldBytes = 0;
-  /** Somebody writes what may have to be undone. */
+  /** Whether changes are being written that may have to be undone. */
   let isUndoable = false;
 
   const plan = () => {
@@ -72,13 +75,13 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
   };
   const mark = (bytes = 0) => {
     plan();
-    const wasFull = heldBytes > MOST_HELD_BYTES;
+    const wasFull = heldBytes > MAX_UNWRITTEN_BYTES;
     heldBytes += bytes;
-    if (wasFull || heldBytes <= MOST_HELD_BYTES) return;
+    if (wasFull || heldBytes <= MAX_UNWRITTEN_BYTES) return;
     clearTimeout(timer);
     timer = setTimeout(commit);
-    // One round of input may bring ten times as much. What is under way in microtasks comes first.
-    queueMicrotask(() => process.nextTick(() => heldBytes > MOST_HELD_BYTES && !isUndoable && commit()));
+    // One round of input may bring ten times this limit, so the changes are written before it ends. Running microtasks finish first.
+    queueMicrotask(() => process.nextTick(() => heldBytes > MAX_UNWRITTEN_BYTES && !isUndoable && commit()));
   };
   const open = () => {
     if (!isOpen) {
@@ -97,13 +100,13 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
     try {
       db.exec('ROLLBACK');
     } catch {
-      // After some errors SQLite has done so already.
+      // After some errors, SQLite has already undone the transaction.
     }
   }
 
-  /** A full or broken disk: nothing since the last commit counts, and whoever waited for it must not hear otherwise. */
+  /** Handles a full or broken disk. Everything since the last commit is lost, so nobody may be told that it was written. */
   function lose(error: unknown) {
-    // A held-back writer that failed has said so already.
+    // A callback of `holdBack` has failed with this error, which was handled there.
     if (error === lastLoss) return;
     lastLoss = error;
     isSound = false;
@@ -128,7 +131,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
     }
     timer = undefined;
     // At most a fifth of the time is spent waiting for a slow disk.
-    pauseMs = Math.min(500, Math.max(PAUSE_MS, 4 * (performance.now() - startedAt)));
+    pauseMs = Math.min(500, Math.max(MIN_COMMIT_INTERVAL_MS, 4 * (performance.now() - startedAt)));
     const heard = waiting;
     waiting = [];
     for (const { done } of heard) done();
@@ -139,7 +142,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
     else done();
   };
 
-  /** After a refused value the others still count; after a full or broken disk nothing does. */
+  /** If the database refuses a value, only this change is lost. After an error of the disk, everything since the last commit is. */
   function fail(error: unknown): never {
     if ((sqliteProblem(error) ?? 'CONSTRAINT') !== 'CONSTRAINT') lose(error);
     throw error;
@@ -193,7 +196,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
         db.exec('RELEASE undoable');
         return result;
       } catch (error) {
-        // After a full disk all of it is undone already.
+        // After an error of the disk, everything has already been undone.
         if (isOpen) db.exec('ROLLBACK TO undoable; RELEASE undoable');
         throw error;
       } finally {
@@ -222,7 +225,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
   };
 }
 
-/** The same database for those who can wait for an answer. */
+/** The SQLite database with the asynchronous functions of `Store`. */
 export function storeIn({ read, write, take, undoable, committed }: Sqlite): Store {
   const statements = new Map<string, (...values: Value[]) => unknown>();
   const inTurnOf = createQueues();
@@ -230,7 +233,7 @@ export function storeIn({ read, write, take, undoable, committed }: Sqlite): Sto
     if (!/^\s*(SELECT|WITH|PRAGMA)/i.test(sql)) return /\bRETURNING\b/i.test(sql) ? take(sql) : write(sql);
     return read(sql).all;
   };
-  /** What somebody does alone. The others wait for it, or what they wrote could be undone with it. */
+  /** The transaction that `alone` is running. Other queries wait for it, because their changes could be undone together with it. */
   let underWay: Promise<unknown> | undefined;
   const queryNow: Query = async (sql, ...values) => {
     let run = statements.get(sql);
@@ -238,7 +241,7 @@ export function storeIn({ read, write, take, undoable, committed }: Sqlite): Sto
       run = prepare(sql);
       statements.set(sql, run);
     }
-    return (run(...values.map(plain)) ?? []) as never;
+    return (run(...values.map(withoutNul)) ?? []) as never;
   };
   const query: Query = async (...question) => {
     while (underWay) await underWay;

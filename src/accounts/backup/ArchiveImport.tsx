@@ -9,12 +9,12 @@ import { Button, EmptyState, PasswordField, useCloseLayer } from '../../ui';
 import type { Added } from './applyRestoredHistory';
 import styles from './backup.module.css';
 import { done, failed, Notice, useNotice } from './notice';
-import { MIN_PASSPHRASE_LETTERS } from './usePassphrase';
+import { MIN_PASSPHRASE_LENGTH } from './usePassphrase';
 import { inspectArchiveFile, restoreVault, type VaultArchiveInspection } from './vaultArchive';
 
 type Chosen = { name: string; size: number; found: VaultArchiveInspection | null };
 
-/** Long names go on in the next line where a part of them ends. */
+/** Lets a long file name wrap after each underscore. */
 const breakable = (name: string) => name.replaceAll('_', '_\u200b');
 
 export function ArchiveImport() {
@@ -41,7 +41,7 @@ export function ArchiveImport() {
   }
 
   const found = chosen?.found;
-  const isReady = found?.checksumValid === true && password.length >= MIN_PASSPHRASE_LETTERS;
+  const isReady = found?.checksumValid === true && password.length >= MIN_PASSPHRASE_LENGTH;
 
   async function restore(payload: string) {
     setNotice(null);

@@ -9,7 +9,7 @@ import { LocalBackupPanel } from './LocalBackupPanel';
 import { lastBackupAt } from './lastBackupAt';
 import { backupNudgeLevel, durableMessageCount } from './nudgeLevel';
 
-/** Where the history is saved, at the gateway or as a file. The row says when it is time to. */
+/** The settings row for backups of the chat history, at the gateway or as a file. It says when one is due. */
 export function BackupSection() {
   const t = useT();
   const store = useStore();
@@ -23,7 +23,7 @@ export function BackupSection() {
   });
 
   const look = useCallback(() => void lastBackupAt(me).then(setLastAt, () => undefined), [me]);
-  // A sheet that closes may have made one.
+  // Check again when a sheet closes, because the user may have made a backup there.
   useEffect(() => {
     void sheets;
     look();

@@ -5,12 +5,11 @@ import { Button, Dialog, useCloseLayer } from '../../ui';
 import { durableMessageCount } from './nudgeLevel';
 
 const DAY_MS = 86_400_000;
-const TIME_TO_MAKE_ONE_MS = 600_000;
+const REMIND_AGAIN_AFTER_MS = 600_000;
 
-/** Reminds of making a backup. It was opened for today: whoever goes to make one has a while for it, and is then asked again. */
+/** The daily reminder to make a backup. If the user goes to make one but does not, it comes again after `REMIND_AGAIN_AFTER_MS`. */
 export const ChatBackupNudgeModal = ({ onClose }: { onClose(): void }) => {
   const t = useT();
-  // Many more may arrive while it is open.
   const text = t('transferNudge.body', { n: String(useApp(durableMessageCount)) });
   return <Dialog title={t('transferNudge.title')} text={text} actions={<Answers />} onClose={onClose} />;
 };
@@ -21,7 +20,7 @@ function Answers() {
   const close = useCloseLayer();
 
   function go() {
-    writeLocal('halvex_backup_nudge_dismissed_at', String(Date.now() - DAY_MS + TIME_TO_MAKE_ONE_MS));
+    writeLocal('halvex_backup_nudge_dismissed_at', String(Date.now() - DAY_MS + REMIND_AGAIN_AFTER_MS));
     close();
     threads.openTab('profile', 'account');
   }

@@ -10,14 +10,13 @@ import { BottomSheet, Button, PasswordField, SegmentedControl } from '../../ui';
 import styles from './backup.module.css';
 import { type CloudBackupMeta, getLastBackupMeta } from './cloudBackupMeta';
 import { type BackupAnswer, createCloudBackupService, type RestoreAnswer } from './cloudBackupService';
-import { noteBackup } from './noteBackup';
 import { done, failed, Notice, type NoticeText, useNotice } from './notice';
+import { snoozeBackupReminder } from './snoozeBackupReminder';
 
-const MIN_LETTERS = 6;
-/** From this share of the room at the gateway on, the user is warned: the rest lasts for some more months. */
-const NEARLY_ALL = 0.8;
-/** Long enough to read that it went well. */
-const CLOSES_AFTER_MS = 1_200;
+const MIN_PASSWORD_LENGTH = 6;
+/** Warn the user when a backup takes this share of the gateway's limit. The rest is enough for some months. */
+const NEARLY_FULL_SHARE = 0.8;
+const CLOSE_AFTER_RESTORE_MS = 1_200;
 
 type Tab = 'backup' | 'restore';
 type Problem = Extract<RestoreAnswer, string>;
@@ -28,7 +27,7 @@ const problems: Record<Problem, TextKey> = {
   'wrong password': 'backup.cloudWrongPassword',
 };
 
-/** One backup at the gateway: made here, or taken in. */
+/** The sheet that makes or restores the account's backup at the gateway. */
 export function CloudBackupSheet({ tab: first = 'backup', onClose }: { tab?: Tab; onClose(): void }) {
   const t = useT();
   const store = useStore();
@@ -41,14 +40,14 @@ export function CloudBackupSheet({ tab: first = 'backup', onClose }: { tab?: Tab
   const [isBusy, setBusy] = useState(false);
   const [isOver, setOver] = useState(false);
   const [notice, setNotice] = useNotice();
-  /** Whether the next backup finds room at the gateway. */
+  /** A warning if the next backup is too large for the gateway, or soon will be. */
   const [room, setRoom] = useState<NoticeText | null>(null);
   const [last, setLast] = useState(() => getLastBackupMeta(did));
 
   useEffect(() => {
     const look = (share: number) => {
       if (share > 1) setRoom(failed('backup.cloudTooLarge'));
-      else if (share > NEARLY_ALL)
+      else if (share > NEARLY_FULL_SHARE)
         setRoom({ tone: 'info', key: 'backup.cloudNearlyFull', params: { percent: Math.floor(share * 100) } });
     };
     cloud.shareOfRoom().then(look, () => undefined);
@@ -56,7 +55,7 @@ export function CloudBackupSheet({ tab: first = 'backup', onClose }: { tab?: Tab
 
   useEffect(() => {
     if (!isOver) return;
-    const timer = setTimeout(onClose, CLOSES_AFTER_MS);
+    const timer = setTimeout(onClose, CLOSE_AFTER_RESTORE_MS);
     return () => clearTimeout(timer);
   }, [isOver, onClose]);
 
@@ -75,7 +74,7 @@ export function CloudBackupSheet({ tab: first = 'backup', onClose }: { tab?: Tab
     });
 
   async function backup() {
-    if (password.length < MIN_LETTERS) return setNotice(failed('backup.passwordTooShort'));
+    if (password.length < MIN_PASSWORD_LENGTH) return setNotice(failed('backup.passwordTooShort'));
     if (password !== again) return setNotice(failed('backup.passwordsMismatch'));
     const answer = await run<BackupAnswer>(() => cloud.backup(password, mayReplace), 'backup.cloudBackupFail');
     if (answer === 'too large') setNotice(failed('backup.cloudTooLarge'));
@@ -109,7 +108,7 @@ export function CloudBackupSheet({ tab: first = 'backup', onClose }: { tab?: Tab
 
   function succeeded(key: TextKey) {
     Haptics.medium();
-    noteBackup();
+    snoozeBackupReminder();
     setPassword('');
     setAgain('');
     setNotice(done(key));

@@ -6,12 +6,12 @@ import { openSheet } from '../../foundation/sheets';
 import { Button, EmptyState } from '../../ui';
 import { createCloudBackupService } from './cloudBackupService';
 
-/** Signing in brings no chats: offers the cloud backup if there is one, and otherwise says where the messages are. */
+/** Fills an empty chat after signing in, which brings no messages: offers the cloud backup, or says where the messages are. */
 export function FormerChats() {
   const t = useT();
   const store = useStore();
   const services = useServices();
-  /** Unknown until the gateway has answered. */
+  /** Whether the gateway has a backup of this account. Undefined until it has answered. */
   const [hasBackup, setHasBackup] = useState<boolean>();
   useEffect(() => {
     createCloudBackupService({ store, services })

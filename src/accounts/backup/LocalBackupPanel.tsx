@@ -23,14 +23,14 @@ const problems: Record<Extract<OpenedBackup, string>, TextKey> = {
 };
 
 type Props = {
-  /** Its host draws card and title. */
+  /** Leaves out the title, because the parent component has one. */
   embedded?: boolean;
-  /** How much there is to lose. */
+  /** How strongly to remind the user to make a backup. */
   nudgeLevel?: BackupNudgeLevel;
   onBackupDone?(): void;
 };
 
-/** Saves the history as a file, and takes one in. */
+/** Saves the chat history as a file, or restores it from one. */
 export function LocalBackupPanel({ embedded = false, nudgeLevel = 'none', onBackupDone }: Props) {
   const t = useT();
   const store = useStore();

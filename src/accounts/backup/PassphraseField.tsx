@@ -15,7 +15,7 @@ type Props = {
   onGenerate(): void;
 };
 
-/** One that was made here stands below as well: whole on the narrowest phone, and to be copied to where it is kept. */
+/** The field for the password of a backup file. A generated password is also shown below it, in full and with a copy button. */
 export function PassphraseField({ pass, label, placeholder, generateLabel, onGenerate }: Props) {
   const t = useT();
   const { toast } = useServices();
@@ -30,7 +30,7 @@ export function PassphraseField({ pass, label, placeholder, generateLabel, onGen
         autoComplete="new-password"
         mono
         shown={pass.isShown}
-        // There is nothing to look at yet, and the placeholder needs the room.
+        // No eye button while the field is empty, because the placeholder needs the space.
         onShownChange={pass.password ? pass.setShown : undefined}
         value={pass.password}
         onChange={pass.setPassword}

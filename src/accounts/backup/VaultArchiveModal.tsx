@@ -7,7 +7,7 @@ import { ArchiveExport } from './ArchiveExport';
 import { ArchiveImport } from './ArchiveImport';
 import styles from './backup.module.css';
 
-/** Everything on this device in one sealed file, and back. Nothing that was entered is lost between the two. */
+/** Exports the whole history as an encrypted file, or imports one. Both tabs stay mounted, so they keep what was typed. */
 export function VaultArchiveModal({ onClose }: { onClose(): void }) {
   const t = useT();
   const [tab, setTab] = useState<'export' | 'import'>('export');

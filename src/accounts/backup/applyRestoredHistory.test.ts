@@ -21,7 +21,7 @@ afterEach(() => vi.unstubAllGlobals());
 
 const read = (payload: object) => readBackupPayload(JSON.parse(JSON.stringify(payload)))!;
 
-test('what this device lacks is added, and what is here, or was deleted here, stays as it is', async () => {
+test('restoring a backup adds what is missing, but changes no message or contact and brings back no deleted one', async () => {
   const old = [message(T, 'one'), message(T + 1, 'two'), message(T + 2, 'three'), message(T + 3, 'four')];
   const friends = [person(BEA, 'Bea', { remark: 'B' }), person(CAL, 'Cal'), person(GROUP, 'Trip', { isGroup: true })];
   const before = await backupDevice(friends, old);
@@ -51,13 +51,13 @@ const clear = ({ store, services }: Awaited<ReturnType<typeof backupDevice>>, mo
       .map(({ id }) => id),
   );
 
-test('messages of one conversation under two spellings of its name all come', async () => {
+test('if a backup spells the DID of a conversation in two ways, the messages under both are restored', async () => {
   const conversations = { [BEA]: [message(T)], [BEA.toUpperCase()]: [message(T + 1)] };
   const history = await readHistory({ conversations });
   expect(history?.conversations[BEA]?.map(({ id }) => id)).toEqual([T, T + 1]);
 });
 
-test('a chat that was cleared comes back from a backup only when the user says so', async () => {
+test('messages of a cleared chat are restored from a backup only if the user agrees', async () => {
   const phone = await backupDevice([person(BEA, 'Bea')], numbered(T, 300));
   const payload = read(await buildBackupPayload(phone, ME, 'Me'));
   await clear(phone);
@@ -72,7 +72,7 @@ test('a chat that was cleared comes back from a backup only when the user says s
   expect(phone.user.asked).toHaveLength(2);
 });
 
-test('what its writer has unsent since comes back from no backup, whatever the user says of what was deleted', async () => {
+test('a message that its sender has unsent is never restored from a backup, not even as a quote', async () => {
   const reply = { id: T, senderDid: BEA, senderName: 'Bea', text: 'the PIN is 4711' };
   const answer = message(T + 1, encodeRichMessage({ body: 'ok', id: T + 1, reply }), { isSelf: true });
   const phone = await backupDevice([person(BEA, 'Bea')], [message(T, reply.text), answer]);
@@ -89,7 +89,7 @@ test('what its writer has unsent since comes back from no backup, whatever the u
   expect(phone.texts(BEA)).toEqual([expect.not.stringContaining('4711')]);
 });
 
-test('what was never on this device comes back, however much newer was deleted here', async () => {
+test('old messages that were never on this device are restored without a question, even if newer ones were deleted', async () => {
   const old = await backupDevice([person(BEA, 'Bea')], numbered(T, 300));
   const payload = read(await buildBackupPayload(old, ME, 'Me'));
   const phone = await backupDevice([person(BEA, 'Bea')], numbered(T + 1_000, 60));
@@ -99,7 +99,7 @@ test('what was never on this device comes back, however much newer was deleted h
   expect(phone.user.asked).toEqual([]);
 });
 
-test('of messages deleted one by one, those between them are no less wanted', async () => {
+test('if every second message was deleted, a restore adds the others and asks only about the deleted ones', async () => {
   const phone = await backupDevice([person(BEA, 'Bea')], numbered(T, 200));
   const payload = read(await buildBackupPayload(phone, ME, 'Me'));
   for (let i = 0; i < 200; i += 2) await phone.services.stateSaver.deleteMessages(BEA, [T + i]);
@@ -109,7 +109,7 @@ test('of messages deleted one by one, those between them are no less wanted', as
   expect(phone.user.asked).toEqual([100]);
 });
 
-test('what was deleted while the disk was full stays deleted, and a draft that may have been sent since stays away', async () => {
+test('a restore brings back neither messages that were deleted on a full disk nor a draft that may have been sent since', async () => {
   const phone = await backupDevice([person(BEA, 'Bea')], numbered(T, 200));
   phone.store.set('drafts', { [BEA]: 'see you', [CAL]: 'never sent' });
   const payload = read(await buildBackupPayload(phone, ME, 'Me'));
@@ -119,7 +119,7 @@ test('what was deleted while the disk was full stays deleted, and a draft that m
   };
   await clear(phone, 80);
   phone.kv.updateMany = updateMany;
-  // The app begins anew.
+  // Without its cache, the store behaves as after a restart of the app.
   phone.stores.forget();
   expect((await phone.stores.loadConversations())[BEA]).toHaveLength(120);
 
@@ -129,7 +129,7 @@ test('what was deleted while the disk was full stays deleted, and a draft that m
   expect(phone.store.get().drafts).toEqual({ [CAL]: 'never sent' });
 });
 
-test('a device without any room backs up what it only holds in memory', async () => {
+test('a backup made on a full disk includes messages that could not be stored', async () => {
   const phone = await backupDevice([person(BEA, 'Bea')], [message(T, 'stored')]);
   const { updateMany } = phone.kv;
   phone.kv.updateMany = async () => {
@@ -142,7 +142,7 @@ test('a device without any room backs up what it only holds in memory', async ()
   await phone.services.stateSaver.saveOrFail();
 });
 
-test('strangers stay strangers, friends of the backup are friends, and what is over or was on its way says so', async () => {
+test('a restore keeps friends and strangers apart, drops expired messages and marks unsent ones as failed', async () => {
   const rows = [
     message(T, encodeRichMessage({ body: 'gone', id: T, expireAt: T + 60_000 })),
     message(T + 1, 'cut off', { isSelf: true, status: 'sending' }),
@@ -157,7 +157,7 @@ test('strangers stay strangers, friends of the backup are friends, and what is o
   expect(messagesOf(phone.store.get().conversations, BEA)).toMatchObject([{ text: 'cut off', status: 'failed' }]);
 });
 
-test('before the first session of an account, everything goes into the stores, but for groups whose chat was deleted', async () => {
+test("a history that arrives before the account's first session is stored, except for groups whose chat was deleted", async () => {
   const group = { ...person(GROUP, 'Trip'), isGroup: true };
   const before = await backupDevice([person(BEA, 'Bea'), group], [message(T, 'one', { isUnread: true })]);
   const groups = [GROUP, `${GROUP}0`].map((id) => ({ id, name: 'Trip', members: [ME, BEA] }));
@@ -173,7 +173,7 @@ test('before the first session of an account, everything goes into the stores, b
   expect(await phone.stores.loadDrafts()).toEqual({ [BEA]: 'I was about to say' });
 });
 
-test('what has no room on the device is taken back, and later messages are stored as ever', async () => {
+test('a restore that fills the disk is undone, so that later messages can be stored', async () => {
   const before = await backupDevice(
     [person(BEA, 'Bea')],
     Array.from({ length: 50 }, (_, i) => message(T + i)),
@@ -193,7 +193,7 @@ test('what has no room on the device is taken back, and later messages are store
   expect((await phone.stores.loadConversations())[BEA]?.map(({ text }) => text)).toEqual(['here', 'new']);
 });
 
-test('a restore for which there is no room changes nothing, and one that ends with the page is known to be missing', async () => {
+test('a restore without enough free storage changes nothing, and one that is interrupted is noted as missing', async () => {
   const before = await backupDevice([person(BEA, 'Bea')], numbered(T, 50));
   const payload = read(await buildBackupPayload(before, ME, 'Me'));
   const phone = await backupDevice();
@@ -213,7 +213,7 @@ test('a restore for which there is no room changes nothing, and one that ends wi
   expect(phone.vault.lacksHistory).toBe(false);
 });
 
-test('an account that leaves while its history comes back takes nothing of it into the next one', async () => {
+test('if the user signs out during a restore, none of its messages appear in the next account', async () => {
   const dids = [BEA, CAL, DAN, GROUP];
   const conversations = Object.fromEntries(dids.map((did) => [did, numbered(T, 1_000)]));
   const phone = await backupDevice();
@@ -231,7 +231,7 @@ test('an account that leaves while its history comes back takes nothing of it in
   expect(phone.store.get().conversations).toEqual({});
 });
 
-test('an album for which there is no room keeps neither groups nor sessions from beginning, and says so', async () => {
+test('if one feature fails to restore its data, everything else is restored and the error is reported', async () => {
   const backups = {
     album: {
       pack: () => ['photo'],
@@ -251,7 +251,7 @@ test('an album for which there is no room keeps neither groups nor sessions from
   expect([phone.texts(BEA), phone.begun, phone.renewed]).toEqual([['one'], [GROUP], [BEA, GROUP]]);
 });
 
-test("the archive of a friend's account does not make the user a friend of their own, nor leaves the friend's cover here", async () => {
+test("restoring the archive of a friend's account adds neither the user as a contact nor the friend's profile data", async () => {
   const phone = await backupDevice();
   const takeIn = vi.fn();
   Object.assign(phone.services.features.backups, { moments: { takeIn } });

@@ -1,6 +1,6 @@
 /**
- * The one way back in, for files, the cloud, archives and other devices alike. It adds what this device lacks, and leaves alone
- * what is here: newer messages, edits, friends made since. Whoever and whatever was deleted here stays away.
+ * Restores a chat history, whether it comes from a file, the gateway, an archive or another device. It only adds what is missing: edits,
+ * newer messages and new friends are kept. People and messages that were deleted here stay deleted, unless the user wants them back.
  */
 import { writeLocal } from '../../device/localStore';
 import { StorageQuota } from '../../device/storageQuota';
@@ -22,11 +22,11 @@ import { type Drafts, didOfDraft } from '../../messaging/stored/drafts';
 import { sizeOfChats } from '../../vault/installAccount';
 import { PEOPLE_DUE_KEY } from '../../vault/signIn';
 import { letDraw } from './letDraw';
-import { noteBackup } from './noteBackup';
+import { snoozeBackupReminder } from './snoozeBackupReminder';
 import { whileSignedIn } from './whileSignedIn';
 
-/** As many as take some 50 ms. */
-const MESSAGES_AT_ONCE = 3_000;
+/** Adding this many messages blocks the page for about 50 ms. */
+const MESSAGES_PER_BATCH = 3_000;
 
 export type RestoreApp = {
   store: Store;
@@ -46,26 +46,26 @@ export type RestoreApp = {
     | 'toast'
   >;
 };
-/** What was not here before. */
+/** How many messages and contacts a restore has added. */
 export type Added = { messages: number; contacts: number };
 
-/** A friend of the backup often writes to the new phone before it is restored, and stands there as a stranger. */
-const isNews = (here: readonly Contact[], contact: Contact) => {
+/** Whether a restored contact is new here. Also true for friends who wrote before the restore, and are still strangers here. */
+const isNewPerson = (here: readonly Contact[], contact: Contact) => {
   const known = findContact(here, contact.did);
   return !known || Boolean(known.unconfirmed && !contact.unconfirmed);
 };
 
-/** Only whom this device lacks. Answers how many that were, and whom the user has deleted. */
+/** Adds the contacts that this device lacks. Returns how many there were, and the DIDs of people whom the user has deleted. */
 export async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
   const { contactStore, stateSaver } = app.services;
   const isRunning = app.store.get().storedStateLoaded;
   if (isRunning) await stateSaver.saveOrFail();
   const here = await contactStore.loadContacts();
   if (app.store.get().storedStateLoaded !== isRunning) throw new Error('The account has left meanwhile');
-  const news = contacts.filter((contact) => isNews(here, contact));
+  const news = contacts.filter((contact) => isNewPerson(here, contact));
   if (news.length) {
-    // The gateway's copy may know better by now: it is asked before anything is uploaded. Without a time of their own, these
-    // friends give way to whatever it says of them.
+    // The account copy at the gateway may be newer, so it is fetched before anything is uploaded. It takes precedence, because
+    // these restored contacts have no date.
     writeLocal(PEOPLE_DUE_KEY, '1');
     const port = createAccountPort(app);
     await port.restorePeople({ ...port.readPeople(null), contacts: news });
@@ -75,16 +75,16 @@ export async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
   return { added: news.filter(({ did }) => !deleted.has(did)).length, deleted };
 }
 
-type AddedRows = ReadonlyMap<Did, ReadonlySet<MessageId>>;
+type AddedMessages = ReadonlyMap<Did, ReadonlySet<MessageId>>;
 
-const withoutAdded = (conversations: Conversations, added: AddedRows): Conversations =>
+const withoutAdded = (conversations: Conversations, added: AddedMessages): Conversations =>
   [...added].reduce(
     (all, [did, ids]) => updateMessages(all, did, (messages) => messages.filter(({ id }) => !ids.has(id))),
     conversations,
   );
 
-/** Apart from all others what the user has deleted since. */
-async function split({ store, services }: RestoreApp, conversations: Conversations) {
+/** Separates the messages that the user has deleted on this device from those to restore. */
+async function splitDeleted({ store, services }: RestoreApp, conversations: Conversations) {
   const kept: Record<Did, Conversations[Did]> = {};
   const deleted: Record<Did, Conversations[Did]> = {};
   const isDeleted = services.historyStore.findDeleted();
@@ -92,19 +92,19 @@ async function split({ store, services }: RestoreApp, conversations: Conversatio
   for (const [did, messages] of Object.entries(conversations)) {
     await letDraw();
     const here = new Set(messagesOf(store.get().conversations, did).map(({ id }) => id));
-    // Where nobody is sure of the time, they are set aside like all others.
+    // Keep expired messages while the time is in doubt. They are deleted later, like all others.
     const lasting = sharedClock.isSure() ? dropExpiredMessages(messages, sharedClock.now()) : messages;
-    // Its writer has unsent it since.
+    // Leave out messages that their sender has unsent since the backup.
     const all = lasting.filter((message) => !isGone(did, message));
     kept[did] = all.filter(({ id }) => !isDeleted(did, id));
-    // Nobody misses what the app itself said.
+    // The user is not asked about deleted notices of the app itself.
     const gone = all.filter(({ id, isSystem }) => isDeleted(did, id) && !here.has(id) && !isSystem);
     if (gone.length) deleted[did] = gone;
   }
   return { kept, deleted };
 }
 
-/** Somebody may have cleared a chat by mistake. */
+/** Asks whether to restore messages that were deleted on this device, because a chat may have been cleared by mistake. */
 async function addDeleted(app: RestoreApp, deleted: Conversations): Promise<number> {
   const { overlays, stateSaver } = app.services;
   const n = countMessages(deleted);
@@ -127,14 +127,14 @@ async function addDeleted(app: RestoreApp, deleted: Conversations): Promise<numb
   return addMessages(app, deleted);
 }
 
-/** Some threads at a time, and stored before the next ones come: all at once, they would halt the page. */
-function* someAtATime(conversations: Conversations): Generator<[Did, Conversations[Did]][]> {
+/** Splits the conversations into batches, because adding all of them at once would block the page. */
+function* inBatches(conversations: Conversations): Generator<[Did, Conversations[Did]][]> {
   let threads: [Did, Conversations[Did]][] = [];
   let count = 0;
   for (const thread of Object.entries(conversations)) {
     threads.push(thread);
     count += thread[1].length;
-    if (count < MESSAGES_AT_ONCE) continue;
+    if (count < MESSAGES_PER_BATCH) continue;
     yield threads;
     threads = [];
     count = 0;
@@ -157,13 +157,13 @@ async function addMessages({ store, services }: RestoreApp, conversations: Conve
     const checkAccount = whileSignedIn({ services });
     store.set('drafts', (now) => ({ ...drafts, ...now }));
     try {
-      for (const threads of someAtATime(conversations)) {
+      for (const threads of inBatches(conversations)) {
         checkAccount();
         store.set('conversations', (all) => threads.reduce(place, all));
         await stateSaver.saveOrFail();
       }
     } catch (error) {
-      // What has no room here would keep everything that comes later from being stored.
+      // Remove the restored messages again. If the disk is full, later messages could not be stored beside them.
       store.set('conversations', (all) => withoutAdded(all, added));
       await stateSaver.save();
       throw error;
@@ -176,14 +176,14 @@ async function addMessages({ store, services }: RestoreApp, conversations: Conve
     }
     await historyStore.saveConversations(stored);
     await historyStore.saveDrafts({ ...drafts, ...(await historyStore.loadDrafts()) });
-    // The session that begins next reads everything anew.
+    // Empty the cache, so that the first session reads what was just stored.
     historyStore.forget();
   }
   return [...added.values()].reduce((sum, ids) => sum + ids.size, 0);
 }
 
-/** What was begun in a chat where the user has written since may long have been sent. */
-function openDrafts({ store }: RestoreApp, { drafts, conversations }: RestoredHistory): Drafts {
+/** Leaves out drafts of chats in which the user has written since the backup, because they may have been sent. */
+function unsentDrafts({ store }: RestoreApp, { drafts, conversations }: RestoredHistory): Drafts {
   const isOver = (did: Did) => {
     const newest = conversations[did]?.at(-1)?.id ?? 0;
     const here = messagesOf(store.get().conversations, did);
@@ -192,7 +192,7 @@ function openDrafts({ store }: RestoreApp, { drafts, conversations }: RestoredHi
   return Object.fromEntries(Object.entries(drafts).filter(([key]) => !isOver(didOfDraft(key))));
 }
 
-/** Their logs say what they are now; until these are read they are shown as they were. */
+/** Adds the groups of restored chats. They are shown as they were in the backup until their logs have been read. */
 function beginGroups({ store, services: { groupLogs } }: RestoreApp, groups: RestoredHistory['groups']) {
   const { contacts, groups: known } = store.get();
   for (const { did, name, memberDids, avatarRef, isGroup } of contacts) {
@@ -203,8 +203,8 @@ function beginGroups({ store, services: { groupLogs } }: RestoreApp, groups: Res
   }
 }
 
-/** How much room the messages take that are not here yet. */
-async function sizeOfNews({ store }: RestoreApp, conversations: Conversations): Promise<number> {
+/** Estimates how many bytes the messages take that are not on this device yet. */
+async function sizeOfMissing({ store }: RestoreApp, conversations: Conversations): Promise<number> {
   let size = 0;
   for (const [did, messages] of Object.entries(conversations)) {
     await letDraw();
@@ -214,12 +214,12 @@ async function sizeOfNews({ store }: RestoreApp, conversations: Conversations): 
   return size;
 }
 
-/** Works while a session runs, and before the first one of an account that has just arrived, which has looked for room. */
+/** Also works before the first session of a newly installed account. The installation has then checked the free storage. */
 export async function applyRestoredHistory(app: RestoreApp, history: RestoredHistory): Promise<Added> {
   const { accountVault } = app.services;
   if (!app.store.get().storedStateLoaded) return addHistory(app, history);
   const checkAccount = whileSignedIn(app);
-  const size = await sizeOfNews(app, history.conversations);
+  const size = await sizeOfMissing(app, history.conversations);
   if (size && !(await StorageQuota.hasRoomFor(size))) throw new ErrorForUser('common.storageFull');
   checkAccount();
   if (!size) return addHistory(app, history);
@@ -228,7 +228,7 @@ export async function applyRestoredHistory(app: RestoreApp, history: RestoredHis
   try {
     return await addHistory(app, history);
   } catch (error) {
-    // The user hears of it now.
+    // The user sees this error now, so the next start need not report missing messages.
     if (!isKnownToLack) accountVault.settleHistory();
     throw error;
   }
@@ -237,20 +237,20 @@ export async function applyRestoredHistory(app: RestoreApp, history: RestoredHis
 async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Added> {
   const { storedStateLoaded: isRunning, myIdentity } = app.store.get();
   const checkAccount = isRunning ? whileSignedIn(app) : () => {};
-  // Whoever has just read a backup needs no word on making one.
-  noteBackup();
-  // The archive of a friend's account has the user among its people.
+  // Right after restoring a backup, the user needs no reminder to make one.
+  snoozeBackupReminder();
+  // The user is a contact in the archive of a friend's account. Leave them out.
   const me = (isRunning && myIdentity?.did) || '';
   const others = history.contacts.filter(({ did }) => !sameDid(did, me));
   const { [normalizeDid(me)]: _, ...conversations } = history.conversations;
   const { added: contacts, deleted: gone } = await addPeople(app, others);
   const threads = Object.entries(conversations).filter(([did]) => !gone.has(did));
-  const { kept, deleted } = await split(app, Object.fromEntries(threads));
+  const { kept, deleted } = await splitDeleted(app, Object.fromEntries(threads));
   checkAccount();
-  let messages = await addMessages(app, kept, openDrafts(app, history));
-  // Whose album and cover these are, an archive of another account has no say.
+  let messages = await addMessages(app, kept, unsentDrafts(app, history));
+  // The data of features, such as the profile's cover photo, is restored only from a backup of the same account.
   const isOwn = !me || !history.did || sameDid(history.did, me);
-  /** Why not all of them came. Everything else arrives all the same. */
+  /** The error of a feature that could not restore its data. It is thrown at the end, after everything else was restored. */
   let problem: unknown;
   for (const [name, carried] of Object.entries(app.services.features.backups))
     try {
@@ -259,7 +259,7 @@ async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Ad
       problem = error;
     }
   if (isRunning) {
-    // Nothing is missing while the user thinks about the next question.
+    // The restore counts as complete from here on, even if the page closes while the user is asked about deleted messages.
     app.services.accountVault.settleHistory(messages > 0);
     messages += await addDeleted(app, deleted);
   }
@@ -267,7 +267,7 @@ async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Ad
     beginGroups(app, history.groups);
     if (messages) forgetFormerResets();
     if (messages || contacts) void renewSessions(app, others);
-    // The mark of a deleted chat comes with the account's copy, which this device may have yet to fetch.
+    // Leave out groups without a contact in the backup, because the user has deleted their chats.
   } else await app.services.groupLogs.arrive(history.groups.filter(({ id }) => id && findContact(others, id)));
   if (problem) throw problem;
   return { messages, contacts };
@@ -278,7 +278,7 @@ async function loadTexts() {
   addTexts({ backup: backupTexts });
 }
 
-/** Friends may still write to the phone that is gone. */
+/** Begins new encrypted sessions with restored friends, because they may still encrypt for the former phone. */
 async function renewSessions({ store, services }: RestoreApp, restored: readonly Contact[]) {
   const dids = toDidSet(restored.map(({ did }) => did));
   const friends = store.get().contacts.filter(({ did, unconfirmed }) => !unconfirmed && dids.has(normalizeDid(did)));

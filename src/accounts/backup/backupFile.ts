@@ -1,4 +1,4 @@
-/** Backups that leave the device as files: sealed by the crypto worker with a password of the user's. */
+/** Backup files of the chat history. The crypto worker encrypts them with a password that the user chooses. */
 import { isAnswer } from '../../crypto/CryptoError';
 import type { Services, Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
@@ -8,16 +8,16 @@ import { buildBackupPayload, countMessages } from '../../messaging/stored/backup
 import { type Added, applyRestoredHistory, type RestoreApp } from './applyRestoredHistory';
 import { historyFile } from './historyPieces';
 import { letDraw } from './letDraw';
-import { noteBackup } from './noteBackup';
 import { openObject } from './openObject';
 import { readHistoryFile } from './readHistory';
+import { snoozeBackupReminder } from './snoozeBackupReminder';
 import { textBlob } from './textBlob';
 import { whileSignedIn } from './whileSignedIn';
 
 export type FileApp = { store: Store; services: RestoreApp['services'] & Pick<Services, 'session'> };
 export type OpenedBackup = Added | 'no backup' | 'wrong password' | 'another account';
 
-/** Seals the history. Whoever has no session yet has nothing to save. */
+/** Encrypts the chat history with the password. Fails if no account is open. */
 export async function sealHistory(app: FileApp, password: string, options?: Parameters<typeof buildBackupPayload>[3]) {
   const { session } = app.services;
   const me = app.store.get().myIdentity;
@@ -26,7 +26,7 @@ export async function sealHistory(app: FileApp, password: string, options?: Para
   return session.crypto.createBackup(password, await historyFile(payload), countMessages(payload.conversations));
 }
 
-/** Null when the user did not save the file after all. */
+/** Saves a backup of the chat history as a file. Returns null if the user cancelled that. */
 export async function exportBackup(app: FileApp, password: string): Promise<BackupMeta | null> {
   const checkAccount = whileSignedIn(app);
   const backup = await sealHistory(app, password);
@@ -34,25 +34,25 @@ export async function exportBackup(app: FileApp, password: string): Promise<Back
   const name = `halvex-backup-${did.slice(-8)}-${Date.now()}.json`;
   const sizeBytes = JSON.stringify({ ...backup, ciphertext: '' }).length + backup.ciphertext.length;
   await letDraw();
-  // The sealed text is what it is: nobody has to look for quotes in it.
+  // Insert the encrypted text as it is, because JSON.stringify would search all of it for quotes to escape.
   const [before, after] = JSON.stringify({ ...backup, ciphertext: '' }, null, 2).split('""') as [string, string];
   const file = new Blob([before, '"', await textBlob(backup.ciphertext), '"', after]);
   if (!(await saveFile(name, 'application/json', file))) return null;
   checkAccount();
   const meta = { lastRunAt: Date.now(), itemCount: backup.item_count, sizeBytes };
-  // The file is safe, even where there is no room to note that.
+  // The backup is saved. If the disk is too full to note that, it is no error.
   await setBackupMeta(meta).catch(() => undefined);
-  noteBackup();
+  snoozeBackupReminder();
   return meta;
 }
 
-/** The history lies in a file that is no chat backup. */
+/** Notes that the user saved the history in an archive file. */
 export async function noteArchive(): Promise<void> {
   await noteOtherFile(Date.now()).catch(() => undefined);
-  noteBackup();
+  snoozeBackupReminder();
 }
 
-/** Reads what `sealHistory` made. Nothing is written unless it opens, and is this account's where `ownOnly` asks for that. */
+/** Restores a file that `sealHistory` encrypted. With `ownOnly`, the backup of another account is refused. */
 export async function restoreBackup(
   app: FileApp,
   password: string,
@@ -65,7 +65,7 @@ export async function restoreBackup(
   const backup = await openObject(file, 'ciphertext');
   if (typeof backup?.fields.salt !== 'string' || !('item_count' in backup.fields)) return 'no backup';
   const opened = await session.crypto.openBackup(password, file).catch((error) => {
-    // The worker may have ended, or taken too long: that says nothing of the password.
+    // The crypto worker stopped or timed out, so the password may still be right.
     if (!isAnswer(error)) throw error;
     return null;
   });

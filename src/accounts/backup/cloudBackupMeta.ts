@@ -1,4 +1,4 @@
-/** The last cloud backup that the gateway has accepted from here. */
+/** Notes the last backup that this device uploaded to the gateway. */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { sameDid } from '../../foundation/did';
@@ -8,7 +8,7 @@ import type { Did } from '../../foundation/records';
 const META_KEY: LocalKey = 'halvex_cloud_backup_meta_v1';
 
 export type CloudBackupMeta = {
-  /** It survives signing out, and is shown to nobody else. */
+  /** The account whose backup it was. This record stays after signing out, and other accounts must not see it. */
   did: Did;
   lastBackupAt: number;
   messageCount: number;

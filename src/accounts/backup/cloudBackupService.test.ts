@@ -7,7 +7,7 @@ import { getLastBackupMeta } from './cloudBackupMeta';
 import { createCloudBackupService } from './cloudBackupService';
 import { backupDevice } from './testing/backupDevice';
 
-const SECRET = 'a secret';
+const BACKUP_PASSWORD = 'a secret';
 
 beforeEach(() => {
   stubPage();
@@ -15,9 +15,9 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-const MOST = 100_000;
+const MAX_BACKUP_BYTES = 100_000;
 
-/** Keeps one backup. `lose` has it take the next upload and say nothing, and `most` is how much it says that it takes. */
+/** A fake gateway that stores one backup. With `lose`, its response to an upload gets lost. `most` is the size limit that it announces. */
 function gatewayFor() {
   let kept = '';
   const gateway = { lose: false, most: 0, uploads: 0, during: () => {}, answer: (text: string): BodyInit => text };
@@ -26,7 +26,7 @@ function gatewayFor() {
     if (method === 'POST') {
       gateway.uploads++;
       const sent = await (body as Blob).text();
-      if (sent.length > MOST) return new Response(null, { status: 413 });
+      if (sent.length > MAX_BACKUP_BYTES) return new Response(null, { status: 413 });
       kept = sent;
       if (gateway.lose) throw new TypeError('Failed to fetch');
       return Response.json({ cid: sha256Hex(kept) });
@@ -39,7 +39,7 @@ function gatewayFor() {
   return Object.assign(gateway, { fetch });
 }
 
-test('asks before it replaces a backup of another device, and not after an answer was lost', async () => {
+test("the app asks before it replaces another device's cloud backup, but not before it repeats its own lost upload", async () => {
   const gateway = gatewayFor();
   const deviceWith = async (count: number) => {
     const rows = Array.from({ length: count }, (_, i) => message(T + i));
@@ -53,51 +53,51 @@ test('asks before it replaces a backup of another device, and not after an answe
   };
   const [old, next] = [await deviceWith(3), await deviceWith(1)];
   gateway.lose = true;
-  expect(await old.cloud.backup(SECRET, refuse)).toBe('unreachable');
+  expect(await old.cloud.backup(BACKUP_PASSWORD, refuse)).toBe('unreachable');
   gateway.lose = false;
-  expect(await old.cloud.backup(SECRET, refuse)).toBe('saved');
+  expect(await old.cloud.backup(BACKUP_PASSWORD, refuse)).toBe('saved');
   expect(asked).toEqual([]);
 
-  expect(await next.cloud.backup(SECRET, refuse)).toBe('kept');
+  expect(await next.cloud.backup(BACKUP_PASSWORD, refuse)).toBe('kept');
   expect(asked).toEqual([1]);
   expect(await next.cloud.restore('another')).toBe('wrong password');
-  expect(await next.cloud.restore(SECRET)).toEqual({ messages: 2, contacts: 0 });
-  expect(await next.cloud.backup(SECRET, refuse)).toBe('saved');
+  expect(await next.cloud.restore(BACKUP_PASSWORD)).toEqual({ messages: 2, contacts: 0 });
+  expect(await next.cloud.backup(BACKUP_PASSWORD, refuse)).toBe('saved');
 });
 
-test('whatever says yes without naming the backup has not stored it', async () => {
+test('a cloud backup counts as failed if the response has no backup id, such as the login page of a hotel network', async () => {
   const device = await backupDevice([person(BEA, 'Bea')], [message(T)]);
   const fetch = async (_: string, { method }: RequestInit = {}) =>
     method === 'HEAD' ? new Response(null, { status: 404 }) : new Response('<html>Welcome to our hotel</html>');
   const cloud = createCloudBackupService(device, { fetch, kv: device.kv });
-  expect(await cloud.backup(SECRET, async () => true)).toBe('unreachable');
+  expect(await cloud.backup(BACKUP_PASSWORD, async () => true)).toBe('unreachable');
   expect(getLastBackupMeta(ME)).toBeNull();
 });
 
-test('what the gateway has no room for is not made where it says how much it has, and refused where it does not', async () => {
+test('a cloud backup that is too large is not uploaded if the gateway announces its limit, and refused if it does not', async () => {
   const gateway = gatewayFor();
   const rows = Array.from({ length: 900 }, (_, i) => message(T + i, '你好'));
   const device = await backupDevice([person(BEA, 'Bea')], rows);
   const cloud = createCloudBackupService(device, { fetch: gateway.fetch, kv: device.kv });
   expect(await cloud.shareOfRoom()).toBe(0);
-  expect(await cloud.backup(SECRET, async () => true)).toBe('too large');
+  expect(await cloud.backup(BACKUP_PASSWORD, async () => true)).toBe('too large');
   expect(gateway.uploads).toBe(1);
-  gateway.most = MOST;
+  gateway.most = MAX_BACKUP_BYTES;
   expect(await cloud.shareOfRoom()).toBeGreaterThan(1);
-  expect(await cloud.backup(SECRET, async () => true)).toBe('too large');
+  expect(await cloud.backup(BACKUP_PASSWORD, async () => true)).toBe('too large');
   expect(gateway.uploads).toBe(1);
   device.store.set('conversations', { [BEA]: rows.slice(0, 300) });
   const share = await cloud.shareOfRoom();
-  expect(await cloud.backup(SECRET, async () => true)).toBe('saved');
-  expect(share).toBeCloseTo((getLastBackupMeta(ME)?.sizeBytes ?? 0) / MOST, 2);
+  expect(await cloud.backup(BACKUP_PASSWORD, async () => true)).toBe('saved');
+  expect(share).toBeCloseTo((getLastBackupMeta(ME)?.sizeBytes ?? 0) / MAX_BACKUP_BYTES, 2);
 });
 
-test('a gateway that answers something else, too much or half of it changes nothing here', async () => {
+test('a cloud backup that arrives damaged, incomplete or endless changes nothing on the device', async () => {
   const gateway = gatewayFor();
   const old = await backupDevice([person(BEA, 'Bea')], [message(T)]);
-  await createCloudBackupService(old, { fetch: gateway.fetch, kv: old.kv }).backup(SECRET, async () => true);
+  await createCloudBackupService(old, { fetch: gateway.fetch, kv: old.kv }).backup(BACKUP_PASSWORD, async () => true);
   const phone = await backupDevice();
-  const cloud = createCloudBackupService(phone, { fetch: gateway.fetch, kv: phone.kv, mostBytes: MOST });
+  const cloud = createCloudBackupService(phone, { fetch: gateway.fetch, kv: phone.kv, mostBytes: MAX_BACKUP_BYTES });
   let sent = 0;
   const chunk = new Uint8Array(50_000).fill(0x41);
   const endless = () =>
@@ -121,16 +121,16 @@ test('a gateway that answers something else, too much or half of it changes noth
   ];
   for (const [what, answer, said] of answers) {
     gateway.answer = answer;
-    expect(await cloud.restore(SECRET), what).toBe(said);
+    expect(await cloud.restore(BACKUP_PASSWORD), what).toBe(said);
   }
-  expect(sent).toBeLessThan(MOST + 10 * chunk.length);
+  expect(sent).toBeLessThan(MAX_BACKUP_BYTES + 10 * chunk.length);
   expect(phone.texts(BEA)).toEqual([]);
 });
 
-test('nothing is written for an account that has left while its backup was on the way', async () => {
+test('if the user signs out during a cloud backup or restore, nothing is stored or uploaded any more', async () => {
   const gateway = gatewayFor();
   const old = await backupDevice([person(BEA, 'Bea')], [message(T)]);
-  await createCloudBackupService(old, { fetch: gateway.fetch, kv: old.kv }).backup(SECRET, async () => true);
+  await createCloudBackupService(old, { fetch: gateway.fetch, kv: old.kv }).backup(BACKUP_PASSWORD, async () => true);
 
   const phone = await backupDevice();
   gateway.during = () => {
@@ -139,17 +139,17 @@ test('nothing is written for an account that has left while its backup was on th
     phone.stores.forget();
   };
   await expect(
-    createCloudBackupService(phone, { fetch: gateway.fetch, kv: phone.kv }).restore(SECRET),
+    createCloudBackupService(phone, { fetch: gateway.fetch, kv: phone.kv }).restore(BACKUP_PASSWORD),
   ).rejects.toThrow();
   expect(await phone.kv.getMany({ prefix: 'halvex_history_v1' })).toEqual(new Map());
   expect(await phone.kv.get('halvex_cloud_backup_mark_v1')).toBe(null);
 
-  // While it is sealed, which takes a while.
+  // Now the user signs out while the backup is being encrypted.
   const { store, services } = old;
   const leave = () => void Object.assign(services, { session: null });
   const features = { backups: { slow: { pack: () => void setTimeout(leave), takeIn: () => {} } } };
   Object.assign(services, { features });
   const cloud = createCloudBackupService({ store, services }, { fetch: gateway.fetch, kv: old.kv });
-  await expect(cloud.backup(SECRET, async () => true)).rejects.toThrow();
+  await expect(cloud.backup(BACKUP_PASSWORD, async () => true)).rejects.toThrow();
   expect(gateway.uploads).toBe(1);
 });

@@ -1,4 +1,4 @@
-/** One backup at the gateway, which only the user's password opens. Each answer says what happened, so that no screen guesses. */
+/** Saves and restores the one backup that the gateway keeps for an account. Only the user's password opens it. */
 import { kv as appKv, type Kv } from '../../device/kv';
 import type { Services } from '../../foundation/app';
 import type { Bytes } from '../../foundation/bytes';
@@ -18,7 +18,7 @@ import { createHistoryReader } from './readHistory';
 import { readLongJson } from './readLongJson';
 import { whileSignedIn } from './whileSignedIn';
 
-const MARK_KEY = 'halvex_cloud_backup_mark_v1';
+const KNOWN_BACKUP_IDS_KEY = 'halvex_cloud_backup_mark_v1';
 
 type Problem = 'refused' | 'unreachable';
 export type BackupAnswer = 'saved' | 'kept' | 'too large' | Problem;
@@ -28,20 +28,20 @@ type Deps = {
   fetch?: typeof fetchWithTimeout;
   kv?: Pick<Kv, 'get' | 'put'>;
   now?(): number;
-  /** More than any history takes. A gateway may send without end. */
+  /** The limit of a download, because a hostile gateway could send without end. Larger than any real history. */
   mostBytes?: number;
 };
 
-/** How long a new login is waited for. */
-const [LOGIN_LOOKS, LOOK_EVERY_MS] = [40, 250];
+/** How often, and at which interval, a refused request checks whether the app has logged in again. */
+const [LOGIN_CHECK_COUNT, LOGIN_CHECK_INTERVAL_MS] = [40, 250];
 
-/** A slow line takes its time. */
-const limitFor = (bytes: number) => 15_000 + bytes / 30;
+/** The timeout for a transfer in ms, long enough for a connection with 30 kB per second. */
+const timeoutFor = (bytes: number) => 15_000 + bytes / 30;
 
-/** How the id of an upload begins; proxies write it in more than one way. */
-const markOf = (tag: string | null | undefined) => /[0-9a-f]{16}/.exec(tag ?? '')?.[0] ?? '';
+/** The first 16 hex digits of a backup's id, also if a proxy has changed the ETag header around it. */
+const backupIdOf = (tag: string | null | undefined) => /[0-9a-f]{16}/.exec(tag ?? '')?.[0] ?? '';
 
-/** What is too long is cut off, and opens as little as anything else that is damaged. */
+/** Reads a response up to about `mostBytes`. A backup that was cut off cannot be decrypted, like any damaged one. */
 async function* bodyOf({ body }: Response, mostBytes: number): AsyncGenerator<Bytes> {
   const reader = body?.getReader();
   for (let size = 0; reader && size <= mostBytes; ) {
@@ -64,21 +64,21 @@ export function createCloudBackupService(
     ...authHeadersForDid(me().did),
   });
 
-  /** A gateway that was away knows nobody before they have logged in again. */
-  async function send(path: string, options: RequestInit, limitMs?: number): Promise<Response | null> {
+  /** Sends a request. If it is refused with status 401, waits for the app's next login and tries again, as after a gateway's restart. */
+  async function send(path: string, options: RequestInit, timeoutMs?: number): Promise<Response | null> {
     const used = headers();
     const attempt = (own: object) =>
-      fetch(`${store.get().httpBase}${path}`, { ...options, headers: { ...own, ...options.headers } }, limitMs);
+      fetch(`${store.get().httpBase}${path}`, { ...options, headers: { ...own, ...options.headers } }, timeoutMs);
     const answer = await attempt(used).catch(() => null);
     if (answer?.status !== 401) return answer;
-    for (let i = 0; i < LOGIN_LOOKS; i++) {
-      await new Promise((next) => setTimeout(next, LOOK_EVERY_MS));
+    for (let i = 0; i < LOGIN_CHECK_COUNT; i++) {
+      await new Promise((next) => setTimeout(next, LOGIN_CHECK_INTERVAL_MS));
       if (headers().Authorization !== used.Authorization) return attempt(headers()).catch(() => null);
     }
     return answer;
   }
 
-  /** There may be none. */
+  /** Requests the account's backup. The response has status 404 if there is none. */
   async function latest(method: 'GET' | 'HEAD', limitMs?: number): Promise<Response | Problem> {
     const path = `/backup/latest?did=${encodeURIComponent(normalizeDid(me().did))}`;
     const answer = await send(path, { method }, limitMs);
@@ -87,13 +87,13 @@ export function createCloudBackupService(
   }
 
   /**
-   * These chats made the backup that lies there, or took it in. It goes with them when the account leaves the device. There are two
-   * while an upload is on its way: its answer may get lost.
+   * Stores the id of the backup that this device made or restored last, so that it may replace that one without asking. During an
+   * upload it stores the former and the new id, because the response may get lost.
    */
-  const noteMarks = (...marks: string[]) =>
-    // Without room for it, the user is asked next time whether the backup may be replaced.
-    kv.put(MARK_KEY, marks.join(' ')).catch((error) => console.warn('[CloudBackup] not noted', error));
-  const loadMarks = async () => (readText(await kv.get(MARK_KEY)) ?? '').split(' ').filter(Boolean);
+  const storeKnownIds = (...ids: string[]) =>
+    // If a full disk prevents this, the only harm is that the user is asked before the next backup replaces this one.
+    kv.put(KNOWN_BACKUP_IDS_KEY, ids.join(' ')).catch((error) => console.warn('[CloudBackup] not noted', error));
+  const loadKnownIds = async () => (readText(await kv.get(KNOWN_BACKUP_IDS_KEY)) ?? '').split(' ').filter(Boolean);
 
   async function assemble(): Promise<CloudBackupPayload> {
     const { did, nickname } = me();
@@ -115,7 +115,7 @@ export function createCloudBackupService(
     };
   }
 
-  /** Anew after each change of the chats. */
+  /** The size of the next backup, cached until a conversation changes. */
   let counted: { conversations: Conversations; bytes: Promise<number> } | undefined;
   async function shareOf({ headers }: Response): Promise<number> {
     const most = Number(headers.get(MOST_BACKUP_BYTES_HEADER));
@@ -126,50 +126,47 @@ export function createCloudBackupService(
   }
 
   return {
-    /** False also where the gateway does not answer. */
+    /** Whether the gateway has a backup of this account. Also false if the gateway does not answer. */
     async hasBackup(): Promise<boolean> {
       const found = await latest('HEAD');
       return typeof found !== 'string' && found.ok;
     },
 
-    /**
-     * How much a backup would take now of the room that the gateway has for it: more than 1 does not fit. 0 where
-     * nobody knows, since not every gateway says.
-     */
+    /** The size of a new backup as a share of the gateway's limit. Above 1, it is too large. 0 if the gateway does not tell its limit. */
     async shareOfRoom(): Promise<number> {
       const found = await latest('HEAD');
       return typeof found === 'string' ? 0 : shareOf(found);
     },
 
-    /** `mayReplace` is asked when another backup would be lost, which these chats do not hold. */
+    /** `mayReplace` asks the user before this replaces the backup of another device, whose messages may be missing here. */
     async backup(password: string, mayReplace: (messageCount: number) => Promise<boolean>): Promise<BackupAnswer> {
       const checkAccount = whileSignedIn(app);
       const found = await latest('HEAD');
       if (typeof found === 'string') return found;
       if ((await shareOf(found)) > 1) return 'too large';
-      const there = found.ok ? markOf(found.headers.get('ETag')) : '';
-      const isOwn = !found.ok || (await loadMarks()).includes(there);
+      const there = found.ok ? backupIdOf(found.headers.get('ETag')) : '';
+      const isOwn = !found.ok || (await loadKnownIds()).includes(there);
       if (!isOwn && !(await mayReplace(countMessages(store.get().conversations)))) return 'kept';
 
       checkAccount();
       const payload = await assemble();
       const { body, hashHex } = await packUpload(payload, password, checkAccount);
       checkAccount();
-      const mark = markOf(hashHex);
-      await noteMarks(isOwn ? there : '', mark);
+      const newId = backupIdOf(hashHex);
+      await storeKnownIds(isOwn ? there : '', newId);
       const answer = await send(
         '/backup/upload',
         { method: 'POST', headers: { 'Content-Type': 'application/json' }, body },
-        limitFor(body.size),
+        timeoutFor(body.size),
       );
       if (!answer) return 'unreachable';
       if (!answer.ok) return answer.status === 413 ? 'too large' : 'refused';
       const said: UncheckedAnswer<'POST /backup/upload'> | null = parseFields(await answer.text().catch(() => ''));
       const blobCid = readText(said?.cid);
-      // The page of a proxy, which says yes to everything.
+      // Without a backup id, this is not the gateway's response but a proxy's page, such as the login page of a hotel network.
       if (!blobCid) return 'unreachable';
       checkAccount();
-      await noteMarks(mark, markOf(blobCid));
+      await storeKnownIds(newId, backupIdOf(blobCid));
       const { did, timestamp: lastBackupAt, meta } = payload;
       const { messageCount } = meta;
       saveLastBackupMeta({ did, lastBackupAt, messageCount, sizeBytes: body.size, blobCid });
@@ -182,7 +179,7 @@ export function createCloudBackupService(
       const found = await latest('HEAD');
       if (typeof found === 'string') return found;
       if (!found.ok) return 'none';
-      const answer = await latest('GET', limitFor(Number(found.headers.get('Content-Length')) || mostBytes));
+      const answer = await latest('GET', timeoutFor(Number(found.headers.get('Content-Length')) || mostBytes));
       if (typeof answer === 'string') return answer;
       if (!answer.ok) return 'none';
       const file = await blobOf(bodyOf(answer, mostBytes)).catch(() => null);
@@ -194,7 +191,7 @@ export function createCloudBackupService(
       if (!history) return 'wrong password';
       checkAccount();
       const added = await applyRestoredHistory(app, history);
-      await noteMarks(markOf(answer.headers.get('ETag')));
+      await storeKnownIds(backupIdOf(answer.headers.get('ETag')));
       const n = countMessages(history.conversations);
       services.securityAuditLog.record('backup_restored', '完成云备份恢复', `已恢复 ${n} 条聊天记录`);
       return added;

@@ -8,7 +8,7 @@ import { CLOUD_BACKUP_MAGIC, type CloudBackupPayload, openBackup, packUpload, si
 
 type Envelope = Record<'saltB64' | 'ivB64' | 'ciphertextB64', string>;
 
-/** Several pieces, cut within letters. */
+/** Enough messages for several pieces, whose borders lie within multi-byte characters. */
 const texts = Array.from({ length: 3_000 }, (_, i) => message(T + i, `你好 🦊 "${'\\é'.repeat(i % 100)}`));
 const payload: CloudBackupPayload = {
   magic: CLOUD_BACKUP_MAGIC,
@@ -29,7 +29,7 @@ const keyOf = async (password: string, { saltB64 }: Envelope) => {
   return crypto.subtle.deriveKey(stretching, secret, { name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt']);
 };
 const algorithm = ({ ivB64 }: Envelope) => ({ name: 'AES-GCM', iv: fromBase64(ivB64)! });
-/** The same all at once. */
+/** Decrypts the whole backup in one call, to compare it with the code that works in pieces. */
 async function openAtOnce(envelope: Envelope, password: string) {
   const sealed = fromBase64(envelope.ciphertextB64)!;
   return fromUtf8(
@@ -50,7 +50,7 @@ async function open(upload: object, password: string): Promise<string | null> {
   return text;
 }
 
-test('what is sealed in pieces is what would be sealed at once', async () => {
+test('a cloud backup that is encrypted in pieces equals one that is encrypted in a single call', async () => {
   const { body, hashHex } = await packUpload(payload, ' secret ', () => {});
   const text = await body.text();
   expect(sha256Hex(text)).toBe(hashHex);
@@ -68,7 +68,7 @@ test('what is sealed in pieces is what would be sealed at once', async () => {
   expect(await open({ envelope: former, envelopeB64: '!' }, 'x')).toBe(json);
 });
 
-test('a backup opens with the password as it was typed, and with nothing else', async () => {
+test('a cloud backup opens only if it is undamaged and the password is exactly the same, including spaces', async () => {
   const small = { ...payload, conversations: {} };
   const { body } = await packUpload(small, ' secret ', () => {});
   const envelope = parseFields(fromUtf8(fromBase64(JSON.parse(await body.text()).envelopeB64)!)!) as Fields & Envelope;

@@ -1,7 +1,7 @@
 import type { ChatMessage } from '../../foundation/records';
 import { toStoredThread } from '../../messaging/stored/storedConversations';
 import { letDraw } from './letDraw';
-import { blobOf, inUtf8 } from './pieces';
+import { blobOf, encodeUtf8 } from './pieces';
 
 type Threads = Readonly<Record<string, readonly ChatMessage[]>>;
 
@@ -15,7 +15,7 @@ async function* threadPieces(conversations: Threads): AsyncGenerator<string> {
   yield before === '{' ? '{}' : '}';
 }
 
-/** The JSON text of a payload in pieces, a thread in each: all at once, a long history would halt the page and fill its memory. */
+/** Yields the JSON text of a history, one conversation at a time. A long history as a single text would block the page. */
 export async function* historyPieces(payload: { conversations: Threads }): AsyncGenerator<string> {
   let before = '{';
   for (const [name, value] of Object.entries(payload)) {
@@ -28,6 +28,6 @@ export async function* historyPieces(payload: { conversations: Threads }): Async
   yield '}';
 }
 
-/** The whole of it, outside the page. */
+/** The JSON text of a history as a Blob, which browsers keep outside the page's memory. */
 export const historyFile = (payload: { conversations: Threads }): Promise<Blob> =>
-  blobOf(inUtf8(historyPieces(payload)));
+  blobOf(encodeUtf8(historyPieces(payload)));

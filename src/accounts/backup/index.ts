@@ -19,7 +19,7 @@ declare module '../../foundation/texts/catalogs' {
 
 const FormerChats = lazyScreen(() => import('./FormerChats').then((module) => module.FormerChats));
 
-/** The history, kept where a lost phone does not take it along. */
+/** Backups of the chat history, at the gateway or as files, and the reminder to make one. */
 export const backup = {
   texts: async () => {
     const {

@@ -1,14 +1,14 @@
-/** Until then nobody notices that the page is at work. */
-const UNNOTICED_MS = 12;
+/** The page can work this long without a pause before users notice that it stutters. */
+const MAX_BLOCKING_MS = 12;
 
 let drawnAt = Number.NEGATIVE_INFINITY;
 
 /**
- * Between two steps of long work: the page draws, and hears what was tapped, unless it has just done so. Nobody sees a hidden one,
- * whose timers sleep for a second.
+ * Call this between the steps of long work. It pauses, so that the browser can draw the page and handle taps. While the page is hidden
+ * it does not pause, because browsers then delay timers by up to a second.
  */
 export async function letDraw(): Promise<void> {
-  if (globalThis.document?.hidden || performance.now() - drawnAt < UNNOTICED_MS) return;
+  if (globalThis.document?.hidden || performance.now() - drawnAt < MAX_BLOCKING_MS) return;
   await new Promise((next) => setTimeout(next));
   drawnAt = performance.now();
 }

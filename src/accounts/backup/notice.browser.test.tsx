@@ -7,7 +7,7 @@ import { setLocale } from '../../foundation/translate';
 import { messagingStore } from '../../messaging/testing/fixtures';
 import { failed, Notice, useNotice } from './notice';
 
-test('what comes of a backup shows in its form, and in a toast once that was left, but not to who has signed out', async () => {
+test('the result of a backup is shown in its form, or in a toast if the form was closed, but not after signing out', async () => {
   setLocale('en');
   const toast = vi.fn();
   const services = { toast, session: {} } as unknown as Services;

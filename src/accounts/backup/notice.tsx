@@ -1,4 +1,4 @@
-/** What came of a backup, above or below its form. */
+/** Shows the result of a backup or restore next to its form. */
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
@@ -6,7 +6,7 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { type TextParams, translate } from '../../foundation/translate';
 import { Banner } from '../../ui';
 
-/** As a key, so that it follows the language. `text` is already a sentence for the user. */
+/** `key` is translated when the notice is drawn, so that it follows the app's language. `text` is already translated. */
 export type NoticeText = { tone: 'success' | 'danger' | 'info' } & (
   | { key: TextKey; params?: TextParams }
   | { text: string }
@@ -15,7 +15,7 @@ export type NoticeText = { tone: 'success' | 'danger' | 'info' } & (
 export function Notice({ notice }: { notice: NoticeText | null }) {
   const t = useT();
   const place = useRef<HTMLDivElement>(null);
-  // A long form may have left no room for it in sight.
+  // In a long form the notice may be outside the visible part.
   useEffect(() => {
     if (notice) place.current?.scrollIntoView({ block: 'nearest' });
   }, [notice]);
@@ -27,7 +27,7 @@ export function Notice({ notice }: { notice: NoticeText | null }) {
   );
 }
 
-/** A backup goes on when its form is left: what comes of it is told wherever the user is by then, unless they have signed out. */
+/** The notice of a form. If the form was closed before a backup ended, its result is shown as a toast, unless the user signed out. */
 export function useNotice() {
   const services = useServices();
   const [notice, setNotice] = useState<NoticeText | null>(null);

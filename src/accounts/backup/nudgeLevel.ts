@@ -1,4 +1,4 @@
-/** How much there is to lose, and how strongly to say so. */
+/** Decides how strongly to remind the user of a backup, by the age of the last one and the number of messages and contacts. */
 import type { AppState } from '../../foundation/app';
 import { isAgentDid } from '../../foundation/did';
 import type { ChatMessage } from '../../foundation/records';
@@ -30,7 +30,7 @@ function countDurable(messages: readonly ChatMessage[]): number {
   return count;
 }
 
-/** What people wrote to one another, and not what the app or its assistant said. What cannot be read yet is nothing to lose. */
+/** Counts messages that people wrote. Leaves out notices, the assistant's answers, and messages that cannot be decrypted yet. */
 export const durableMessageCount = ({ conversations }: Pick<AppState, 'conversations'>): number =>
   Object.entries(conversations)
     .filter(([did]) => !isAgentDid(did))

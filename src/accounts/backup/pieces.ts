@@ -1,16 +1,16 @@
-/** Files of some hundred megabytes, a piece at a time: no memory of a page holds them, and none of the steps halts it. */
+/** Converts files of hundreds of megabytes in pieces, which neither fills the page's memory nor blocks it. */
 import { type Bytes, fromBase64, toBase64 } from '../../foundation/bytes';
 
-/** Whole blocks of AES, and of base64. */
+/** A multiple of 16 and of 3, so that a piece has only whole AES blocks and whole base64 groups. */
 const PIECE_BYTES = 240_000;
-const LETTERS = (PIECE_BYTES / 3) * 4;
-const BLOB_BYTES = 2_000_000;
-const READ_AT_ONCE = 10;
+const BASE64_PIECE_LENGTH = (PIECE_BYTES / 3) * 4;
+const BLOB_PART_BYTES = 2_000_000;
+const PIECES_PER_READ = 10;
 
-/** Each may be written over once the next one is asked for: browsers are slow to clear away what was used once. */
+/** Use each piece before you ask for the next one, which may be written into the same buffer. Browsers free old buffers slowly. */
 export type Pieces = AsyncIterable<Bytes>;
 
-/** The same bytes, cut anew: all pieces but the last are equally long. */
+/** Divides the same bytes into pieces of equal length. Only the last one can be shorter. */
 export async function* evenPieces(pieces: Pieces, pieceBytes = PIECE_BYTES): AsyncGenerator<Bytes> {
   const next = new Uint8Array(pieceBytes);
   let length = 0;
@@ -27,7 +27,7 @@ export async function* evenPieces(pieces: Pieces, pieceBytes = PIECE_BYTES): Asy
   if (length) yield next.subarray(0, length);
 }
 
-export async function* inUtf8(texts: AsyncIterable<string>): AsyncGenerator<Bytes> {
+export async function* encodeUtf8(texts: AsyncIterable<string>): AsyncGenerator<Bytes> {
   const bytes = new Uint8Array(PIECE_BYTES);
   const encoder = new TextEncoder();
   for await (const text of texts)
@@ -38,40 +38,40 @@ export async function* inUtf8(texts: AsyncIterable<string>): AsyncGenerator<Byte
     }
 }
 
-export async function* outOfUtf8(pieces: Pieces): AsyncGenerator<string> {
+export async function* decodeUtf8(pieces: Pieces): AsyncGenerator<string> {
   const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
   for await (const piece of pieces) yield decoder.decode(piece, { stream: true });
   yield decoder.decode();
 }
 
-/** Several are read at once: each time the page waits for the browser, longer than any step takes. */
+/** Yields a file in pieces. Several are read at once, because waiting for the browser takes longer than processing a piece. */
 export async function* piecesOf(file: Blob, pieceBytes = PIECE_BYTES): AsyncGenerator<Bytes> {
-  const mostBytes = pieceBytes * READ_AT_ONCE;
+  const mostBytes = pieceBytes * PIECES_PER_READ;
   for (let from = 0; from < file.size; from += mostBytes) {
     const read = new Uint8Array(await file.slice(from, from + mostBytes).arrayBuffer());
     for (let at = 0; at < read.length; at += pieceBytes) yield read.subarray(at, at + pieceBytes);
   }
 }
 
-/** Browsers keep a blob outside the page, a large one on the disk. The page waits a moment for each. */
+/** Collects pieces in a Blob, which browsers keep outside the page's memory. They are joined first, because each part takes time. */
 export async function blobOf(pieces: Pieces): Promise<Blob> {
   const parts: Blob[] = [];
-  for await (const piece of evenPieces(pieces, BLOB_BYTES)) parts.push(new Blob([piece]));
+  for await (const piece of evenPieces(pieces, BLOB_PART_BYTES)) parts.push(new Blob([piece]));
   return new Blob(parts);
 }
 
-export async function* inBase64(pieces: Pieces): AsyncGenerator<Bytes> {
-  const letters = new Uint8Array(LETTERS);
+export async function* encodeBase64(pieces: Pieces): AsyncGenerator<Bytes> {
+  const letters = new Uint8Array(BASE64_PIECE_LENGTH);
   const encoder = new TextEncoder();
   for await (const piece of evenPieces(pieces))
     yield letters.subarray(0, encoder.encodeInto(toBase64(piece), letters).written);
 }
 
-/** Null for anything but base64. */
-export async function outOfBase64(letters: Blob): Promise<Blob | null> {
+/** Decodes a base64 file into another file. Null if it is not valid base64. */
+export async function decodeBase64(letters: Blob): Promise<Blob | null> {
   let isBase64 = true;
   async function* bytes() {
-    for await (const piece of piecesOf(letters, LETTERS)) {
+    for await (const piece of piecesOf(letters, BASE64_PIECE_LENGTH)) {
       const read = fromBase64(new TextDecoder().decode(piece));
       isBase64 = read !== null;
       if (!read) return;

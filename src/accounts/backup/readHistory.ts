@@ -3,10 +3,10 @@ import { type Fields, readFields } from '../../foundation/readers';
 import type { Conversations, Did, RestoredHistory } from '../../foundation/records';
 import { readBackupPayload } from '../../messaging/stored/backupStore';
 import { letDraw } from './letDraw';
-import { outOfUtf8, piecesOf } from './pieces';
+import { decodeUtf8, piecesOf } from './pieces';
 import { readLongJson } from './readLongJson';
 
-/** What `readBackupPayload` makes of a payload, a thread at a time: a long history would halt the page. */
+/** Reads a backup like `readBackupPayload`, but one conversation at a time, because a long history would block the page. */
 export function createHistoryReader() {
   const threads = new Map<Did, Conversations[Did]>();
   return {
@@ -15,13 +15,13 @@ export function createHistoryReader() {
         if (!Array.isArray(messages)) continue;
         await letDraw();
         const did = normalizeDid(key);
-        // Two keys may name one conversation.
+        // Two keys can mean the same conversation, if one has its DID in capitals.
         const all = [...(threads.get(did) ?? []), ...messages];
         const read = readBackupPayload({ conversations: { [did]: all } })?.conversations[did];
         if (read) threads.set(did, read);
       }
     },
-    /** With all that was taken. */
+    /** Returns the whole history, with the conversations that were passed to `take`. */
     end(payload: Fields): RestoredHistory | null {
       const history = readBackupPayload({ ...payload, conversations: {} });
       return history && { ...history, conversations: Object.fromEntries(threads) };
@@ -37,9 +37,9 @@ export async function readHistory(value: unknown): Promise<RestoredHistory | nul
   return reader.end(payload);
 }
 
-/** The same of a file of JSON. */
+/** Reads a backup from a JSON file. */
 export async function readHistoryFile(file: Blob): Promise<RestoredHistory | null> {
   const reader = createHistoryReader();
-  const payload = await readLongJson(outOfUtf8(piecesOf(file)), 'conversations', reader.take);
+  const payload = await readLongJson(decodeUtf8(piecesOf(file)), 'conversations', reader.take);
   return payload && reader.end(payload);
 }

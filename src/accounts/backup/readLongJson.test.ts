@@ -11,7 +11,7 @@ async function read(text: string, size: number) {
   return others && { others, taken };
 }
 
-test('an object is the same however it is cut into pieces, and half of one is none', async () => {
+test('JSON that arrives in pieces is parsed correctly for every size of the pieces, and refused if it is incomplete', async () => {
   const long = { 'a"}': [{ b: '\\', c: [1, [2]] }], ',': [], plain: 'é🦊]' };
   const others = { before: { long: { inner: 1 } }, list: [{}, '{'], end: null };
   const { before, ...after } = others;

@@ -1,11 +1,11 @@
 import { type Fields, parseFields } from '../../foundation/readers';
 
 const [QUOTE, COMMA, BACKSLASH] = [0x22, 0x2c, 0x5c];
-const [OPEN_LIST, CLOSE_LIST, OPEN, CLOSE] = [0x5b, 0x5d, 0x7b, 0x7d];
+const [OPEN_LIST, CLOSE_LIST, OPEN_OBJECT, CLOSE_OBJECT] = [0x5b, 0x5d, 0x7b, 0x7d];
 
 /**
- * Reads a JSON object as it comes in. Nearly all of it lies in one of its members, `long`, an object whose own members go to `take`,
- * one by one; the answer holds the others. Null when it is no JSON object.
+ * Parses a JSON object that arrives in pieces. Most of it is in the member `long`, an object whose own members are passed to `take` one by
+ * one. Returns the other members, or null if the text is not a JSON object.
  */
 export async function readLongJson(
   pieces: AsyncIterable<string>,
@@ -13,17 +13,17 @@ export async function readLongJson(
   take: (member: Fields) => Promise<void>,
 ): Promise<Fields | null> {
   const others: [string, unknown][] = [];
-  /** What is not read yet: it begins with a member. */
+  /** The text that was received but not parsed yet. At `start` it has the beginning of a member. */
   let text = '';
   let at = 0;
   let start = 0;
   let depth = 0;
-  /** How deep the members lie that are read now: 2 within the long one. */
+  /** The nesting depth of the members that are being read: 1, or 2 inside `long`. */
   let level = 1;
   let isQuoted = false;
   let isEscaped = false;
 
-  /** False for what is none. */
+  /** Returns false if the text between `start` and `at` is not a valid member. */
   async function readMember(): Promise<boolean> {
     const member = parseFields(`{${text.slice(start, at)}}`);
     if (member && level === 2) await take(member);
@@ -43,12 +43,13 @@ export async function readLongJson(
         else if (code === BACKSLASH) isEscaped = true;
         else if (code === QUOTE) isQuoted = false;
       } else if (code === QUOTE) isQuoted = true;
-      else if (code === OPEN || code === OPEN_LIST) {
+      else if (code === OPEN_OBJECT || code === OPEN_LIST) {
         depth++;
-        const isLong = depth === 2 && code === OPEN && text.slice(start, at).trim() === `${JSON.stringify(long)}:`;
+        const isLong =
+          depth === 2 && code === OPEN_OBJECT && text.slice(start, at).trim() === `${JSON.stringify(long)}:`;
         if (isLong) level = 2;
         if (depth === 1 || isLong) start = at + 1;
-      } else if (code === COMMA || code === CLOSE || code === CLOSE_LIST) {
+      } else if (code === COMMA || code === CLOSE_OBJECT || code === CLOSE_LIST) {
         if (depth === level && !(await readMember())) return null;
         if (code === COMMA) continue;
         depth--;

@@ -6,7 +6,7 @@ import { messagingStore } from '../../messaging/testing/fixtures';
 import { type BackupNudgeLevel, backupNudgeLevel } from './nudgeLevel';
 import { remindOfBackup } from './remindOfBackup';
 
-const DAY = 86_400_000;
+const DAY_MS = 86_400_000;
 const NOW = 1_800_000_000_000;
 const ADA = `did:quor:${'a1'.repeat(16)}`;
 
@@ -22,15 +22,18 @@ test.each<[daysAgo: number | null, messages: number, contacts: number, level: Ba
   [31, 10, 10, 'modal'],
   [0, 0, 50, 'modal'],
   [-100, 10, 10, 'none'],
-])('a backup %s days ago, %i messages and %i contacts: %s', (daysAgo, messages, contacts, level) => {
-  const last = daysAgo === null ? 0 : NOW - daysAgo * DAY;
-  expect(backupNudgeLevel(last, messages, contacts, NOW)).toBe(level);
-});
+])(
+  'the backup reminder if the last backup was %s days ago, with %i messages and %i contacts: %s',
+  (daysAgo, messages, contacts, level) => {
+    const last = daysAgo === null ? 0 : NOW - daysAgo * DAY_MS;
+    expect(backupNudgeLevel(last, messages, contacts, NOW)).toBe(level);
+  },
+);
 
 beforeEach(() => stubPage());
 afterEach(() => vi.unstubAllGlobals());
 
-test('the reminder counts what people wrote, comes once a day, and not to somebody who is making a backup', async () => {
+test("the backup reminder counts only people's messages, comes once a day, and not while the user is making a backup", async () => {
   const messages = (count: number, kind: Partial<ChatMessage> = {}) =>
     Array.from({ length: count }, () => ({ text: 'hello', senderDid: ADA, ...kind }) as ChatMessage);
   const store = messagingStore({ conversations: { [ADA]: messages(99) } });
@@ -40,7 +43,7 @@ test('the reminder counts what people wrote, comes once a day, and not to somebo
     () => now,
     async () => 0,
   );
-  /** The reminder, if there is one. */
+  /** Puts these messages into a chat. Returns the backup reminder that appears, or undefined. */
   const holds = async (list: ChatMessage[], did = ADA) => {
     store.set('openSheets', (open) => open.filter(({ name }) => name !== 'backupNudge'));
     store.set('conversations', (all) => ({ ...all, [did]: list }));
@@ -52,9 +55,9 @@ test('the reminder counts what people wrote, comes once a day, and not to somebo
   expect(await holds([...messages(99), ...messages(500, { canSyncGroup: true })])).toBeUndefined();
   expect(await holds(messages(100))).toBeDefined();
   expect(await holds(messages(101))).toBeUndefined();
-  now += DAY;
+  now += DAY_MS;
   expect(await holds(messages(102))).toBeDefined();
-  now += DAY;
+  now += DAY_MS;
   openSheet(store, 'cloudBackup', {});
   expect(await holds(messages(103))).toBeUndefined();
   stop();

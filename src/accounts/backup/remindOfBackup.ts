@@ -1,4 +1,4 @@
-/** Reminds whoever has much to lose of making a backup, once a day at most. */
+/** Reminds users with many messages or contacts to make a backup, at most once a day. */
 import { readLocal, writeLocal } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import type { AppState, Services, Store } from '../../foundation/app';
@@ -7,21 +7,21 @@ import { watch } from '../../foundation/watch';
 import { lastBackupAt } from './lastBackupAt';
 import { backupNudgeLevel, durableMessageCount } from './nudgeLevel';
 
-const REMINDED_KEY: LocalKey = 'halvex_backup_nudge_dismissed_at';
+const LAST_REMINDER_KEY: LocalKey = 'halvex_backup_nudge_dismissed_at';
 const DAY_MS = 86_400_000;
-const MAKING_ONE: ReadonlySet<SheetName> = new Set(['cloudBackup', 'vaultArchive']);
+const BACKUP_SHEETS: ReadonlySet<SheetName> = new Set(['cloudBackup', 'vaultArchive']);
 
 type Deps = { store: Store; services: Pick<Services, 'mayInterrupt'> };
 
 export function remindOfBackup({ store, services }: Deps, now = Date.now, lastRunAt = lastBackupAt): () => void {
-  const isSnoozed = () => now() - Number(readLocal(REMINDED_KEY) ?? Number.NaN) < DAY_MS;
+  const isSnoozed = () => now() - Number(readLocal(LAST_REMINDER_KEY) ?? Number.NaN) < DAY_MS;
   let isOver = false;
 
   function remind() {
-    // Not somebody who is about to make one.
+    // No reminder while the user is about to make a backup.
     const { openSheets, activeTab, settingsSection } = store.get();
     const isThere = activeTab === 'profile' && (settingsSection === 'backup' || settingsSection === 'account');
-    if (!isThere && !openSheets.some(({ name }) => MAKING_ONE.has(name))) openSheet(store, 'backupNudge', {});
+    if (!isThere && !openSheets.some(({ name }) => BACKUP_SHEETS.has(name))) openSheet(store, 'backupNudge', {});
   }
 
   async function look(messageCount: number) {
@@ -35,11 +35,11 @@ export function remindOfBackup({ store, services }: Deps, now = Date.now, lastRu
       backupNudgeLevel(last, messageCount, contactCount, now()) !== 'modal'
     )
       return;
-    // Whatever the answer is: the next message must not ask again.
-    writeLocal(REMINDED_KEY, String(now()));
+    // Note the time before the reminder opens, so that the next message does not open another one.
+    writeLocal(LAST_REMINDER_KEY, String(now()));
     remind();
   }
-  // Again when the user comes back from a conversation, where it would have come between them and the next word.
+  // The number of messages, or null inside a conversation, where the reminder would interrupt the user's typing.
   const countAtRest = (state: Readonly<AppState>) => (state.inThread ? null : durableMessageCount(state));
   const stop = watch(store, countAtRest, (count) => void (count !== null && look(count).catch(() => undefined)));
   return () => {

@@ -1,6 +1,6 @@
 /**
- * AES-GCM (NIST SP 800-38D) of any length. The platform's own takes a text as a whole and gives it back as a whole; here it goes
- * through in pieces, to the same bytes: the platform encrypts in counter mode, and the tag is reckoned along the way.
+ * AES-GCM (NIST SP 800-38D) for texts of any length, in pieces. The browser's own AES-GCM needs the whole text at once. So this uses the
+ * browser's counter mode (AES-CTR) and computes the authentication tag itself, with the same result.
  */
 import { GHASH } from '@noble/ciphers/_polyval.js';
 import type { Bytes } from '../../foundation/bytes';
@@ -10,14 +10,14 @@ const BLOCK_BYTES = 16;
 const TAG_BYTES = 16;
 export const IV_BYTES = 12;
 
-/** A key of 32 bytes, and an iv that it is never used with again. */
+/** `key` has 32 bytes. Never encrypt twice with the same key and `iv`. */
 export type Secret = { key: Bytes; iv: Bytes };
 
 async function createCipher({ key, iv }: Secret) {
   const aes = await crypto.subtle.importKey('raw', key, 'AES-CTR', false, ['encrypt']);
   const run = async (counter: Bytes, text: Bytes) =>
     new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-CTR', counter, length: 32 }, aes, text));
-  /** The tag has the first block, and the text all from the second. */
+  /** The AES-CTR counter of a block. Block 1 masks the tag, and the text begins at block 2. */
   function counterAt(block: number): Bytes {
     const counter = new Uint8Array(BLOCK_BYTES);
     counter.set(iv);
@@ -28,7 +28,7 @@ async function createCipher({ key, iv }: Secret) {
   const [hashKey, mask] = [await run(zeros, zeros), await run(counterAt(1), zeros)];
 
   return {
-    /** Encrypts, and decrypts. All pieces but the last are whole blocks. */
+    /** Encrypts or decrypts, which is the same in counter mode. Only the last piece may end with an incomplete block. */
     async *apply(pieces: Pieces): AsyncGenerator<Bytes> {
       let block = 2;
       for await (const piece of pieces) {
@@ -36,7 +36,7 @@ async function createCipher({ key, iv }: Secret) {
         block += piece.length / BLOCK_BYTES;
       }
     },
-    /** Reckons the tag of the encrypted pieces, which it takes one by one. */
+    /** Computes the authentication tag from the encrypted pieces. */
     createTag() {
       const hash = new GHASH(hashKey);
       let bytes = 0;
@@ -58,7 +58,7 @@ async function createCipher({ key, iv }: Secret) {
   };
 }
 
-/** The sealed text, and after it the tag. */
+/** Yields the encrypted text, followed by the authentication tag. */
 export async function* sealPieces(secret: Secret, text: Pieces): AsyncGenerator<Bytes> {
   const cipher = await createCipher(secret);
   const tag = cipher.createTag();
@@ -69,7 +69,7 @@ export async function* sealPieces(secret: Secret, text: Pieces): AsyncGenerator<
   yield tag.end();
 }
 
-/** Null unless all of it is as it was sealed: nothing is read before that is known. */
+/** Decrypts a file after checking its authentication tag. Null if the key is wrong or the file was changed. */
 export async function openPieces(secret: Secret, file: Blob): Promise<Pieces | null> {
   const cipher = await createCipher(secret);
   const sealed = file.slice(0, Math.max(0, file.size - TAG_BYTES));

@@ -1,16 +1,13 @@
 import { letDraw } from './letDraw';
 
-const PIECE = 900_000;
+const CHARACTERS_PER_PIECE = 900_000;
 
-/**
- * Packs texts of tens of megabytes and of one byte per character, such as sealed ones: all at once, they would halt the
- * page.
- */
+/** Turns a text of tens of megabytes, such as an encrypted backup, into a Blob. Works in steps, because one step would block the page. */
 export async function textBlob(text: string): Promise<Blob> {
   const pieces: Blob[] = [];
-  for (let at = 0; at < text.length; at += PIECE) {
+  for (let at = 0; at < text.length; at += CHARACTERS_PER_PIECE) {
     await letDraw();
-    pieces.push(new Blob([text.slice(at, at + PIECE)]));
+    pieces.push(new Blob([text.slice(at, at + CHARACTERS_PER_PIECE)]));
   }
   return new Blob(pieces);
 }

@@ -1,6 +1,6 @@
 import type { Rows } from '../../foundation/texts/rows';
 
-/** Backups of the chat history, as a file and in the cloud. */
+/** Texts about backups of the chat history, as a file and at the gateway. */
 export const backupTexts = {
   title: ['聊天记录备份', 'Chat history backup'],
   intro: [
@@ -121,7 +121,7 @@ export const backupTexts = {
   formerScan: ['扫描旧设备的二维码', 'Scan its code'],
 } satisfies Rows;
 
-/** The encrypted archive of everything on this device. */
+/** Texts about the archive, an encrypted file with the whole chat history. */
 export const vaultArchiveTexts = {
   title: ['加密保险箱归档', 'Encrypted Vault Archive'],
   pickFileHint: ['选择以前导出的归档文件', 'Choose an archive that you exported before'],
@@ -168,7 +168,7 @@ export const vaultArchiveTexts = {
   btnDecryptAndRestore: ['解密并导入本设备', 'Decrypt & Import to Local'],
 } satisfies Rows;
 
-/** The reminder to save the account for another phone. */
+/** Texts of the reminder to make a backup. */
 export const transferNudgeTexts = {
   title: ['完成换机备份', 'Finish a transfer backup'],
   body: [

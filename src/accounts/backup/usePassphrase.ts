@@ -2,11 +2,11 @@ import { useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useServices } from '../../foundation/app';
 
-export const MIN_PASSPHRASE_LETTERS = 8;
+export const MIN_PASSPHRASE_LENGTH = 8;
 
 /**
- * The password of a file, which nobody can bring back: it is typed or made here, and its user says that it is kept. A new one has
- * to be kept anew.
+ * The state of the password for a backup file, which the user types or has generated. Nobody can recover it, so the user confirms that
+ * they have saved it (`isKept`).
  */
 export function usePassphrase() {
   const { session } = useServices();
@@ -18,14 +18,14 @@ export function usePassphrase() {
     password,
     isShown,
     isKept,
-    /** It was not typed: nobody knows it yet. */
+    /** The password was generated and not typed, so the user does not know it yet. */
     isMade: password !== '' && password === lastMade,
-    isLongEnough: password.length >= MIN_PASSPHRASE_LETTERS,
+    isLongEnough: password.length >= MIN_PASSPHRASE_LENGTH,
     setPassword,
     setShown,
     setKept,
 
-    /** Resolves with the new one, which is shown. */
+    /** Generates a password, shows it in the field and returns it. */
     async generate(): Promise<string | undefined> {
       Haptics.light();
       const made = await session?.crypto.generatePassphrase();

@@ -1,4 +1,4 @@
-/** The archive file: a sealed history with a cover that says what is in it, and a hash that shows whether it is whole. */
+/** The archive file: an encrypted chat history with a readable summary, and a hash that shows whether the file is damaged. */
 import { sha256HexAsync } from '../../foundation/bytes';
 import { type Fields, parseFields, readFields, readNumber } from '../../foundation/readers';
 import { saveFile } from '../../foundation/saveFile';
@@ -17,7 +17,7 @@ export async function inspectLocalStats(app: FileApp): Promise<VaultArchiveStats
   };
 }
 
-/** False when the user did not save it after all. */
+/** Saves the chat history as an archive file. Returns false if the user cancelled that. */
 export async function exportVault(app: FileApp, passphrase: string): Promise<boolean> {
   const stats = await inspectLocalStats(app);
   const encryptedPayload = await sealHistory(app, passphrase, { includeVerified: true });
@@ -39,7 +39,7 @@ export async function exportVault(app: FileApp, passphrase: string): Promise<boo
 
 export type VaultArchiveInspection = {
   isQuorVault: boolean;
-  /** What its cover says. The hash does not answer for that. */
+  /** From the readable summary of the archive, which the hash does not cover. */
   stats?: VaultArchiveStats;
   checksumValid: boolean;
   payloadToDecrypt: string;
@@ -56,7 +56,7 @@ const readStats = (value: unknown): VaultArchiveStats | undefined => {
   return { contactsCount, conversationsCount: conversationsCount ?? 0, messagesCount };
 };
 
-/** Null for what holds no archive and no backup. */
+/** Reads the summary of an archive and checks its hash. Any other JSON object counts as a backup. Null if the file is no JSON object. */
 export async function inspectArchiveFile(text: string): Promise<VaultArchiveInspection | null> {
   const file = parseFields(text);
   if (!file) return null;
@@ -67,6 +67,6 @@ export async function inspectArchiveFile(text: string): Promise<VaultArchiveInsp
   return { isQuorVault: true, stats: readStats(file.stats), checksumValid, payloadToDecrypt };
 }
 
-/** An archive may hold the history of another account of the same person. */
+/** Restores an archive, which may come from another account of the same person. */
 export const restoreVault = (app: FileApp, passphrase: string, payload: string) =>
   restoreBackup(app, passphrase, new Blob([payload]), { ownOnly: false });

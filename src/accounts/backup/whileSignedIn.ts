@@ -1,8 +1,8 @@
 import type { Services } from '../../foundation/app';
 
 /**
- * Signing out waits for no backup. Whoever makes one, or takes one in, calls the answer after each long wait: it fails once the
- * account has left, since whatever is written then would stay behind on the device.
+ * Returns a function that throws after the user has signed out. Call it after each long wait in a backup or restore: signing out does
+ * not wait for these, and anything they store afterwards would stay on the device.
  */
 export function whileSignedIn({ services }: { services: Pick<Services, 'session'> }): () => void {
   const { session } = services;

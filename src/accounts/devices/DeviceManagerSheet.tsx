@@ -26,7 +26,7 @@ function useAge() {
   };
 }
 
-/** The devices that this one knows of. Nobody else hears what is changed here, and the sheet says so. */
+/** The list of the account's devices. It is stored on this device only, so changes have no effect on the others, as a note says. */
 export function DeviceManagerSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const { pairedDeviceRegistry, overlays } = useServices();
@@ -103,7 +103,7 @@ function Device({ device, onRevoke }: { device: DeviceListEntry; onRevoke(): voi
   );
 }
 
-/** To where the account can be taken along. */
+/** Opens the settings where the account can be moved to another device. */
 function PairButton() {
   const t = useT();
   const { threads } = useServices();

@@ -1,6 +1,6 @@
 /**
- * Which devices belong to an account, as this one knows it: itself. Nothing adds others yet; whoever brings them here gets mirrored
- * messages from `selfSyncEngine` at once.
+ * The roster: the list of devices that belong to an account. It only contains this device, because nothing adds others yet. If something
+ * does, `selfSyncEngine` will send them copies of all messages that the user sends.
  */
 import { type LocalName, readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
@@ -15,14 +15,14 @@ import { signRecord } from './signRecord';
 export const CURRENT_DEVICE_KEY: LocalKey = 'halvex_current_device_v1';
 export const DEVICE_ROSTER_KEY_PREFIX = 'halvex_device_roster_v1' satisfies LocalKey;
 const ROSTER_TYPE = 'device_roster_v1';
-const TICKET_LIFETIME_MS = 300_000;
-const MOST_DEVICES = 1_000;
+const PAIRING_TICKET_LIFETIME_MS = 300_000;
+const MAX_DEVICES = 1_000;
 
 type Role = 'primary' | 'linked';
 
 export type CurrentDeviceRecord = { deviceDid: Did; accountDid: Did; label: string; role: Role; createdAt: number };
 
-/** Further fields that whoever adds a device brings along stay with it. */
+/** A device in the roster. Fields that are unknown here are kept. */
 export type RosterDevice = CurrentDeviceRecord & {
   identityKey: string;
   lastSeenAt: number;
@@ -33,7 +33,7 @@ export type RosterDevice = CurrentDeviceRecord & {
 export type DeviceRosterRecord = {
   type: typeof ROSTER_TYPE;
   accountDid: Did;
-  /** Grows with every device that is added or removed. */
+  /** The version of the roster. It increases with every device that is added or removed. */
   epoch: number;
   devices: RosterDevice[];
   signature: string;
@@ -44,7 +44,7 @@ export type PairingTicket = {
   ticketId: string;
   accountDid: Did;
   initiatorDeviceDid: Did;
-  /** A random label, and no key. */
+  /** A random text. Despite the name `ephemeralPub`, it is no key. */
   ephemeralPub: string;
   expiresAt: number;
 };
@@ -74,7 +74,7 @@ function readDevice(value: unknown): RosterDevice | null {
 
 function readRoster(value: unknown, accountDid: Did): DeviceRosterRecord | null {
   const fields = readFields(value);
-  const [epoch, devices] = [readWhole(fields?.epoch), readList(fields?.devices, MOST_DEVICES, readDevice)];
+  const [epoch, devices] = [readWhole(fields?.epoch), readList(fields?.devices, MAX_DEVICES, readDevice)];
   if (fields?.type !== ROSTER_TYPE || fields.accountDid !== accountDid || !epoch || !devices) return null;
   const [signature, signedAt] = [readText(fields.signature) ?? '', readTime(fields.signedAt) ?? 0];
   return { type: ROSTER_TYPE, accountDid, epoch, devices, signature, signedAt };
@@ -103,7 +103,7 @@ export function createDeviceRoster({ now, services }: Deps) {
     return { ...roster, devices: [first] };
   }
 
-  /** Begins with what is stored: other tabs change it as well. */
+  /** Edits the stored roster, because other tabs may have changed it since. */
   function change(accountDid: Did, edit: (devices: RosterDevice[]) => RosterDevice[], { epochs = 1 } = {}) {
     const roster = loadRoster(accountDid);
     const next = { ...roster, devices: edit(roster.devices), epoch: roster.epoch + epochs, signedAt: now() };
@@ -111,7 +111,7 @@ export function createDeviceRoster({ now, services }: Deps) {
     return next;
   }
 
-  /** Nothing signs a roster yet, so one that comes from elsewhere is refused unless it holds the account's own device alone. */
+  /** Nothing signs rosters yet. So a roster from another device is refused, unless it only contains the account's first device. */
   function verifyRosterSignature(roster: DeviceRosterRecord | null): boolean {
     if (!roster?.accountDid || !(roster.epoch >= 1) || !Array.isArray(roster.devices)) return false;
     const { accountDid, epoch, devices, signedAt, signature } = roster;
@@ -157,7 +157,7 @@ export function createDeviceRoster({ now, services }: Deps) {
         { epochs: 0 },
       ),
 
-    /** A roster of another device of the account. */
+    /** Replaces the roster by that of another device if it is newer. Returns whether it was replaced. */
     mergeRosterIfEpochHigher(accountDid: Did, roster: DeviceRosterRecord): boolean {
       if (!verifyRosterSignature(roster) || roster.epoch <= loadRoster(accountDid).epoch) return false;
       saveRoster(roster);
@@ -172,11 +172,11 @@ export function createDeviceRoster({ now, services }: Deps) {
       accountDid,
       initiatorDeviceDid,
       ephemeralPub: `pk_${now()}_${randomHex(8)}`,
-      expiresAt: now() + TICKET_LIFETIME_MS,
+      expiresAt: now() + PAIRING_TICKET_LIFETIME_MS,
     }),
     isTicketValid: (ticket: PairingTicket | null): boolean => ticket !== null && ticket.expiresAt > now(),
 
-    /** Whether that is a device of this account which nobody has removed. */
+    /** Whether the sender of a message is a device of this account that was not removed. */
     isOwnDevice(accountDid: Did, senderDid: Did): boolean {
       if (!accountDid || !senderDid) return false;
       if (sameDid(accountDid, senderDid)) return true;

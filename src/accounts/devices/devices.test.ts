@@ -20,7 +20,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-/** One page. Several share what is stored. */
+/** Opens one tab of the app. All tabs share the same local storage. */
 function openPage() {
   const services = { securityAuditLog: createSecurityAuditLog({ now: () => now }) } as App['services'];
   const store = messagingStore({ contacts: [{ did: BEA, name: 'Bea' }] });
@@ -31,7 +31,7 @@ function openPage() {
   return { ...services, store, posted };
 }
 
-test('a device that one page removes is gone for all, and what each removes stays removed', () => {
+test('a device that one tab removes is removed in all tabs, even if two tabs remove devices at the same moment', () => {
   const [first, second] = [openPage(), openPage()];
   expect([first, second].map((page) => page.revocationRegistry.isDeviceRevoked('a'))).toEqual([false, false]);
   first.revocationRegistry.createTombstone(ME, 'a', 'key of a');
@@ -45,7 +45,7 @@ test('a device that one page removes is gone for all, and what each removes stay
     false,
   ]);
 
-  // Neither tab may have seen what the other one wrote in the same moment.
+  // Two tabs write at the same moment, and the second one overwrites the change of the first.
   const stored = localStorage.getItem(REVOCATION_TOMBSTONES_KEY);
   third.createTombstone(ME, 'd', '');
   writeLocalJson(REVOCATION_TOMBSTONES_KEY, JSON.parse(stored!));
@@ -62,7 +62,7 @@ test('a device that one page removes is gone for all, and what each removes stay
   expect(() => third.validateIncomingAction('a')).toThrow('revoked device a (epoch 2)');
 });
 
-test('a roster begins with this device, and only devices in it that nobody removed are the own ones', () => {
+test("the device roster begins with this device, and unknown or removed devices do not count as the user's own", () => {
   const { deviceRoster, revocationRegistry } = openPage();
   const own = (did: string) => deviceRoster.isOwnDevice(ME, did);
   expect(deviceRoster.loadRoster(ME)).toMatchObject({ epoch: 1, devices: [{ deviceDid: ME, label: 'This Device' }] });
@@ -74,13 +74,13 @@ test('a roster begins with this device, and only devices in it that nobody remov
   const merged = openPage().deviceRoster.loadRoster(ME);
   expect(merged).toMatchObject({ epoch: 3, devices: [{ deviceDid: ME }, { deviceDid: BEA, label: 'Old tablet' }] });
   expect(own(BEA)).toBe(true);
-  // Nobody signs such a roster yet.
+  // A roster with several devices is refused, because nothing signs rosters yet.
   expect(deviceRoster.mergeRosterIfEpochHigher(ME, { ...merged, epoch: 9 })).toBe(false);
   revocationRegistry.createTombstone(ME, BEA, '');
   expect(own(BEA)).toBe(false);
 });
 
-test('the list begins with this device; another one can be taken off it, once, and not this one', () => {
+test('the device list begins with this device, and every other device can be removed from it', () => {
   const old = { deviceId: 'dev_old', deviceName: 'Old tablet', platform: 'ios', lastActiveAt: T - 5_400_000 };
   writeLocalJson(PAIRED_DEVICES_KEY, [old, { ...old, deviceId: 'dev_other' }, 'damaged']);
   const [first, second] = [openPage(), openPage()];
@@ -100,7 +100,7 @@ test('the list begins with this device; another one can be taken off it, once, a
   );
 });
 
-test('what another own device sent stands in its conversation; nobody else can put anything there', async () => {
+test("a message sent on the user's other device appears in its conversation here, and nobody else can add one", async () => {
   const { inboundSelfSync, deviceRoster, store, posted } = openPage();
   deviceRoster.addLinkedDevice(ME, { deviceDid: CAL, label: 'Phone', identityKey: '' });
   const from = (senderDid: string) => ({ senderDid, relayedAt: T + 5 }) as never;

@@ -1,4 +1,4 @@
-/** What another device of this account tells this one: a message that it sent, a change to a conversation, or its contacts. */
+/** Handles what the user's other devices send: copies of sent messages, changes to a conversation, and contacts. */
 
 import type { App } from '../../foundation/app';
 import { isGroupDid, sameDid } from '../../foundation/did';
@@ -22,9 +22,9 @@ import {
   STATE_SYNC_PREFIX,
 } from './selfSync';
 
-const MOST_CONTACTS = 20_000;
+const MAX_CONTACTS = 20_000;
 
-/** Asked for every message that arrives: its beginning says enough of nearly all. */
+/** Runs for every incoming message, so it only looks at the first characters. */
 const isForDevices = (text: string): boolean =>
   text.startsWith(SELF_SYNC_PREFIX) ||
   text.startsWith(STATE_SYNC_PREFIX) ||
@@ -33,7 +33,7 @@ const isForDevices = (text: string): boolean =>
 type Deps = App & { now(): number };
 
 export function createInboundSelfSync({ store, services, now }: Deps) {
-  /** Receipts, reactions and answers name the id inside its text. */
+  /** Adds a message that another device sent. Receipts, reactions and replies refer to it by the id inside its text. */
   function addMirrored({ peerDid: threadDid, plaintext, sentAt }: SelfSyncPayload, { relayedAt }: Arrival) {
     const { myIdentity: me } = store.get();
     const text = limitText(plaintext);
@@ -55,7 +55,7 @@ export function createInboundSelfSync({ store, services, now }: Deps) {
     if (action === 'pin') change({ pinned: true, pinnedAt: timestamp });
     if (action === 'unpin') change({ pinned: false, pinnedAt: undefined });
     if (action === 'archive' || action === 'unarchive') change({ archived: action === 'archive' });
-    // A text that somebody is writing there stays there.
+    // The action `draft` is ignored: a draft stays on the device where the user is writing it.
   }
 
   async function answerWithContacts({ senderDid }: Arrival) {
@@ -70,9 +70,9 @@ export function createInboundSelfSync({ store, services, now }: Deps) {
     }
   }
 
-  /** An old device may know less by now: it adds whom this one lacks, and changes nobody. */
+  /** Adds contacts that only the other device has. Existing contacts do not change, because the other device may be outdated. */
   async function addContacts(data: unknown) {
-    const contacts = readList(readFields(data)?.contacts, MOST_CONTACTS, readBackupContact);
+    const contacts = readList(readFields(data)?.contacts, MAX_CONTACTS, readBackupContact);
     if (!contacts) return;
     const [{ addPeople }, { backupTexts }] = await Promise.all([
       import('../backup/applyRestoredHistory'),
@@ -85,7 +85,7 @@ export function createInboundSelfSync({ store, services, now }: Deps) {
 
   async function take(text: string, arrival: Arrival): Promise<boolean> {
     const me = store.get().myIdentity?.did ?? '';
-    // Whoever once held the account can write under its own DID, and would put words into its owner's mouth.
+    // Ignore messages from the account's own DID: a device that the account has left still has its key, and could fake messages.
     if (sameDid(arrival.senderDid, me) || !services.deviceRoster.isOwnDevice(me, arrival.senderDid)) return false;
     if (text.startsWith('{')) {
       const { kind, data } = parseFields(text) ?? {};
@@ -100,7 +100,7 @@ export function createInboundSelfSync({ store, services, now }: Deps) {
     return mirrored !== null || state !== null;
   }
 
-  /** False for what is no such text, and for one that comes from no device with keys of its own. */
+  /** Returns false if the message is not meant for other devices, or does not come from a device in the roster with its own keys. */
   return (text: string, arrival: Arrival): boolean | Promise<boolean> => isForDevices(text) && take(text, arrival);
 }
 

@@ -17,7 +17,7 @@ declare module '../../foundation/texts/catalogs' {
 
 const screens = () => import('./screens');
 
-/** One account on several devices. Each keeps its own lists: nothing that is changed here shows on another one. */
+/** The list of the account's devices. Each device stores its own list, and changes do not reach the others. */
 export const devices = {
   texts: () => screens().then(({ deviceTexts: device, companionTexts: companion }) => ({ device, companion })),
   sessionServices: async () => {

@@ -1,4 +1,4 @@
-/** The devices of one account at a real gateway. */
+/** Tests several devices of one account with a real gateway. */
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../messaging/testing/eventually';
 import { BEA, CAL } from '../../messaging/testing/fixtures';
@@ -19,7 +19,7 @@ async function start(seedHex?: string): Promise<TestUser> {
   return user;
 }
 
-/** As linked devices know each other, each with keys of its own. */
+/** Adds a device to the roster of another one. Each of the two has its own keys. */
 const link = (one: TestUser, other: TestUser) =>
   one.services.deviceRoster.addLinkedDevice(one.did, { deviceDid: other.did, label: other.name, identityKey: '' });
 
@@ -30,7 +30,7 @@ async function tell(from: TestUser, to: TestUser, text: string) {
 const mirrored = (plaintext: string) =>
   `${SELF_SYNC_PREFIX}${JSON.stringify({ peerDid: BEA, plaintext, sentAt: Date.now() })}`;
 
-test('one gets the contacts that it lacks from the other, and shows what that one sent', async () => {
+test("a user's second device receives missing contacts from the first one, and copies of the messages sent there", async () => {
   const laptop = await start();
   laptop.store.set('contacts', [
     { did: BEA, name: 'Bea of last year' },
@@ -54,10 +54,10 @@ test('one gets the contacts that it lacks from the other, and shows what that on
   await eventually(() => expect(laptop.thread(BEA)).toMatchObject([{ text: 'from the phone', isSelf: true }]));
 });
 
-test('a device that the account has left puts no words into the mouth of its owner', async () => {
+test('a former device that still has the key of the account cannot fake messages of its owner', async () => {
   const owner = await start();
   const former = await start(await owner.services.session!.crypto.exportPrivateKey());
-  // The keys that are found are those of the device which published last.
+  // The owner's device publishes its keys last, so that messages are encrypted for it.
   await owner.touch();
   const heard = vi.spyOn(owner.services.features.inbound, 'ownDevices');
   const moments = vi.fn();

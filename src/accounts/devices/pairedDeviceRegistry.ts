@@ -1,6 +1,6 @@
 /**
- * The list of logged-in devices that the user sees: this one, and whichever are stored beside it. Removing one here tells nobody.
- * Other tabs change the list as well, so each change begins with what is stored.
+ * The list of devices that the user sees in the settings. Removing a device only removes it from this list. Other tabs change the list,
+ * too, so every change is applied to what is stored now.
  */
 import { editLocalJson } from '../../device/editLocalJson';
 import { readLocal, readLocalJson, writeLocal, writeLocalJson } from '../../device/localStore';
@@ -12,7 +12,7 @@ import type { SecurityAuditLog } from '../../foundation/securityAuditLog';
 
 export const PAIRED_DEVICES_KEY: LocalKey = 'halvex_paired_devices_v1';
 export const CURRENT_DEVICE_ID_KEY: LocalKey = 'halvex_current_device_id_v1';
-const MOST_DEVICES = 1_000;
+const MAX_DEVICES = 1_000;
 const WEEK_MS = 604_800_000;
 
 export type DevicePlatform = 'android' | 'ios' | 'desktop' | 'web';
@@ -28,7 +28,7 @@ export type DeviceListEntry = {
   appVersion: string;
 };
 
-const readEntries = (stored: unknown): DeviceListEntry[] => readList(stored, MOST_DEVICES, readEntry) ?? [];
+const readEntries = (stored: unknown): DeviceListEntry[] => readList(stored, MAX_DEVICES, readEntry) ?? [];
 
 const PLATFORMS: readonly unknown[] = ['android', 'ios', 'desktop', 'web'] satisfies DevicePlatform[];
 
@@ -73,7 +73,7 @@ export function detectDeviceName(userAgent = navigator.userAgent ?? ''): string 
 type Deps = { now(): number; services: { securityAuditLog: Pick<SecurityAuditLog, 'record'> } };
 
 export function createPairedDeviceRegistry({ now, services }: Deps) {
-  /** When this page first looked at the list. */
+  /** When this page first read the list of devices. Shown as the last activity of this device. */
   let activeAt: number | undefined;
 
   function getOrCreateCurrentDeviceId(): string {
@@ -85,7 +85,7 @@ export function createPairedDeviceRegistry({ now, services }: Deps) {
 
   const persist = (devices: readonly DeviceListEntry[]) => void writeLocalJson(PAIRED_DEVICES_KEY, devices);
 
-  /** This device comes first. */
+  /** Reads the stored list and puts this device first. */
   function load(): DeviceListEntry[] {
     const deviceId = getOrCreateCurrentDeviceId();
     const stored = readEntries(readLocalJson(PAIRED_DEVICES_KEY));
@@ -121,7 +121,7 @@ export function createPairedDeviceRegistry({ now, services }: Deps) {
       services.securityAuditLog.record('device_paired', `已添加信任设备: ${deviceName}`, `设备识别号: ${deviceId}`);
     },
 
-    /** False for this very device, which nobody signs out here. */
+    /** Removes another device from the list. Returns false for this device, which cannot be removed. */
     revokeDevice(deviceId: string): boolean {
       if (deviceId === getOrCreateCurrentDeviceId()) return false;
       const gone = load().find((device) => device.deviceId === deviceId);

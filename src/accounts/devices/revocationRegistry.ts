@@ -1,6 +1,6 @@
 /**
- * Devices that the user has removed. Other tabs remove some as well, so each question reads what is stored. Nothing tells other
- * devices of it yet.
+ * Remembers which devices the user has removed. Every check reads the stored list, because other tabs change it. Other devices are not
+ * told about a removal yet.
  */
 import { editLocalJson } from '../../device/editLocalJson';
 import { readLocalJson, removeLocal } from '../../device/localStore';
@@ -12,19 +12,19 @@ import type { Did } from '../../foundation/records';
 import { signRecord } from './signRecord';
 
 export const REVOCATION_TOMBSTONES_KEY: LocalKey = 'halvex_revocation_tombstones_v1';
-const MOST_TOMBSTONES = 10_000;
-/** What a device that was removed gives up. */
-const COMPANION_KEYS: readonly LocalKey[] = ['halvex_companion_pairing_auth', 'halvex_active_roaming_bundle'];
+const MAX_TOMBSTONES = 10_000;
+/** The stored records that a device deletes if it was removed. */
+const DELETED_WHEN_REVOKED: readonly LocalKey[] = ['halvex_companion_pairing_auth', 'halvex_active_roaming_bundle'];
 
 export type RevocationTombstone = {
   tombstoneId: string;
   accountDid: Did;
   revokedDeviceId: string;
-  /** May be empty. */
+  /** Empty if the key of the device is unknown. */
   revokedPublicKey: string;
   revokedAt: number;
   reason: string;
-  /** Counts the removals of one device. */
+  /** How often this device has been removed. */
   epoch: number;
   signature: string;
 };
@@ -46,10 +46,10 @@ function readTombstone(value: unknown): RevocationTombstone | null {
   };
 }
 
-/** One for each device, the latest. */
+/** Reads the stored removals, by the id of the device. */
 const readTombstones = (stored: unknown) =>
   new Map(
-    (readList(stored, MOST_TOMBSTONES, readTombstone) ?? []).map((tombstone) => [tombstone.revokedDeviceId, tombstone]),
+    (readList(stored, MAX_TOMBSTONES, readTombstone) ?? []).map((tombstone) => [tombstone.revokedDeviceId, tombstone]),
   );
 
 const signatureOf = (tombstone: Omit<RevocationTombstone, 'signature'>, key: string): string => {
@@ -59,8 +59,8 @@ const signatureOf = (tombstone: Omit<RevocationTombstone, 'signature'>, key: str
 
 export function createRevocationRegistry({ now }: { now(): number }) {
   /**
-   * Signs for those who bring no key. It ends with the page, so a stored tombstone cannot be checked again: whoever
-   * sends them to other devices needs a key that these share.
+   * The key that signs removals of devices if the caller has none. It is lost when the page closes, so these signatures cannot be
+   * checked later. Before removals are sent to other devices, use a key that those devices share.
    */
   let pageSecret: string | undefined;
   function getSecret(key?: string): string {
@@ -71,7 +71,7 @@ export function createRevocationRegistry({ now }: { now(): number }) {
   const load = () => readTombstones(readLocalJson(REVOCATION_TOMBSTONES_KEY));
   const announce = (did: Did, deviceId: string) => appEventBus.emit('device:revoked', { did, deviceId });
 
-  /** False when a newer one is known. Fails for one that somebody has changed. */
+  /** Stores the removal of a device. Returns false if a newer one is known, and throws if the signature is wrong. */
   function registerTombstone(tombstone: RevocationTombstone, key = getSecret()): boolean {
     const { revokedDeviceId, accountDid, epoch, signature } = tombstone;
     if (signatureOf(tombstone, key) !== signature)
@@ -98,7 +98,7 @@ export function createRevocationRegistry({ now }: { now(): number }) {
     registerTombstone,
     isDeviceRevoked,
     getTombstone: (deviceId: string): RevocationTombstone | undefined => load().get(deviceId),
-    /** The newest first. */
+    /** All removed devices, the latest removal first. */
     listTombstones: (): RevocationTombstone[] => [...load().values()].sort((a, b) => b.revokedAt - a.revokedAt),
 
     createTombstone(
@@ -122,7 +122,7 @@ export function createRevocationRegistry({ now }: { now(): number }) {
       return tombstone;
     },
 
-    /** Fails for what a removed device asks. */
+    /** Throws if the device that sent a request was removed. */
     validateIncomingAction(deviceId: string, publicKey?: string): void {
       if (!isDeviceRevoked(deviceId, publicKey)) return;
       const epoch = load().get(deviceId)?.epoch ?? 1;
@@ -131,10 +131,10 @@ export function createRevocationRegistry({ now }: { now(): number }) {
       );
     },
 
-    /** True when this very device was removed, and has forgotten what bound it to the others. */
+    /** If this device itself was removed, deletes its pairing records and returns true. */
     executeLocalZeroizeIfRevoked(deviceId: string, accountDid: Did): boolean {
       if (!isDeviceRevoked(deviceId)) return false;
-      for (const key of COMPANION_KEYS) removeLocal(key);
+      for (const key of DELETED_WHEN_REVOKED) removeLocal(key);
       announce(accountDid, deviceId);
       return true;
     },

@@ -1,4 +1,4 @@
-/** What the Me tab shows of devices. In one file, since each further one costs the first script a name. */
+/** All device screens of the Me tab, loaded as one file. Each separate file would make the app's first script larger. */
 export { DeviceManagerSheet } from './DeviceManagerSheet';
 export { DevicesSection } from './DevicesSection';
 export { companionTexts, deviceTexts } from './texts';

@@ -1,6 +1,6 @@
 /**
- * The devices of one account keep each other up to date by ordinary encrypted messages: what one sends shows in the same
- * conversation of the others. The roster names no others yet, so nothing leaves.
+ * Sends copies of the user's messages, and changes such as pinning a chat, to the account's other devices as encrypted messages. The
+ * roster contains no other devices yet, so nothing is sent.
  */
 import { isGroupDid, isPersonDid, normalizeDid } from '../../foundation/did';
 import { LAST_DATE, numberInRange, parseFields, readDid, readOneOf, readText } from '../../foundation/readers';
@@ -14,9 +14,9 @@ export const STATE_SYNC_PREFIX = '__hv:state_sync:v1:';
 
 export type SelfSyncPayload = {
   type: 'self_sync_v1';
-  /** A person or a group. */
+  /** The DID of the person or group whose conversation it is. */
   peerDid: Did;
-  /** As it was sent. */
+  /** The message as it was encoded for sending. */
   plaintext: string;
   sentAt: MessageId;
   mediaCid?: string;
@@ -32,7 +32,7 @@ export type DeviceStateSyncPayload = {
   draftText?: string;
 };
 
-/** Null for anything that names no conversation. */
+/** Parses a text that begins with `prefix`. Null if it names no valid conversation. */
 function parse(text: string, prefix: string) {
   const fields = text.startsWith(prefix) ? parseFields(text.slice(prefix.length)) : null;
   const peerDid = normalizeDid(readDid(fields?.peerDid) ?? '');
@@ -47,7 +47,7 @@ export function parseSelfSync(text: string): SelfSyncPayload | null {
   return { type: 'self_sync_v1', peerDid, plaintext, sentAt, mediaCid: readText(fields.mediaCid) };
 }
 
-/** Null as well for an action of a later version. */
+/** Also returns null for unknown actions, as from a later version. */
 export function parseStateSync(text: string): DeviceStateSyncPayload | null {
   const { fields, peerDid } = parse(text, STATE_SYNC_PREFIX) ?? {};
   const action = readOneOf(fields?.action, STATE_ACTIONS);
@@ -70,7 +70,7 @@ type Deps = {
 };
 
 export function createSelfSync({ services, now }: Deps) {
-  /** Answers how many devices it was handed to. Nothing waits for those that are away. */
+  /** Sends a text to the account's other devices, without a retry if one is offline. Returns to how many it was sent. */
   async function tellOthers(tag: string, encode: () => string): Promise<number> {
     const { session, deviceRoster, revocationRegistry } = services;
     if (!session?.gateway.isReady()) return 0;
@@ -93,7 +93,7 @@ export function createSelfSync({ services, now }: Deps) {
 
   return {
     selfSyncEngine: {
-      /** After each message that the user has sent. */
+      /** Sends a copy of a message to the account's other devices. Call it after each message that the user has sent. */
       syncOutboundToCompanions: (peerDid: Did, plaintext: string, mediaCid?: string): Promise<number> =>
         tellOthers('SelfSyncEngine', () => {
           const payload: SelfSyncPayload = { type: 'self_sync_v1', peerDid, plaintext, sentAt: now(), mediaCid };
@@ -101,9 +101,7 @@ export function createSelfSync({ services, now }: Deps) {
         }),
     },
     deviceStateSync: {
-      /**
-       * Tells of whatever the user reads, pins, archives or begins to write here, once there are devices to hear of it.
-       */
+      /** Tells the account's other devices that the user has read, pinned or archived a chat, or changed its draft. */
       broadcastStateChange: (action: StateAction, peerDid: Did, draftText?: string): Promise<number> =>
         tellOthers('DeviceStateSync', () => {
           const payload = { type: 'device_state_sync_v1', action, peerDid, timestamp: now(), draftText } as const;

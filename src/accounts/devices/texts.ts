@@ -2,7 +2,7 @@ import type { Rows } from '../../foundation/texts/rows';
 
 export { companionTexts } from './companions/texts';
 
-/** The devices signed in to the account. */
+/** Texts about the devices that are signed in to the account. */
 export const deviceTexts = {
   title: ['已登录设备', 'Logged-in Devices'],
   subtitle: ['管理登录此账号的设备和会话', 'Manage devices and sessions logged into this account'],

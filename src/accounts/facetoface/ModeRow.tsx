@@ -3,7 +3,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import { Button, Tag } from '../../ui';
 import styles from './facetoface.module.css';
 
-/** Which side this is, and the way back to the choice while there is one. */
+/** Shows whether this is the old or the new device, with a button back to that choice. */
 export function ModeRow({ badge, onBack }: { badge: string; onBack?(): void }) {
   const t = useT();
   return (

@@ -3,15 +3,15 @@ import { useServices } from '../../foundation/app';
 import { departure } from '../../foundation/departure';
 import { useT } from '../../foundation/LocaleProvider';
 import { Banner } from '../../ui';
-import { holdWhatWaits } from './leaving';
+import { holdBackWaitingMessages } from './leaving';
 
-/** On the device that the account has left, for as long as it stays signed in there. */
+/** A banner on the old device after the account has moved away, while the account is still signed in there. */
 export function MovedAway() {
   const t = useT();
   const services = useServices();
   const stage = useSyncExternalStore(departure.subscribe, departure.get);
   if (stage !== 'left') return null;
-  const stayHere = () => void holdWhatWaits(services).then(departure.reset);
+  const stayHere = () => void holdBackWaitingMessages(services).then(departure.reset);
   return (
     <Banner title={t('sendErr.accountMoved')} action={{ label: t('quorSync.stayHere'), onPress: stayHere }}>
       {t('quorSync.leftText')}

@@ -6,7 +6,7 @@ import { finishAccountInstall } from '../transfer/finishAccountInstall';
 import styles from './facetoface.module.css';
 import { TransferProgress } from './TransferProgress';
 
-/** Over the whole app, whose screens are gone with the account that was here. The next one begins with a fresh page. */
+/** Covers the app on the new device while the account is installed, because the former account's screens are gone. Ends with a reload. */
 export function MovingIn() {
   const t = useT();
   const services = useServices();

@@ -1,4 +1,4 @@
-/** The whole account as one text, cut into chunks for the other device, and back. */
+/** Packs the whole account into chunks for the new device, and reads and installs it there. */
 
 import type { Services, Store } from '../../foundation/app';
 import { type Bytes, checksum32, fromBase64, sha256HexAsync, toBase64 } from '../../foundation/bytes';
@@ -20,7 +20,7 @@ export type QuorSyncPayload = {
     mnemonic?: string;
     quorId: string;
     nickname: string;
-    /** The key of an account without words. */
+    /** The private key, if the account has no recovery phrase. */
     legacyKeyHex?: string;
   };
   contacts: readonly Contact[];
@@ -30,7 +30,7 @@ export type QuorSyncPayload = {
   drafts: Readonly<Record<Did, string>>;
   features: Readonly<Record<string, unknown>>;
   exportedAt: number;
-  /** What else hangs on the account. */
+  /** The other data of the account, such as its avatar and blocked people. */
   account: MovingAccount;
 };
 
@@ -40,7 +40,7 @@ export type QuorSyncMetaOffer = {
   totalContacts: number;
   totalMessages: number;
   totalSenderKeys: number;
-  /** SHA-256 of the whole text, in hex. */
+  /** SHA-256 of all chunks together, in hex. */
   checksum: string;
 };
 
@@ -51,10 +51,10 @@ type PackingApp = {
   services: Parameters<typeof describeAccount>[0]['services'] & Pick<Services, 'features' | 'scheduledMessages'>;
 };
 
-/** `secret` is the phrase, or the private key of an account without one. */
+/** Packs the account that is open here. `secret` is its recovery phrase, or its private key if it has none. */
 export async function packFullMigrationBundle(app: PackingApp, nickname: string, secret: string) {
   const { stateSaver, scheduledMessages } = app.services;
-  // What another tab has taken last is stored by now, and its word of that may still be on its way.
+  // Read the stored messages again: another tab may have stored some of which this tab has not been told yet.
   await stateSaver.rereadAll();
   const { contacts, verifiedPeers, conversations, ...history } = await loadHistory(app);
   const { mnemonic, ...account } = await describeAccount(app, secret);
@@ -119,10 +119,10 @@ export function readChunk(body: string): QuorSyncChunk | null {
   return { index, total, chunkBase64, chunkCrc: readWhole(fields?.chunkCrc) ?? 0 };
 }
 
-/** A bundle that was checked, and whose people and messages have yet to be read. */
+/** An account that arrived undamaged, but whose contacts and messages have not been validated yet. */
 export type ArrivedBundle = Fields & { identity: Fields };
 
-/** Fails for anything that is not, to the letter, what the other device sent. */
+/** Joins the received chunks in their order. Throws if one is missing or was changed. */
 export async function assembleChunks(
   received: readonly QuorSyncChunk[],
   expectedChecksum?: string,
@@ -159,7 +159,7 @@ export type Restoration = {
   lacksHistory?: boolean;
 };
 
-/** Null when the user keeps the account that is on this device. */
+/** Installs the received account. Returns null if the user decided to keep the account that is on this device. */
 export async function applyRestoration(
   { installAccount }: Pick<Services, 'installAccount'>,
   bundle: ArrivedBundle,

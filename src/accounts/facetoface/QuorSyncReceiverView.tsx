@@ -11,12 +11,12 @@ export type QuorSyncReceiverViewProps = Pick<QuorSyncState, 'phase' | 'progress'
   newVaultPassphrase: string;
   setNewVaultPassphrase(password: string): void;
   onOpenScanner(): void;
-  /** It was scanned already. */
+  /** The QR code of the old device has already been scanned, by another scanner of the app. */
   hasCode: boolean;
   onBack(): void;
 };
 
-/** The new device, until the account moves in: from then on `MovingIn` shows how far it is. */
+/** The dialog on the new device, until the account is installed. From then on, `MovingIn` shows the progress. */
 export function QuorSyncReceiverView({ phase, progress, code, onBack, ...form }: QuorSyncReceiverViewProps) {
   const t = useT();
   return (

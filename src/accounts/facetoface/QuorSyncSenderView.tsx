@@ -5,7 +5,7 @@ import { ModeRow } from './ModeRow';
 import type { QuorSyncState } from './quorSyncState';
 import { TransferProgress } from './TransferProgress';
 
-const QR_PX = 220;
+const QR_CODE_SIZE_PX = 220;
 
 export type QuorSyncSenderViewProps = Pick<
   QuorSyncState,
@@ -17,11 +17,11 @@ export type QuorSyncSenderViewProps = Pick<
   onBack(): void;
 };
 
-/** The old device: first the code, then the question whether it is the right device that has scanned it. */
+/** The dialog on the old device. Shows a QR code, then asks whether the device that scanned it shows the same six digits. */
 export function QuorSyncSenderView({ senderNickname, onNewCode, onBack, ...transfer }: QuorSyncSenderViewProps) {
   const t = useT();
   const { pairingUri, phase, progress, isSending, isStored, onAnswer } = transfer;
-  // The six digits stay on one line.
+  // A no-break space keeps the six digits on one line.
   const code = transfer.code?.replace(' ', '\u00a0');
   return (
     <>
@@ -57,7 +57,7 @@ export function QuorSyncSenderView({ senderNickname, onNewCode, onBack, ...trans
       ) : (
         pairingUri && (
           <section className={styles.pairing}>
-            <QrImage value={pairingUri} label="QuorSync Pairing QR" size={QR_PX} glowing />
+            <QrImage value={pairingUri} label="QuorSync Pairing QR" size={QR_CODE_SIZE_PX} glowing />
             <strong>{t('quorSync.oldDevice', { name: senderNickname })}</strong>
             <p className={styles.hint}>{t('quorSync.scanHint')}</p>
           </section>

@@ -1,6 +1,6 @@
 /**
- * One side of one transfer: a direct connection to the other device, and everything on it encrypted with the secret of the code.
- * Signals may get lost, so each side repeats its own until the other answers. It decides nothing: what arrives goes to its owner.
+ * The connection of one device to the other one while an account moves. It is direct, and encrypted by the secret in the QR code. The
+ * signals that set it up may get lost, so each device repeats them until the other one answers.
  */
 import { sha256Hex } from '../../foundation/bytes';
 import { createQueue } from '../../foundation/queues';
@@ -14,26 +14,25 @@ import { decryptSyncText, encryptSyncText, type QuorSyncPairingInfo } from './pa
 import type { QuorSyncChunk, QuorSyncMetaOffer } from './QuorSyncBundle';
 import { type QuorSyncSignal, readSignal, type SignalPort } from './signals';
 
-const CHANNEL_NAME = 'quorsync_stream';
-const REPEAT_MS = 1_500;
-const HANDSHAKE_MS = 25_000;
-/** Whoever was not there by then does not mean to be. */
-const CODE_MS = 600_000;
-/** Bytes that wait to be sent. */
-const MOST_WAITING = 128 * 1_024;
-const FEW_WAITING = 32 * 1_024;
+const DATA_CHANNEL_NAME = 'quorsync_stream';
+const SIGNAL_REPEAT_MS = 1_500;
+const HANDSHAKE_TIMEOUT_MS = 25_000;
+/** If no other device has answered by then, the QR code expires. */
+const PAIRING_CODE_LIFETIME_MS = 600_000;
+/** With more unsent bytes than this, sending pauses. It resumes below the second limit. */
+const PAUSE_ABOVE_UNSENT_BYTES = 128 * 1_024;
+const RESUME_BELOW_UNSENT_BYTES = 32 * 1_024;
 
 export type QuorSyncPhase =
   'idle' | 'pairing' | 'handshaking' | 'exporting' | 'streaming' | 'restoring' | 'done' | 'error';
 
-/** As a key, so that it follows the language. */
+/** The key of a text and not the text itself, so that it follows the language of the app. */
 export type StatusText = { key: TextKey; params?: TextParams };
 
 export type QuorSyncProgress = {
   phase: QuorSyncPhase;
   transferredBytes: number;
   totalBytes: number;
-  /** From 0 to 100. */
   percent: number;
   speedKbps: number;
   currentChunk: number;
@@ -43,30 +42,30 @@ export type QuorSyncProgress = {
 
 const ENVELOPE_TYPES = ['CODE_NUMBER', 'META_OFFER', 'CHUNK_DATA', 'TRANSFER_FINISH'] as const;
 export type QuorSyncEnvelopeType = (typeof ENVELOPE_TYPES)[number];
-/** With its body as the other device wrote it. */
+/** A decrypted part of the transfer. `payload` is JSON text that was not validated yet. */
 export type QuorSyncEnvelope = { type: QuorSyncEnvelopeType; payload: string };
 
 export type QuorSyncSessionOptions = {
-  /** The old device, which sends. */
+  /** True on the old device, which sends the account. */
   isInitiator: boolean;
   pairingInfo: QuorSyncPairingInfo;
-  /** The old device's certificate, which its code names. */
+  /** The certificate of the old device, whose hash is in the QR code. */
   certificate?: RTCCertificate;
   signals: readonly SignalPort[];
   getIceServers(): Promise<readonly RTCIceServer[]>;
   onProgress(progress: QuorSyncProgress): void;
-  /** The two devices are connected, to each other only if both show these six digits. */
+  /** A device has connected. Only if both devices show these six digits, nobody stands between them. */
   onOpen(code: string): void;
-  /** In the order in which they were sent: the next one waits for the promise. */
+  /** Gets the envelopes in the order in which they were sent. The next one waits until this promise is settled. */
   onEnvelope(envelope: QuorSyncEnvelope): void | Promise<void>;
-  /** The other device is gone. Comes after its last envelope. */
+  /** The other device has disconnected. Called after its last envelope was handled. */
   onClosed(): void;
-  /** Nobody has scanned the code, or the device that shows it is not there. */
+  /** No device has scanned the QR code in time, or the device that showed it does not answer. */
   onExpired(): void;
 };
 
-/** The other device is gone, or has never been there. */
-export const NOT_OPEN = 'DataChannel is not open';
+/** The error message when something is sent while no other device is connected. */
+export const NOT_OPEN_ERROR = 'DataChannel is not open';
 
 export type QuorSyncSession = ReturnType<typeof createQuorSyncSession>;
 
@@ -80,7 +79,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
   let totalBytes = 0;
   let lastReport: QuorSyncProgress | undefined;
   let isClosed = false;
-  /** Its user compares them with those of the other device: from here on it is that one or none. */
+  /** The six digits are shown. From then on no other device can connect, because the user is comparing them. */
   let isCodeShown = false;
   let pc: RTCPeerConnection | undefined;
   let channel: RTCDataChannel | undefined;
@@ -113,7 +112,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
   const broadcastSignal = (signal: QuorSyncSignal) => {
     if (!isClosed) for (const port of signals) port.post(signal);
   };
-  /** As it is now: with the candidates that were found since, should any of them have been lost. */
+  /** Sends the current connection description. It includes all candidates found so far, because single ones may have been lost. */
   function sendDescription() {
     const { type, sdp } = pc?.localDescription ?? {};
     if (sdp && (type === 'offer' || type === 'answer')) broadcastSignal({ type, sdp: { type, sdp }, pairId });
@@ -125,16 +124,16 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     repeat = handshakeLimit = undefined;
   }
 
-  /** On the old device it begins with the first sign of the new one: a code that was not scanned yet is no error. */
+  /** Starts the handshake timeout. The old device starts it at the first signal of the new one, because waiting for a scan is no error. */
   function limitHandshake() {
     handshakeLimit ??= setTimeout(() => {
       handshakeLimit = undefined;
       if (!isOpen()) notifyProgress('error', 'quorSync.handshakeTimeout');
-    }, HANDSHAKE_MS);
+    }, HANDSHAKE_TIMEOUT_MS);
   }
 
   function repeatSignals() {
-    if (!handshakeLimit && Date.now() - startedAt > CODE_MS) return options.onExpired();
+    if (!handshakeLimit && Date.now() - startedAt > PAIRING_CODE_LIFETIME_MS) return options.onExpired();
     if (isInitiator || pc?.remoteDescription) sendDescription();
     else broadcastSignal({ type: 'receiver_ready', pairId });
   }
@@ -144,7 +143,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     channel = opened;
     opened.binaryType = 'arraybuffer';
     const agreeOnCode = async () => {
-      // On a busy device it opens before the page knows the descriptions that it was opened with.
+      // Wait for the queue of signals: on a busy device the channel can open before the page has handled the last description.
       const ends = await nextSignal(
         async () => pc && [sdpFingerprint(pc.localDescription?.sdp), remoteFingerprint(pc)],
       );
@@ -201,7 +200,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       const { iceConnectionState: state } = opened;
       if (state === 'failed' || state === 'disconnected')
         notifyProgress('error', 'quorSync.linkState', { params: { state } });
-      // Back again, before anybody gave up.
+      // The lost connection has recovered, so the error disappears.
       else if (state === 'connected' && lastReport?.phase === 'error' && isOpen())
         notifyProgress('handshaking', 'quorSync.connected');
     };
@@ -209,12 +208,12 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       opened.ondatachannel = ({ channel: given }) => attachChannelEvents(given);
       return;
     }
-    attachChannelEvents(opened.createDataChannel(CHANNEL_NAME, { ordered: true }));
+    attachChannelEvents(opened.createDataChannel(DATA_CHANNEL_NAME, { ordered: true }));
     await opened.setLocalDescription(await opened.createOffer());
     sendDescription();
   }
 
-  /** A description that is known already may hold some that were lost on their own way. */
+  /** Adds the connection candidates of a repeated description, because their own signals may have been lost. */
   async function takeCandidatesOf({ sdp = '' }: RTCSessionDescriptionInit) {
     for (const [, candidate] of sdp.matchAll(/^a=(candidate:.*?)\r?$/gm))
       await remoteEnd?.addCandidate({ candidate, sdpMLineIndex: 0 });
@@ -224,7 +223,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     if (!pc) return;
     if (isInitiator) limitHandshake();
     if (signal.type === 'receiver_ready' && isInitiator) {
-      // It has begun anew: the connection that it answered before leads nowhere.
+      // The new device has started over, so the connection that it answered before is useless.
       if (pc.remoteDescription && !isOpen() && !isCodeShown) await openConnection();
       else if (!pc.remoteDescription) sendDescription();
     } else if (signal.type === 'offer' && !isInitiator) {
@@ -232,7 +231,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
         await remoteEnd?.describe(signal.sdp);
         await pc.setLocalDescription(await pc.createAnswer());
       } else await takeCandidatesOf(signal.sdp);
-      // Once more, when the first one was lost.
+      // A repeated offer means that the first answer may have been lost, so answer again.
       if (!isOpen()) sendDescription();
     } else if (signal.type === 'answer' && isInitiator) {
       if (pc.signalingState === 'have-local-offer') await remoteEnd?.describe(signal.sdp);
@@ -242,29 +241,29 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     }
   }
 
-  /** Takes anything, and never fails. */
+  /** Handles a signal from the other device. Never throws, and ignores anything invalid. */
   const handleIncomingSignal = (message: unknown): Promise<void> =>
     nextSignal(async () => {
       const signal = readSignal(message);
       if (!isClosed && signal?.pairId === pairId) await applySignal(signal);
     }).catch((error) => console.warn('[QuorSync] Signal processing error:', error));
 
-  /** A hidden page's timers sleep, its events do not. */
-  const waitingAtMost = (bytes: number, line: RTCDataChannel): Promise<void> =>
+  /** Waits until at most `bytes` are unsent. Uses events, because browsers slow down the timers of hidden pages. */
+  const untilUnsentBelow = (bytes: number, dataChannel: RTCDataChannel): Promise<void> =>
     new Promise((resolve) => {
-      line.bufferedAmountLowThreshold = bytes;
-      if (line.bufferedAmount <= bytes || line.readyState !== 'open') return resolve();
+      dataChannel.bufferedAmountLowThreshold = bytes;
+      if (dataChannel.bufferedAmount <= bytes || dataChannel.readyState !== 'open') return resolve();
       const settle = () => {
-        line.removeEventListener('bufferedamountlow', settle);
-        line.removeEventListener('close', settle);
+        dataChannel.removeEventListener('bufferedamountlow', settle);
+        dataChannel.removeEventListener('close', settle);
         resolve();
       };
-      line.addEventListener('bufferedamountlow', settle);
-      line.addEventListener('close', settle);
+      dataChannel.addEventListener('bufferedamountlow', settle);
+      dataChannel.addEventListener('close', settle);
     });
 
   function openChannel(): RTCDataChannel {
-    if (channel?.readyState !== 'open') throw new Error(NOT_OPEN);
+    if (channel?.readyState !== 'open') throw new Error(NOT_OPEN_ERROR);
     return channel;
   }
 
@@ -272,37 +271,38 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
 
   async function sendEnvelope(type: QuorSyncEnvelopeType, sealed: Promise<string>): Promise<void> {
     const payload = await sealed;
-    const line = openChannel();
+    const dataChannel = openChannel();
     const text = JSON.stringify({ type, pairId, seq: Date.now(), payload });
-    if (line.bufferedAmount > MOST_WAITING) await waitingAtMost(FEW_WAITING, line);
+    if (dataChannel.bufferedAmount > PAUSE_ABOVE_UNSENT_BYTES)
+      await untilUnsentBelow(RESUME_BELOW_UNSENT_BYTES, dataChannel);
     openChannel().send(text);
     transferredBytes += text.length;
   }
 
-  /** Says that everything is stored, or sent. Resolves once it has left. */
+  /** Tells the other device that the whole account was sent, or stored. Resolves when this message has left. */
   async function sendFinish(checksum: string): Promise<void> {
     await sendEnvelope('TRANSFER_FINISH', seal({ ok: true, checksum }));
-    await waitingAtMost(0, openChannel());
+    await untilUnsentBelow(0, openChannel());
     openChannel();
   }
 
   return {
-    /** Fails where there are no direct connections. */
+    /** Starts connecting to the other device. Throws if this browser has no direct connections (WebRTC). */
     async setupConnection(): Promise<void> {
       notifyProgress('pairing', 'quorSync.pairing');
       requireDirectConnections();
       for (const port of signals) port.onMessage(handleIncomingSignal);
       if (!isInitiator) limitHandshake();
-      repeat = setInterval(repeatSignals, REPEAT_MS);
+      repeat = setInterval(repeatSignals, SIGNAL_REPEAT_MS);
       await nextSignal(openConnection);
       if (!isInitiator) repeatSignals();
     },
 
-    /** Resolves once everything has left this device. After `onLastWord` the other one may have all of it. */
+    /** Sends the account, and resolves when all of it has left. After `beforeFinish` was called, the new device may have everything. */
     async streamChunks(
       metaOffer: QuorSyncMetaOffer,
       chunks: readonly QuorSyncChunk[],
-      onLastWord = () => {},
+      beforeFinish = () => {},
     ): Promise<void> {
       const { totalContacts: c, totalMessages: m, checksum } = metaOffer;
       const n = chunks.length;
@@ -314,14 +314,14 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       let next = seal(chunks[0]);
       for (let i = 1; i <= n; i++) {
         const sealed = next;
-        // While this one waits for its turn on the line.
+        // Encrypt the next chunk while this one is waiting to be sent.
         if (i < n) next = seal(chunks[i]);
         await sendEnvelope('CHUNK_DATA', sealed);
         const percent = Math.min(99, Math.round((100 * i) / n));
         const params = { i: String(i), n: String(n), c: String(c), m: String(m) };
         notifyProgress('streaming', 'quorSync.streaming', { percent, currentChunk: i, totalChunks: n, params });
       }
-      onLastWord();
+      beforeFinish();
       await sendFinish(checksum);
       notifyProgress('done', 'quorSync.sent', { percent: 100, currentChunk: n, totalChunks: n });
     },
@@ -329,7 +329,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     sendFinish,
     handleIncomingSignal,
 
-    /** Ends the session for good, and without a word. */
+    /** Closes the connection for good, without telling the other device. */
     close(): void {
       isClosed = true;
       clearSignalingTimers();

@@ -17,7 +17,7 @@ export function QuorSyncTransferModal({ scanned, isNewDevice, onClose }: Props) 
   const hasAccount = useApp(({ myIdentity }) => myIdentity !== null);
   const [isScanning, setScanning] = useState(false);
   const { error, startReceiverMode } = transfer;
-  // Without an account there is nothing to send.
+  // A device without an account can only be the new one.
   const mode = hasAccount ? transfer.mode : 'receiver';
   useEffect(() => {
     if (scanned || isNewDevice) startReceiverMode();
@@ -63,7 +63,7 @@ export function QuorSyncTransferModal({ scanned, isNewDevice, onClose }: Props) 
               {...transfer}
               onOpenScanner={() => {
                 if (scanned && !error) return void transfer.handleScannedPairingUri(scanned);
-                // A former attempt could still come about, unseen behind the scanner.
+                // End the former attempt, which could otherwise still connect while the scanner is open.
                 startReceiverMode();
                 setScanning(true);
               }}

@@ -10,7 +10,7 @@ const cut = (value: unknown) => {
   return { chunks: cutIntoChunks(utf8(text)), checksum: sha256Hex(text) };
 };
 
-test('chunks end where they are full, even within a character', async () => {
+test('a moving account is cut into chunks of equal size, even within a character, and joined again in the right order', async () => {
   const sizes = (length: number) =>
     cutIntoChunks(utf8('a'.repeat(length))).map(({ chunkBase64 }) => fromBase64(chunkBase64)!.length);
   expect(sizes(0)).toEqual([0]);
@@ -25,7 +25,7 @@ test('chunks end where they are full, even within a character', async () => {
   expect(shuffled[0]).toBe(chunks[2]);
 });
 
-test('whatever is not what was sent is refused', async () => {
+test('a moving account is refused if a chunk is missing, damaged or forged', async () => {
   const { chunks, checksum } = cut(payload({ text: 'x'.repeat(SYNC_BUNDLE_CHUNK_BYTES) }));
   const [first, second] = chunks as [(typeof chunks)[0], (typeof chunks)[0]];
   const other = { ...second, chunkBase64: toBase64(fromBase64(second.chunkBase64)!.with(0, 0x79)) };
@@ -43,14 +43,14 @@ test('whatever is not what was sent is refused', async () => {
   }
 });
 
-const WORDS = 'test test test test test test test test test test test junk';
+const RECOVERY_PHRASE = 'test test test test test test test test test test test junk';
 
-test('what arrives is installed as it was, and counted without groups and strangers', async () => {
+test('an account that arrives is installed with all its data, and only friends are counted as contacts', async () => {
   const did = (digits: string) => `did:quor:${digits.repeat(16)}`;
   const group = 'did:quor:group:trip';
   const row = { id: 1, sender: 'Ben', senderDid: did('b1'), text: 'hello', time: '12:00', isSelf: false };
   const bundle = payload({
-    identity: { mnemonic: WORDS, quorId: 'ada_l', nickname: 'Ada' },
+    identity: { mnemonic: RECOVERY_PHRASE, quorId: 'ada_l', nickname: 'Ada' },
     contacts: [
       { did: did('b1'), name: 'Ben' },
       { did: did('c1'), name: 'Somebody', unconfirmed: true },
@@ -75,13 +75,13 @@ test('what arrives is installed as it was, and counted without groups and strang
     quorId: 'ada_l',
   });
   expect(installAccount.mock.calls[0]![0]).toMatchObject({
-    secret: WORDS,
+    secret: RECOVERY_PHRASE,
     quorId: 'ada_l',
     nickname: 'Ada',
     password: 'paper boat',
-    // Whose it is says only the secret.
+    // The DID is derived from the secret and not taken from what was sent.
     history: {
-      did: (await readSecret(WORDS))!.did,
+      did: (await readSecret(RECOVERY_PHRASE))!.did,
       contacts: [{ name: 'Ben' }, { unconfirmed: true }, { isGroup: true }],
       account: { avatarEmoji: '🦊' },
     },

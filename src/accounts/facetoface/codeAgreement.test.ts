@@ -3,11 +3,11 @@ import { computeCallSas } from '../../crypto/callSas';
 import { randomHex } from '../../foundation/bytes';
 import { createCodeAgreement } from './codeAgreement';
 
-const [OLD, NEW] = ['SHA-256: AB:CD', 'SHA-256: 01:23'];
+const [OLD_FINGERPRINT, NEW_FINGERPRINT] = ['SHA-256: AB:CD', 'SHA-256: 01:23'];
 
-/** One side, with all that it says and shows, in order. */
+/** One of the two devices. `seen` has everything that it sends and shows, in order. */
 function openSide(isOldDevice: boolean, say: (text: string) => void = () => {}) {
-  const [local, remote] = isOldDevice ? [OLD, NEW] : [NEW, OLD];
+  const [local, remote] = isOldDevice ? [OLD_FINGERPRINT, NEW_FINGERPRINT] : [NEW_FINGERPRINT, OLD_FINGERPRINT];
   const seen: string[] = [];
   const side = createCodeAgreement({
     ...{ isOldDevice, local, remote },
@@ -20,7 +20,7 @@ function openSide(isOldDevice: boolean, say: (text: string) => void = () => {}) 
   return { ...side, seen };
 }
 
-test('both devices show the same digits, the new one only once the old one does', async () => {
+test('while an account moves, both devices show the same six digits, the old device first', async () => {
   const words: [to: 'old' | 'fresh', text: string][] = [];
   const old = openSide(true, (text) => words.push(['fresh', text]));
   const fresh = openSide(false, (text) => words.push(['old', text]));
@@ -33,19 +33,19 @@ test('both devices show the same digits, the new one only once the old one does'
   expect(fresh.seen).toHaveLength(2);
 });
 
-test('nobody chooses the digits of the old device, however many numbers they try', async () => {
-  const [CODES, TRIES] = [20, 300];
+test('an attacker cannot choose the six digits of the old device by trying many random numbers', async () => {
+  const [ATTACKS, TRIES_PER_ATTACK] = [20, 300];
   let hits = 0;
-  for (let i = 0; i < CODES; i++) {
+  for (let i = 0; i < ATTACKS; i++) {
     const said: Record<string, string>[] = [];
     const old = openSide(true, (text) => said.push(JSON.parse(text)));
-    // The last two digits of what another phone shows. Eve takes the first number that would lead there.
+    // The attacker wants the six digits to end like those on another phone, and tries random numbers until they would.
     const wanted = String(10 + i);
     const known = Object.values(said[0]!)[0]!;
     let number = '';
-    for (let tries = 0; tries < TRIES; tries++) {
+    for (let tries = 0; tries < TRIES_PER_ATTACK; tries++) {
       number = randomHex(32);
-      if ((await computeCallSas(`${OLD} ${known}`, `${NEW} ${number}`)).endsWith(wanted)) break;
+      if ((await computeCallSas(`${OLD_FINGERPRINT} ${known}`, `${NEW_FINGERPRINT} ${number}`)).endsWith(wanted)) break;
     }
     await old.hear(JSON.stringify({ number }));
     await old.hear(JSON.stringify({ number: randomHex(32) }));
@@ -53,10 +53,10 @@ test('nobody chooses the digits of the old device, however many numbers they try
     expect(codes).toHaveLength(1);
     if (codes[0]!.endsWith(wanted)) hits++;
   }
-  expect(hits).toBeLessThan(CODES / 2);
+  expect(hits).toBeLessThan(ATTACKS / 2);
 });
 
-test('the new device believes no number but the one that was promised', async () => {
+test('the new device refuses a random number that does not match the hash it received before', async () => {
   const fresh = openSide(false);
   const number = randomHex(32);
   for (const text of [

@@ -1,7 +1,7 @@
 /**
- * How the two devices come to the six digits that both show. Somebody who has photographed the code can stand between them, and could
- * try certificates until both sides show the same. So the digits also hang on a random number of each side, and the old device says
- * only the hash of its own until it has the other one's: whoever can still choose something does not know yet what it leads to.
+ * Computes the six digits that both devices show, by which users notice an attacker between them. An attacker could try certificates
+ * until both devices show the same digits. So the digits also depend on a random number of each device, and the old device first sends
+ * only the hash of its number. This way, nobody can choose a number after seeing the others.
  */
 import { computeCallSas } from '../../crypto/callSas';
 import { randomHex, sha256Hex } from '../../foundation/bytes';
@@ -9,15 +9,15 @@ import { parseFields, readText } from '../../foundation/readers';
 
 type Options = {
   isOldDevice: boolean;
-  /** Fingerprints of the certificates at both ends. */
+  /** The fingerprints of both devices' certificates. */
   local: string;
   remote: string;
   say(said: { hash: string } | { number: string }): void;
-  /** On the old device first: the new one never shows digits that are not on the other screen. */
+  /** Gets the six digits. The old device has them first, so the new one never shows digits that the old one does not show. */
   onCode(code: string): void;
 };
 
-/** Both are 32 bytes. */
+/** Reads a random number or a hash: 32 bytes in hex. */
 function readHex(value: unknown): string | undefined {
   const text = readText(value);
   return text && /^[0-9a-f]{64}$/.test(text) ? text : undefined;
@@ -27,7 +27,7 @@ export type CodeAgreement = ReturnType<typeof createCodeAgreement>;
 
 export function createCodeAgreement({ isOldDevice, local, remote, say, onCode }: Options) {
   const own = randomHex(32);
-  /** The old device's number, hashed. */
+  /** The hash of the old device's random number. */
   let hash: string | undefined;
   let isSettled = false;
 

@@ -4,10 +4,7 @@ import type { quorSyncTexts } from './texts';
 
 declare module '../../foundation/sheets' {
   interface Sheets {
-    /**
-     * `scanned`: the code of the old device, when another scanner has read it. `isNewDevice`: the user wants to take over what an old
-     * device has.
-     */
+    /** `scanned`: the old device's QR code, if another scanner has read it. `isNewDevice`: the account moves to this device. */
     faceToFace: { scanned?: string; isNewDevice?: true };
   }
 }
@@ -17,7 +14,7 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-/** The account moves straight from the old device to the new one. */
+/** Moves an account directly from the old device to the new one. */
 export const faceToFace = {
   state: () => ({ quorSync: idleTransfer }),
   texts: () => import('./texts').then(({ quorSyncTexts }) => ({ quorSync: quorSyncTexts })),

@@ -4,12 +4,12 @@ import { departure } from '../../foundation/departure';
 import { messagingStore } from '../../messaging/testing/fixtures';
 import { createLeavingLife, whileLeaving } from './leaving';
 
-test('a tab that the browser has frozen ends the move, and not the connection', async () => {
+test('if the browser has frozen another tab, moving the account fails and this device stays connected', async () => {
   const rest = vi.fn();
   const store = messagingStore({ gatewayStatus: 'ok' });
   const services = { session: { gateway: { rest } }, stateSaver: { save: async () => {} } };
   const undo = createLeavingLife({ store, services } as unknown as App).start!() ?? [];
-  // A tab of its own for the browser, which hears nothing.
+  // To the browser's locks, this worker looks like another tab. It holds the lock and never reacts, like a frozen tab.
   const holding = `navigator.locks.request('halvex-mail-arrives', { mode: 'shared' }, () => {
     postMessage('');
     return new Promise(() => {});

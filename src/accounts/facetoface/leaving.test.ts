@@ -1,4 +1,4 @@
-/** What the user writes while the account moves to another device: it is there, or here, and its reader gets it once. */
+/** Tests that no message is lost or sent twice when an account moves to another device. */
 import { expect, test } from 'vitest';
 import { departure } from '../../foundation/departure';
 import { setLocale } from '../../foundation/translate';
@@ -9,10 +9,10 @@ import { testPeople } from '../../messaging/testing/testPeople';
 import { createTestDisk, type TestUser } from '../../messaging/testing/testUser';
 import { messageContent } from '../../protocol/messageContent';
 import { createMessageActions } from '../../thread/row/messageActions';
-import { holdWhatWaits } from './leaving';
+import { holdBackWaitingMessages } from './leaving';
 
 const { gateway, open, start } = testPeople();
-const HOUR = 3_600_000;
+const HOUR_MS = 3_600_000;
 
 const bodies = (user: TestUser, other: TestUser) =>
   user.thread(other.did).flatMap((message) => (message.isSystem ? [] : [messageContent(message).body]));
@@ -25,7 +25,7 @@ async function twoFriends() {
   return { ann, bob };
 }
 
-test('the device that an account leaves takes and sends nothing, and afterwards only what its user says', async () => {
+test('the old device sends nothing while its account moves, and afterwards only messages that its user sends', async () => {
   const { ann, bob } = await twoFriends();
   const { messageSender, messageOutbox, scheduledMessages } = ann.services;
   const actions = createMessageActions({ ...ann, now: Date.now });
@@ -47,7 +47,7 @@ test('the device that an account leaves takes and sends nothing, and afterwards 
   }
   expect(new Set(ann.toasts).size).toBe(2);
 
-  await holdWhatWaits(ann.services);
+  await holdBackWaitingMessages(ann.services);
   departure.reset();
   await scheduledMessages.checkAndDispatch();
   await messageOutbox.flush();
@@ -57,18 +57,18 @@ test('the device that an account leaves takes and sends nothing, and afterwards 
   await eventually(() => expect(bodies(bob, ann)).toEqual(['before', 'here again', 'good morning']));
 });
 
-test('a text that waited as the account left stands on both devices, and comes once though both send it', async () => {
+test('an unsent message that moved with the account arrives only once, even if both devices send it', async () => {
   const { ann: old, bob } = await twoFriends();
   const seedHex = await old.services.session!.crypto.exportPrivateKey();
   old.services.session!.gateway.rest(true);
   await old.services.messageSender.send(bob.did, { body: 'waited' });
   const moved = structuredClone(old.thread(bob.did)).map((row) => readStoredMessage(row)!);
-  await holdWhatWaits(old.services);
+  await holdBackWaitingMessages(old.services);
   expect(old.thread(bob.did)).toMatchObject([{ status: 'failed' }]);
   old.close();
 
-  gateway().advance(HOUR);
-  const now = () => Date.now() + HOUR;
+  gateway().advance(HOUR_MS);
+  const now = () => Date.now() + HOUR_MS;
   for (const disk of [createTestDisk(), old.disk]) {
     const ann = await open('Ann', { seedHex, disk, now });
     ann.store.set('contacts', [person(bob.did, 'Bob')]);

@@ -1,53 +1,53 @@
-/** Makes sure that no tab takes mail from the gateway while the account leaves this device, nor afterwards. */
+/** Ensures that no tab receives messages while the account moves to another device, nor afterwards. */
 import type { App, Services } from '../../foundation/app';
 import { departure } from '../../foundation/departure';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Life } from '../../foundation/features';
 
-/** Each tab has a share of it while mail may arrive here, and whoever packs the account has it alone. */
-const LOCK = 'halvex-mail-arrives';
+/** Every tab holds this lock as shared while it may receive messages. The tab that packs the account needs it exclusively. */
+const RECEIVING_LOCK_NAME = 'halvex-mail-arrives';
 
-/** The browser has frozen a tab that has not answered by then. */
-const ANSWER_MS = 4_000;
-/** Storing what has arrived takes no longer. */
-const MOST_WAITING_MS = 30_000;
+/** A tab that has not answered by then was frozen by the browser. */
+const TAB_ANSWER_TIMEOUT_MS = 4_000;
+/** Long enough for every tab to store the messages that it has received. */
+const RECEIVING_LOCK_TIMEOUT_MS = 30_000;
 
-/** A tab that still has its share, and has not asked for the next one. */
-async function isSomebodySilent(): Promise<boolean> {
+/** Whether a tab still holds the lock, but has not requested it again. Tabs that are awake do that at once. */
+async function isAnyTabSilent(): Promise<boolean> {
   const { held = [], pending = [] } = await navigator.locks.query();
   const hasAnswered = ({ clientId }: LockInfo) =>
-    clientId !== undefined && pending.some((one) => one.name === LOCK && one.clientId === clientId);
-  return held.some((one) => one.name === LOCK && !hasAnswered(one));
+    clientId !== undefined && pending.some((one) => one.name === RECEIVING_LOCK_NAME && one.clientId === clientId);
+  return held.some((one) => one.name === RECEIVING_LOCK_NAME && !hasAnswered(one));
 }
 
 /**
- * Does the work once everything that has arrived in any tab is stored, and nothing more can. Unless `departure` says "left" by then,
- * mail arrives again when it ends, be it with the page. Fails where another tab does not answer.
+ * Runs `work` after all tabs have stored their messages and stopped receiving. They receive again when `work` ends or the page closes,
+ * unless `departure` is "left" by then. Throws if another tab does not answer.
  */
 export async function whileLeaving(work: () => Promise<void>): Promise<void> {
   const waiting = new AbortController();
   const askedAt = performance.now();
   let hasBegun = false;
   const look = setInterval(async () => {
-    const isLate = performance.now() - askedAt > MOST_WAITING_MS;
-    if (!(isLate || (await isSomebodySilent())) || hasBegun) return;
+    const isLate = performance.now() - askedAt > RECEIVING_LOCK_TIMEOUT_MS;
+    if (!(isLate || (await isAnyTabSilent())) || hasBegun) return;
     clearInterval(look);
     departure.set('here');
     waiting.abort(new ErrorForUser('quorSync.frozenTab'));
-  }, ANSWER_MS);
-  const result = navigator.locks.request(LOCK, { signal: waiting.signal }, () => {
+  }, TAB_ANSWER_TIMEOUT_MS);
+  const result = navigator.locks.request(RECEIVING_LOCK_NAME, { signal: waiting.signal }, () => {
     hasBegun = true;
     clearInterval(look);
     return work();
   });
-  // Once this is answered the request stands in the queue, ahead of all tabs that are about to give up their share.
+  // After this query, our request is in the queue, so other tabs that release the lock and request it again come after it.
   await navigator.locks.query();
   departure.set('leaving');
   await result;
 }
 
-/** Another device may have everything, and send what waits. Should this one be used again, that waits for the user's word. */
-export async function holdWhatWaits({
+/** Holds back all unsent and scheduled messages, because the new device may send them. Here they wait until the user sends them. */
+export async function holdBackWaitingMessages({
   scheduledMessages,
   messageOutbox,
 }: Pick<Services, 'scheduledMessages' | 'messageOutbox'>): Promise<void> {
@@ -55,9 +55,9 @@ export async function holdWhatWaits({
   await Promise.all(holding).catch((error) => console.warn('[QuorSync] not held back', error));
 }
 
-async function isSomebodyLeaving(): Promise<boolean> {
+async function isAnyTabPacking(): Promise<boolean> {
   const { pending = [] } = await navigator.locks.query();
-  return pending.some(({ name, mode }) => name === LOCK && mode === 'exclusive');
+  return pending.some(({ name, mode }) => name === RECEIVING_LOCK_NAME && mode === 'exclusive');
 }
 
 export function createLeavingLife({ store, services }: App): Life {
@@ -81,12 +81,12 @@ export function createLeavingLife({ store, services }: App): Life {
 
   const share = (ended: AbortSignal): Promise<void> =>
     navigator.locks
-      .request(LOCK, { mode: 'shared', signal: ended }, async () => {
-        // Whoever was packing has failed, or their page has ended.
-        if (departure.get() === 'leaving' && !(await isSomebodyLeaving())) departure.set('here');
+      .request(RECEIVING_LOCK_NAME, { mode: 'shared', signal: ended }, async () => {
+        // The tab that was packing the account has failed or was closed.
+        if (departure.get() === 'leaving' && !(await isAnyTabPacking())) departure.set('here');
         await untilLeaving(ended);
         if (ended.aborted) return;
-        // Behind whoever is leaving, who sees by it that this tab is awake.
+        // Request the lock again, behind the tab that packs the account. By this, that tab sees that this one is awake.
         void share(ended);
         await services.stateSaver.save();
       })
@@ -96,8 +96,8 @@ export function createLeavingLife({ store, services }: App): Life {
     start() {
       const life = new AbortController();
       follow();
-      // The page may have ended before it could do so.
-      if (departure.get() === 'left') void holdWhatWaits(services);
+      // The account has moved away. Hold back unsent messages again, because the page may have closed before that was done.
+      if (departure.get() === 'left') void holdBackWaitingMessages(services);
       const stop = departure.subscribe(follow);
       void share(life.signal);
       return [stop, () => life.abort()];

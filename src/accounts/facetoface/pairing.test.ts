@@ -6,7 +6,7 @@ const secret = 'a1'.repeat(32);
 const info = { pairId: '00ff00ff00ff00ff', sessionSecret: secret, senderNickname: 'Ada L & Co', createdAt: 1_700_000 };
 const link = buildPairingUri(info);
 
-test('a pairing link says the same on the other device', () => {
+test("the new device reads all fields of the old device's pairing code", () => {
   expect(link).toBe(`halvex-sync://v1/pair?id=00ff00ff00ff00ff&sec=${secret}&nick=Ada+L+%26+Co&qid=&ts=1700000`);
   expect(parsePairingUri(`  ${link}\n`)).toEqual({ ...info, senderQuorId: undefined });
   const more = { senderQuorId: 'ada_l', certificateHash: 'c3'.repeat(32) };
@@ -19,11 +19,11 @@ test.each([
   ['no id', link.replace('id=00ff00ff00ff00ff', 'id=')],
   ['a short secret', link.replace(secret, secret.slice(0, 31))],
   ['nothing', ''],
-])('what is no pairing link is refused: %s', (_what, text) => {
+])('a scanned text that is no valid pairing code is refused: %s', (_what, text) => {
   expect(parsePairingUri(text)).toBeNull();
 });
 
-test('a link of a later version is read as far as it goes', () => {
+test('a pairing code of a later version is read, with defaults for missing fields', () => {
   vi.useFakeTimers({ now: 5_000 });
   const parse = (query: string) => parsePairingUri(`halvex-sync://v9/other?id=1&sec=${'f'.repeat(40)}&${query}`);
   expect(parse('ts=abc')).toMatchObject({ senderNickname: 'QuorUser', createdAt: 5_000 });
@@ -32,7 +32,7 @@ test('a link of a later version is read as far as it goes', () => {
   vi.useRealTimers();
 });
 
-test('a sealed text opens with the same secret, and only as it was', async () => {
+test('a text that was encrypted for the other device opens only with the same secret, and only if it is unchanged', async () => {
   for (const text of ['', '聊天记录 📦']) {
     const [one, other] = [
       await encryptSyncText(text, secret),
@@ -50,7 +50,10 @@ test('a sealed text opens with the same secret, and only as it was', async () =>
   await expect(decryptSyncText(await encryptSyncText('a', secret), 'b2'.repeat(32))).rejects.toThrow();
 });
 
-test.each([secret.slice(1), `${secret}a`, `${secret.slice(2)}zz`, 'f'.repeat(40)])('%s is no secret', async (hex) => {
-  expect(() => syncKeyFromHex(hex)).toThrow('QuorSync requires a 256-bit hex sessionSecret');
-  await expect(encryptSyncText('a', hex)).rejects.toThrow('256-bit');
-});
+test.each([secret.slice(1), `${secret}a`, `${secret.slice(2)}zz`, 'f'.repeat(40)])(
+  'the invalid encryption key %s of a pairing code is refused',
+  async (hex) => {
+    expect(() => syncKeyFromHex(hex)).toThrow('QuorSync requires a 256-bit hex sessionSecret');
+    await expect(encryptSyncText('a', hex)).rejects.toThrow('256-bit');
+  },
+);

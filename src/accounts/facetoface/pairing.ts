@@ -1,6 +1,6 @@
 /**
- * The code that the old device shows and the new one scans, and the encryption under the secret in it. Whoever scans the code holds
- * the key of that one transfer.
+ * The QR code that the old device shows and the new one scans, and the encryption by the secret in it. Anybody who scans the code has the
+ * key of this one transfer.
  */
 import { type Bytes, fromBase64, fromHex, randomBytes, toBase64, utf8 } from '../../foundation/bytes';
 import { isPairingUri, PAIRING_SCHEME } from '../isPairingUri';
@@ -10,14 +10,14 @@ const MIN_SECRET_LENGTH = 32;
 const IV_BYTES = 12;
 
 export type QuorSyncPairingInfo = {
-  /** 16 hex digits. */
+  /** The id of the transfer, 16 hex digits. */
   pairId: string;
-  /** 64 hex digits. */
+  /** The key that encrypts the transfer, 64 hex digits. */
   sessionSecret: string;
   senderNickname: string;
   senderQuorId?: string;
   createdAt: number;
-  /** Hash of the fingerprint by which the old device is known: nobody else is let in. */
+  /** The hash of the old device's certificate fingerprint. The new device connects to no other certificate. */
   certificateHash?: string;
 };
 
@@ -33,7 +33,7 @@ export function buildPairingUri(info: QuorSyncPairingInfo): string {
   return `${PAIRING_SCHEME}${PAIRING_URI_VERSION}/pair?${query}`;
 }
 
-/** Null for anything else. Whether the secret is one shows at its first use. */
+/** Reads a scanned QR code. Null if it is no pairing code. The secret is only validated when it is used. */
 export function parsePairingUri(text: string): QuorSyncPairingInfo | null {
   const link = text.trim();
   if (!isPairingUri(link)) return null;
@@ -75,7 +75,7 @@ export async function encryptSyncText(plaintext: string, sessionSecret: string):
   return toBase64(whole);
 }
 
-/** Fails for whatever was not encrypted with this secret. */
+/** Throws if the text was not encrypted with this secret. */
 export async function decryptSyncText(sealed: string, sessionSecret: string): Promise<string> {
   const subtle = subtleFor('decryption');
   const whole = fromBase64(sealed);

@@ -3,18 +3,18 @@ import type { QuorSyncPairingInfo } from './pairing';
 import type { QuorSyncPhase, QuorSyncProgress, StatusText } from './QuorSyncSession';
 
 export type QuorSyncState = {
-  /** Which of the two devices this one is, once the user has said so. */
+  /** Whether this is the old device (sender) or the new one (receiver). `select`: the user has not chosen yet. */
   mode: 'select' | 'sender' | 'receiver';
   phase: QuorSyncPhase;
   pairingUri: string;
   pairingInfo: QuorSyncPairingInfo | null;
   progress: QuorSyncProgress;
   error: StatusText | null;
-  /** Both devices show it once they are connected. */
+  /** The six digits that both devices show when they are connected. */
   code: string | null;
-  /** The user has seen it on the new device. */
+  /** The user has confirmed that the new device shows the same six digits. */
   isSending: boolean;
-  /** The new device has everything. */
+  /** The new device has stored the whole account. */
   isStored: boolean;
   restorationResult: { contacts: number; messages: number; groups: number; quorId: string } | null;
 };
@@ -41,7 +41,7 @@ export const idleTransfer: QuorSyncState = {
   restorationResult: null,
 };
 
-/** The account that was here is gone, and all screens with it, or the one that arrived is complete. */
+/** Whether an account from another device is being installed, or was just installed. The former account's screens are gone then. */
 export const isMovingIn = ({ quorSync, myIdentity }: AppState): boolean =>
   quorSync.restorationResult !== null || (quorSync.phase === 'restoring' && !myIdentity);
 

@@ -1,6 +1,6 @@
 /**
- * The face-to-face transfer as the user sees it: one run at a time, on either side. It goes on while its dialog is closed, and on the
- * new device also while the account there gives way to the one that arrives.
+ * Moves an account between two devices side by side, one transfer at a time. This runs on both devices. It continues if its dialog is
+ * closed, and on the new device also while the former account there is replaced.
  */
 import { Haptics } from '../../device/haptics';
 import type { App, Store } from '../../foundation/app';
@@ -15,7 +15,7 @@ import { selectWaiting } from '../../messaging/selectWaiting';
 import { isTooShort } from '../../vault/passwordBox';
 import { revealSecret } from '../transfer/movingAccount';
 import { connectAsGuest } from './connectAsGuest';
-import { holdWhatWaits, whileLeaving } from './leaving';
+import { holdBackWaitingMessages, whileLeaving } from './leaving';
 import { buildPairingUri, parsePairingUri, type QuorSyncPairingInfo } from './pairing';
 import {
   applyRestoration,
@@ -27,7 +27,7 @@ import {
 } from './QuorSyncBundle';
 import {
   createQuorSyncSession,
-  NOT_OPEN,
+  NOT_OPEN_ERROR,
   type QuorSyncEnvelope,
   type QuorSyncPhase,
   type QuorSyncProgress,
@@ -38,7 +38,7 @@ import {
 import { idleTransfer, type QuorSyncState } from './quorSyncState';
 import { gatewaySignals, tabSignals } from './signals';
 
-/** Everything that belongs to one transfer, and goes with it. */
+/** The data of one transfer. */
 type Run = {
   session?: QuorSyncSession;
   /** The secret of the account on the old device. */
@@ -47,18 +47,18 @@ type Run = {
   password?: string;
   chunks: QuorSyncChunk[];
   checksum?: string;
-  /** The other device has everything, or this one has. */
+  /** The new device has received the whole account. */
   isComplete?: boolean;
-  /** It ends with the account on whose behalf it runs. */
+  /** Stops watching the open account. The transfer ends when that account changes. */
   stopWatching(): void;
-  /** Where no account is open, the transfer has a connection of its own. */
+  /** Closes the transfer's own connection to the gateway, which it only has if no account is open. */
   disconnect?(): void;
 };
 
 export type QuorSyncTransfer = ReturnType<typeof createQuorSyncTransfer>;
 
 const transfers = new WeakMap<Store, QuorSyncTransfer>();
-/** Made with the first dialog, and the same for all later ones. */
+/** Creates the transfer object when it is first needed. Later dialogs get the same one. */
 export function transferOf(app: App): QuorSyncTransfer {
   const transfer = transfers.get(app.store) ?? createQuorSyncTransfer(app);
   transfers.set(app.store, transfer);
@@ -68,11 +68,11 @@ export function transferOf(app: App): QuorSyncTransfer {
 function createQuorSyncTransfer(app: App) {
   const { store, services } = app;
   let run: Run | null = null;
-  /** The password is asked for once, however often the button was pressed. */
+  /** The user is being asked for the password. Prevents a second question if the button is pressed twice. */
   let isAsking = false;
 
   const show = (changes: Partial<QuorSyncState>) => store.set('quorSync', (now) => ({ ...now, ...changes }));
-  /** Drawing each of many hundred chunks would take longer than sending them. */
+  /** Skips progress that changes nothing visible, because drawing after each of many hundred chunks would slow down the transfer. */
   const isWorthDrawing = ({ phase, percent, currentChunk, totalChunks }: QuorSyncProgress) => {
     const { progress: shown } = store.get().quorSync;
     return phase !== 'streaming' || phase !== shown.phase || percent !== shown.percent || currentChunk === totalChunks;
@@ -89,7 +89,7 @@ function createQuorSyncTransfer(app: App) {
     run = null;
   }
 
-  /** What a later run, or nobody, waits for is not shown. */
+  /** Ends a transfer and shows its error. Ignored if another transfer has begun since. */
   function fail(failed: Run, error: StatusText) {
     if (run !== failed) return;
     failed.session?.close();
@@ -97,7 +97,7 @@ function createQuorSyncTransfer(app: App) {
     failed.secret = undefined;
     failed.chunks = [];
     Haptics.warning();
-    // Nobody answers to its code any more.
+    // The QR code goes, too, because this device does not answer to it any more.
     show({ phase: 'error', error, code: null, pairingUri: '' });
   }
   const say = (key: TextKey, params?: StatusText['params']): StatusText => ({ key, params });
@@ -106,7 +106,7 @@ function createQuorSyncTransfer(app: App) {
     return say(key, { message: errorMessageFor(error, 'quorSync.tryAgain') });
   };
 
-  /** The other device is gone, and may have everything: only the user can see that. */
+  /** The other device has disconnected. If it may have received everything, only the user can see that, so they are asked. */
   async function breakOff(broken: Run) {
     if (run !== broken) return;
     if (departure.get() !== 'left') return fail(broken, say('quorSync.brokenOff'));
@@ -114,7 +114,7 @@ function createQuorSyncTransfer(app: App) {
     await askToStay();
   }
 
-  /** Whether the account goes on here. */
+  /** Asks whether the user continues to use the account on this device. */
   async function askToStay(): Promise<boolean> {
     const isStaying = await services.overlays.confirm({
       title: translate('quorSync.askStay'),
@@ -123,7 +123,7 @@ function createQuorSyncTransfer(app: App) {
       cancelLabel: translate('quorSync.stayNot'),
     });
     if (isStaying) departure.reset();
-    else await holdWhatWaits(services);
+    else await holdBackWaitingMessages(services);
     return isStaying;
   }
 
@@ -164,7 +164,7 @@ function createQuorSyncTransfer(app: App) {
     return current.session.setupConnection();
   }
 
-  /** Whoever holds the unlocked phone could carry the account away. Null when the user gave up. */
+  /** Asks for the password, because somebody else could hold the unlocked phone and take the account. Null if the user cancelled. */
   async function askSecret(): Promise<string | null> {
     const { accountVault, overlays, toast } = services;
     if (!accountVault.hasVault()) return revealSecret(services, '').catch(() => null);
@@ -190,7 +190,7 @@ function createQuorSyncTransfer(app: App) {
       isAsking = false;
       return;
     }
-    // Each code needs the password anew: somebody else may find the phone beside one that did not work.
+    // Ask for the password before every new QR code, because somebody else may hold the phone by now.
     const secret = await askSecret();
     isAsking = false;
     if (!secret) return;
@@ -210,7 +210,7 @@ function createQuorSyncTransfer(app: App) {
       await connect(current, { pairingInfo, certificate, isInitiator: true }, ({ type }) => {
         if (type !== 'TRANSFER_FINISH' || !store.get().quorSync.isSending) return;
         current.isComplete = true;
-        void holdWhatWaits(services);
+        void holdBackWaitingMessages(services);
         current.secret = undefined;
         current.session?.close();
         Haptics.medium();
@@ -222,7 +222,7 @@ function createQuorSyncTransfer(app: App) {
     }
   }
 
-  /** The files of what has not left yet lie on this device alone, and nothing is sent from it afterwards. */
+  /** Warns about unsent photos and files. They are only on this device, which sends nothing after the account has moved. */
   async function mayLeaveWaiting(): Promise<boolean> {
     const { myWaitingPhoto } = store.get();
     const n = selectWaiting(store.get()) + (myWaitingPhoto ? 1 : 0);
@@ -235,7 +235,7 @@ function createQuorSyncTransfer(app: App) {
     });
   }
 
-  /** Only the device that shows the same digits gets anything. */
+  /** The user says whether both devices show the same six digits. If they do, the account is sent. */
   async function answerCode(isSame: boolean): Promise<void> {
     const current = run;
     const { mode, code, isSending } = store.get().quorSync;
@@ -252,9 +252,9 @@ function createQuorSyncTransfer(app: App) {
       });
       Haptics.light();
     } catch (error) {
-      // The new device may have answered before this one knew that its last word had left.
+      // No error: the new device had already confirmed that it has everything.
       if (current.isComplete) return;
-      if (error instanceof Error && error.message === NOT_OPEN) return breakOff(current);
+      if (error instanceof Error && error.message === NOT_OPEN_ERROR) return breakOff(current);
       fail(current, because('quorSync.sendingFailed', error));
     }
   }
@@ -283,24 +283,24 @@ function createQuorSyncTransfer(app: App) {
     showProgress({ phase: 'restoring', percent: 99, statusText: say('quorSync.checking') });
     try {
       const bundle = await assembleChunks(current.chunks, current.checksum);
-      // All other screens go with the account that is here.
+      // Load this screen now, because all others disappear together with the present account.
       await import('./MovingIn');
       if (run !== current) return;
-      // From here on there is no way back: the run outlives its dialog, and the account that was here.
+      // From here on the transfer cannot be cancelled. It continues even without its dialog and the former account.
       current.isComplete = true;
       current.stopWatching();
       const result = await applyRestoration(services, bundle, current.password ?? '');
       if (!result) return fail(current, say('quorSync.kept'));
-      // The old device keeps them, and asks its user where the account goes on.
+      // The chats were not stored here. Send no confirmation, so that the old device asks its user where to continue.
       if (result.lacksHistory) return location.reload();
       const { restoredContacts: contacts, restoredMessages: messages, restoredGroups: groups, quorId } = result;
-      // The account is here, whether or not the old device still hears of it.
+      // The account is installed, even if the old device cannot be told any more.
       await current.session?.sendFinish(current.checksum ?? '').catch(() => undefined);
       Haptics.light();
       showProgress({ phase: 'done', percent: 100 });
       show({ restorationResult: { contacts, messages, groups, quorId } });
     } catch (error) {
-      // Half of it is stored: the next start goes on with it.
+      // The account is partly stored. The next start of the app completes the installation.
       if (services.accountVault.hasRemnants()) location.reload();
       fail(current, because('quorSync.restoreFailed', error));
     }
@@ -310,7 +310,7 @@ function createQuorSyncTransfer(app: App) {
     const password = newVaultPassphrase.trim();
     const current = begin('receiver', 'handshaking', { password });
     const pairingInfo = parsePairingUri(text);
-    // Without the hash nobody could tell the old device from another one.
+    // Without this hash, the old device could not be told from an attacker.
     if (!pairingInfo?.certificateHash) return fail(current, say('quorSync.invalidCode'));
     if (isTooShort(password)) return fail(current, say('quorSync.needPassword'));
     show({ pairingInfo });

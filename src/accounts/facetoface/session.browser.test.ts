@@ -23,7 +23,7 @@ beforeAll(async () => {
 
 type Loses = (signal: QuorSyncSignal, count: number) => boolean;
 
-/** Two ends of one line; `loses` says what does not arrive. */
+/** A fake connection for signals between two devices. `loses` decides which signals get lost. */
 function line(loses: Loses = () => false): [SignalPort, SignalPort] {
   const hears: ((message: unknown) => void)[] = [() => {}, () => {}];
   let count = 0;
@@ -53,7 +53,7 @@ function openSide(isInitiator: boolean, port: SignalPort) {
     onProgress: (report) => void reports.push(report),
     onOpen: (code) => void codes.push(code),
     async onEnvelope(envelope) {
-      // A slow reader mixes up nothing.
+      // Handle some envelopes slowly, to test that their order is kept.
       if (envelopes.length % 7 === 0) await new Promise((next) => setTimeout(next, 5));
       envelopes.push(envelope);
     },
@@ -68,7 +68,7 @@ test.each<[string, Loses]>([
   ['none of their signals', () => false],
   ['the first of their signals', (_signal, count) => count < 12],
   ['every candidate that travels alone', ({ type }) => type === 'candidate'],
-])('two devices find each other where the line loses %s, and everything arrives in order', async (_what, loses) => {
+])('two devices connect and an account arrives in order, even if the network loses %s', async (_what, loses) => {
   const [near, far] = line(loses);
   const [old, fresh] = [openSide(true, near), openSide(false, far)];
   await old.session.setupConnection();
@@ -99,13 +99,13 @@ test.each<[string, Loses]>([
   await expect(old.session.sendFinish('abc')).rejects.toThrow('DataChannel is not open');
 });
 
-test('whoever scans the code once more is answered, and a signal of another transfer changes nothing', async () => {
+test('a device that scans the pairing code a second time can connect, and signals of other transfers are ignored', async () => {
   const [near, far] = line();
   const old = openSide(true, near);
   await old.session.setupConnection();
   const first = openSide(false, far);
   await first.session.setupConnection();
-  // It leaves with the first answer on its way.
+  // Close the session while its first answer is still on its way.
   first.session.close();
   const second = openSide(false, far);
   await second.session.setupConnection();
@@ -115,7 +115,7 @@ test('whoever scans the code once more is answered, and a signal of another tran
   expect(old.codes).toEqual(second.codes);
 });
 
-test('whoever has photographed the code, and is quicker than the old device, does not get the new one', async () => {
+test('an attacker who photographed the pairing code cannot connect to the new device, even if faster than the old one', async () => {
   let offered = '';
   const [near, far] = line(({ type, ...signal }) => {
     if (type === 'offer' && 'sdp' in signal) offered ||= signal.sdp.sdp;
@@ -134,7 +134,7 @@ test('whoever has photographed the code, and is quicker than the old device, doe
   expect(fresh.codes).toEqual(old.codes);
 });
 
-test('the old device waits for the scan as long as it takes, and from then on for 25 seconds', async () => {
+test('the old device waits for the scan of its code without an error, and then 25 seconds for the connection', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const [near, far] = line(({ type }) => type !== 'receiver_ready');

@@ -1,4 +1,4 @@
-/** How two devices that want a direct connection tell each other where they are. Whatever is said here may get lost. */
+/** The signals by which two devices set up a direct connection, and the channels that carry them. Any signal may get lost. */
 import { sha256Hex } from '../../foundation/bytes';
 import { createQueue } from '../../foundation/queues';
 import { readFields, readFilledText, readText } from '../../foundation/readers';
@@ -14,14 +14,14 @@ export type QuorSyncSignal = { pairId: string } & (
 
 declare module '../../foundation/windowEvents' {
   interface WindowEvents {
-    /** What a face-to-face transfer says to the other device. */
+    /** A signal that this device sends to set up a direct connection for moving an account. */
     'quorsync:signal': QuorSyncSignal;
   }
 }
 
 export type SignalPort = {
   post(signal: QuorSyncSignal): void;
-  /** What came may be anything. */
+  /** `hear` gets messages that were not validated yet. */
   onMessage(hear: (message: unknown) => void): void;
   close(): void;
 };
@@ -39,7 +39,7 @@ export function readSignal(value: unknown): QuorSyncSignal | null {
   return candidate ? { type: 'candidate', candidate, pairId } : null;
 }
 
-/** Between two pages of this browser, where it lets them talk. */
+/** Carries signals between two tabs of this browser. Empty if the browser does not support that. */
 export function tabSignals(pairId: string): SignalPort[] {
   if (typeof BroadcastChannel === 'undefined') return [];
   const channel = new BroadcastChannel(`quorsync_signal_${pairId}`);
@@ -57,7 +57,7 @@ export function tabSignals(pairId: string): SignalPort[] {
   ];
 }
 
-/** Between two devices at the same gateway, which learns no more than that they have met. */
+/** Carries encrypted signals between two devices through the gateway, which only learns that they are connecting. */
 export function gatewaySignals(
   gateway: Pick<GatewayClient, 'joinMeeting'>,
   { pairId, sessionSecret }: QuorSyncPairingInfo,
@@ -66,7 +66,7 @@ export function gatewaySignals(
   let hear: (message: unknown) => void = () => {};
   const meeting = gateway.joinMeeting(sha256Hex(pairId), (data) => {
     nextIn(async () => hear(JSON.parse(await decryptSyncText(data, sessionSecret)))).catch(() => {
-      // Nobody who knows the secret wrote it.
+      // Ignored, because the sender does not know the secret in the QR code.
     });
   });
   return {

@@ -1,6 +1,6 @@
 import type { Rows } from '../../foundation/texts/rows';
 
-/** Two devices side by side, and the account that moves from one to the other. */
+/** Texts about moving an account between two devices side by side. */
 export const quorSyncTexts = {
   title: ['面对面扫码换机', 'Move face to face'],
   badge: ['私密直连', 'Private and direct'],

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { transferOf } from './quorSyncTransfer';
 
-/** The run that there is, whenever its dialog was opened. */
+/** The state and actions of the transfer, also of one that began in a former dialog. */
 export function useQuorSyncTransfer() {
   const store = useStore();
   const services = useServices();

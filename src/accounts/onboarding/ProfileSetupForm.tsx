@@ -11,10 +11,10 @@ import { Avatar, Button, isEnter, TextField, useAvatarPhoto } from '../../ui';
 import { handleCompleteProfile } from '../handleCompleteProfile';
 import styles from './onboarding.module.css';
 
-/** The keyboard of a phone takes a moment to come up. */
-const SCROLL_AFTER_MS = 180;
+/** How long the keyboard of a phone takes to open. The form scrolls to its field after that. */
+const KEYBOARD_OPENING_MS = 180;
 
-/** The name and the photo that the user goes by. `onSaved` once both are taken. */
+/** The form for the user's nickname and photo. Calls `onSaved` when both are saved. */
 export function ProfileSetupForm({ submitLabel, onSaved }: { submitLabel: string; onSaved(): void }) {
   const t = useT();
   const store = useStore();
@@ -67,7 +67,7 @@ export function ProfileSetupForm({ submitLabel, onSaved }: { submitLabel: string
           setError('');
         }}
         onFocus={({ target }) =>
-          setTimeout(() => target.scrollIntoView({ behavior: 'smooth', block: 'center' }), SCROLL_AFTER_MS)
+          setTimeout(() => target.scrollIntoView({ behavior: 'smooth', block: 'center' }), KEYBOARD_OPENING_MS)
         }
         onKeyDown={(event) => {
           if (isEnter(event)) void save();
@@ -83,7 +83,7 @@ export function ProfileSetupForm({ submitLabel, onSaved }: { submitLabel: string
 
 type PhotoFieldProps = { name: string; photo: File | undefined; onChange(photo: File): void };
 
-/** A press or a drop brings a picture, which shows at once. */
+/** A button that chooses the profile photo, also by drag and drop, and shows a preview. */
 function PhotoField({ name, photo, onChange }: PhotoFieldProps) {
   const t = useT();
   const did = useApp((state) => state.myIdentity?.did);
@@ -126,7 +126,7 @@ function PhotoField({ name, photo, onChange }: PhotoFieldProps) {
   );
 }
 
-/** The picture's address for as long as it is the one chosen. */
+/** Returns an object URL for showing the chosen photo. It is released when the photo changes. */
 function usePreview(photo: File | undefined): string | undefined {
   const [address, setAddress] = useState<string>();
   useEffect(() => {

@@ -7,10 +7,10 @@ import { Dialog } from '../../ui';
 import styles from './onboarding.module.css';
 import { ProfileSetupForm } from './ProfileSetupForm';
 
-/** Asks whoever still goes by the name that the system gave them. It stays until they have one of their own. */
+/** Asks for a nickname if the user still has the default one. The dialog cannot be closed without choosing one. */
 export function ProfileSetupSheet({ onClose }: { onClose(): void }) {
   const t = useT();
-  // In another tab they may have one by now.
+  // Close the dialog when the user has chosen a nickname in another tab.
   useEffect(() => {
     const look = ({ key }: StorageEvent) => {
       if (key === PROFILE_KEY && !isDefaultNickname(ProfileStore.load().nickname ?? '')) onClose();

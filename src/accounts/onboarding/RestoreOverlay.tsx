@@ -4,7 +4,7 @@ import { Button, FullScreenLayer, useCloseLayer } from '../../ui';
 import { TransferPanel } from '../transfer/TransferPanel';
 import styles from './onboarding.module.css';
 
-/** Helps somebody who is new on this device only. */
+/** For users who have an account already: brings it to this device. */
 export function RestoreOverlay({ onClose }: { onClose(): void }) {
   const t = useT();
   return (

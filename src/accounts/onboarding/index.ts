@@ -14,7 +14,7 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-/** What greets somebody new: what this app is, and which name and photo they go by. */
+/** The introduction for new users, which also asks for their nickname and photo. */
 export const onboarding = {
   texts: () => import('./texts').then(({ onboardingTexts }) => ({ onboarding: onboardingTexts })),
   life: async () => (app) => ({ start: () => [greet(app)] }),

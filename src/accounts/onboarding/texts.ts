@@ -1,6 +1,6 @@
 import type { Rows } from '../../foundation/texts/rows';
 
-/** The first steps of a new user. */
+/** Texts of the introduction for new users. */
 export const onboardingTexts = {
   s1Title: ['端到端加密聊天', 'End-to-end encrypted chat'],
   s1Desc: [

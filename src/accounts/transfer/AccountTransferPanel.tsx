@@ -8,7 +8,7 @@ import { TransferTab } from './TransferTab';
 import styles from './transfer.module.css';
 import { useAccountTransfer } from './useAccountTransfer';
 
-/** Takes the account to another phone, or brings one in. */
+/** The settings that move the account to another device, or bring another account to this one. */
 export function AccountTransferPanel() {
   const t = useT();
   const transfer = useAccountTransfer();

@@ -3,14 +3,14 @@ import { useT } from '../../foundation/LocaleProvider';
 import { Banner, Button, IconButton } from '../../ui';
 import { KeyInput } from './KeyInput';
 import { PasswordQuestion } from './PanelAnswers';
-import { LookedAround } from './TransferTab';
+import { PrivacyCheckbox } from './TransferTab';
 import styles from './transfer.module.css';
 import type { AccountTransfer } from './useAccountTransfer';
 
-const SHOWN_LETTERS = 8;
-const BULLETS = '•'.repeat(32);
+const VISIBLE_KEY_CHARACTERS = 8;
+const MASK_BULLETS = '•'.repeat(32);
 
-/** The account's secret as it is, for those who know what to do with it. */
+/** Shows the account's recovery phrase or private key, or imports one. For advanced users. */
 export function AdvancedKeyTab({ transfer }: { transfer: AccountTransfer }) {
   const t = useT();
   const { exportedPrivkey, exportAck, busy, privkeyCopied } = transfer;
@@ -18,7 +18,7 @@ export function AdvancedKeyTab({ transfer }: { transfer: AccountTransfer }) {
     <section className={styles.card} aria-labelledby="transfer-key">
       <h2 id="transfer-key">{t('account.privkeyTitle')}</h2>
       <Banner tone="warning">{t('account.privkeyWarning')}</Banner>
-      <LookedAround transfer={transfer} />
+      <PrivacyCheckbox transfer={transfer} />
       {exportedPrivkey ? (
         <>
           <Secret transfer={transfer} secret={exportedPrivkey} />
@@ -45,7 +45,7 @@ export function AdvancedKeyTab({ transfer }: { transfer: AccountTransfer }) {
 function Secret({ transfer, secret }: { transfer: AccountTransfer; secret: string }) {
   const t = useT();
   const { showPrivkeyPlain: isPlain, change } = transfer;
-  const masked = [secret.slice(0, SHOWN_LETTERS), BULLETS, secret.slice(-SHOWN_LETTERS)];
+  const masked = [secret.slice(0, VISIBLE_KEY_CHARACTERS), MASK_BULLETS, secret.slice(-VISIBLE_KEY_CHARACTERS)];
   return (
     <div className={styles.secret}>
       <code data-masked={!isPlain || undefined}>{isPlain ? secret : masked.join(' ')}</code>

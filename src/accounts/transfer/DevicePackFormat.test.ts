@@ -16,12 +16,12 @@ test.each<[what: string, file: unknown, kind: string]>([
   ['a history that says something else', { ...backup, kind: 'other' }, ''],
   ['nothing', null, ''],
   ['a list', [pack], ''],
-])('%s', (_what, file, kind) => {
+])('the kind of a file that the user chose for a transfer is recognised: %s', (_what, file, kind) => {
   const kinds = { pack: isDevicePack(file), key: isAccountExport(file), history: isLegacyHistoryBackup(file) };
   expect(Object.keys(kinds).filter((name) => kinds[name as keyof typeof kinds])).toEqual(kind ? [kind] : []);
 });
 
-test('its name says whose it is and whether the chats are in it', () => {
+test('the name of a transfer file contains the short DID of its account and tells whether chats are included', () => {
   expect(devicePackName(`did:quor:${'ab'.repeat(16)}`, true)).toMatch(/^halvex-transfer-full-abababab-\d+\.json$/);
   expect(devicePackName(`did:quor:${'ab'.repeat(16)}`, false)).toMatch(/^halvex-transfer-friends-abababab-/);
 });

@@ -1,4 +1,4 @@
-/** The file that moves an account, and two others that may be chosen in its place: a key alone, and a history alone. */
+/** The format of the transfer file, which moves an account. Also recognises files with only a key or only a chat history. */
 import { didShortCode } from '../../foundation/did';
 import { type Fields, readFields } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
@@ -6,7 +6,7 @@ import type { Did } from '../../foundation/records';
 export const DEVICE_PACK_KIND = 'device_pack';
 export const DEVICE_PACK_VERSION = 1;
 
-/** In this order. Both halves open with the one password of the file. */
+/** The transfer file, with its fields in this order. `account` and `history` are encrypted with the same password. */
 export type DevicePack = {
   kind: typeof DEVICE_PACK_KIND;
   version: typeof DEVICE_PACK_VERSION;
@@ -24,13 +24,13 @@ export const isDevicePack = (value: unknown): value is Fields & Pick<DevicePack,
   return kind === DEVICE_PACK_KIND && Number(version) === DEVICE_PACK_VERSION && isObject(account) && isObject(history);
 };
 
-/** The key alone, without friends. */
+/** Whether a file contains only the key of an account, without friends. */
 export const isAccountExport = (value: unknown): boolean => {
   const { kind, ciphertext } = readFields(value) ?? {};
   return kind === 'account' && typeof ciphertext === 'string';
 };
 
-/** A history without its account. */
+/** Whether a file is a backup of the chat history, without the account. */
 export const isLegacyHistoryBackup = (value: unknown): boolean => {
   const fields = readFields(value);
   return (

@@ -4,7 +4,7 @@ import { Button, PasswordField, TextArea, TextField } from '../../ui';
 import styles from './transfer.module.css';
 import type { AccountTransfer } from './useAccountTransfer';
 
-/** Words or a key that open an account here, and the password that keeps it. `nickname`: the user may name it, too. */
+/** The form that installs an account by its recovery phrase or key, and sets its password. `nickname` adds a field for the nickname. */
 export function KeyInput({ transfer, nickname }: { transfer: AccountTransfer; nickname?: boolean }) {
   const t = useT();
   const { inputPrivkey, inputNickname, passphrase, busy, change } = transfer;
@@ -22,7 +22,7 @@ export function KeyInput({ transfer, nickname }: { transfer: AccountTransfer; ni
         spellCheck={false}
         className={styles.key}
         value={inputPrivkey}
-        // What was scanned with the former one is not this one's.
+        // The handle and friends that were scanned belong to the former key, so forget them.
         onChange={(text) => change({ inputPrivkey: text, scanned: {} })}
       />
       {nickname && (
@@ -56,7 +56,7 @@ export function KeyInput({ transfer, nickname }: { transfer: AccountTransfer; ni
   );
 }
 
-/** The word list comes when it is first needed. */
+/** Whether the text is a valid recovery phrase. The word list is only loaded for texts of twelve words. */
 function useIsPhrase(text: string): boolean {
   const [found, setFound] = useState({ text: '', isPhrase: false });
   useEffect(() => {

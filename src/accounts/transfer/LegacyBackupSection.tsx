@@ -2,16 +2,16 @@ import { chooseFile } from '../../foundation/chooseFile';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, Checkbox } from '../../ui';
 import { PassphraseField } from '../backup/PassphraseField';
-import { MIN_FILE_PASSWORD } from './openFile';
+import { MIN_FILE_PASSWORD_LENGTH } from './openFile';
 import { PasswordQuestion } from './PanelAnswers';
 import styles from './transfer.module.css';
 import type { AccountTransfer } from './useAccountTransfer';
 
-/** Account, friends and, if wanted, all chats in one sealed file. */
+/** Exports or imports the transfer file: the account, its friends and, if the user wants, all chats, encrypted. */
 export function LegacyBackupSection({ transfer }: { transfer: AccountTransfer }) {
   const t = useT();
   const { passphrase, madePassphrase, isPassphraseShown, includeHistory, ack, busy, change } = transfer;
-  const isLongEnough = passphrase.length >= MIN_FILE_PASSWORD;
+  const isLongEnough = passphrase.length >= MIN_FILE_PASSWORD_LENGTH;
 
   async function importFile() {
     const file = await chooseFile('application/json,.json');

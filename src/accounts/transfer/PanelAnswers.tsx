@@ -5,7 +5,7 @@ import type { AccountTransfer, PasswordPrompt } from './useAccountTransfer';
 
 type Props = { transfer: AccountTransfer };
 
-/** What a press led to. The panel is long: what is new at its end comes into sight. */
+/** Shows the result of an action at the end of the transfer settings, and scrolls to it, because they are long. */
 export function PanelAnswers({ transfer: { notice, error } }: Props) {
   return (notice || error) && <Said key={`${notice} ${error}`} notice={notice} error={error} />;
 }
@@ -21,7 +21,7 @@ function Said({ notice, error }: Pick<AccountTransfer, 'notice' | 'error'>) {
   );
 }
 
-/** Stands below the button that asks for it, where its answer will be seen, too. */
+/** Asks for a password, directly below the button that needs it. `asks` lists the actions of that button. */
 export function PasswordQuestion({ transfer, asks }: Props & { asks: readonly PasswordPrompt['mode'][] }) {
   const mode = transfer.passwordPrompt?.mode;
   return mode && asks.includes(mode) && <Question key={mode} transfer={transfer} isCode={mode === 'decrypt_qr'} />;

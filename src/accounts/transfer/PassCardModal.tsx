@@ -2,7 +2,7 @@ import { ScanLine, X } from 'lucide-react';
 import { useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, Dialog, IconButton, useCloseLayer } from '../../ui';
-import { CodeRoom } from './CodeRoom';
+import { CodeCapacityNote } from './CodeCapacityNote';
 import { savePassCard } from './passCard';
 import styles from './transfer.module.css';
 
@@ -10,13 +10,13 @@ type Props = {
   isOpen: boolean;
   qrDataUrl: string | null;
   userQuorId: string;
-  /** Friends in the code, and those that had no room in it. */
+  /** How many friends are in the QR code, and how many did not fit. */
   contactsCount?: number;
   leftCount?: number;
   onClose(): void;
 };
 
-/** The account's code, for the camera of the new phone or for its album. */
+/** Shows the account's QR code, so that the new phone can scan it, and can save it as a picture. */
 export function PassCardModal({ isOpen, qrDataUrl, userQuorId, contactsCount = 0, leftCount = 0, onClose }: Props) {
   const t = useT();
   const { toast } = useServices();
@@ -43,7 +43,7 @@ export function PassCardModal({ isOpen, qrDataUrl, userQuorId, contactsCount = 0
         {contactsCount > 0 && (
           <span className={styles.count}>✓ {t('account.contactsCount', { n: String(contactsCount) })}</span>
         )}
-        <CodeRoom carried={contactsCount} left={leftCount} />
+        <CodeCapacityNote carried={contactsCount} left={leftCount} />
         <p className={styles.hint}>{t('account.migrateQrHint')}</p>
       </div>
       <Button variant="primary" wide onClick={() => void save()}>

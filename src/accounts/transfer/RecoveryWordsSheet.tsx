@@ -2,11 +2,11 @@ import { Fragment } from 'react';
 import { useT } from '../../foundation/LocaleProvider';
 import { BottomSheet, Button } from '../../ui';
 import { PanelAnswers, PasswordQuestion } from './PanelAnswers';
-import { LookedAround } from './TransferTab';
+import { PrivacyCheckbox } from './TransferTab';
 import styles from './transfer.module.css';
 import { useAccountTransfer } from './useAccountTransfer';
 
-/** The twelve words alone, to be written down while the password is still known. */
+/** Shows the twelve words of the recovery phrase, so that the user can write them down before they ever forget the password. */
 export function RecoveryWordsSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const transfer = useAccountTransfer();
@@ -15,7 +15,7 @@ export function RecoveryWordsSheet({ onClose }: { onClose(): void }) {
     <BottomSheet title={t('account.wordsTitle')} onClose={onClose}>
       <div className={styles.panel}>
         <p className={styles.hint}>{t('account.wordsText')}</p>
-        <LookedAround transfer={transfer} />
+        <PrivacyCheckbox transfer={transfer} />
         {!exportedPrivkey && !passwordPrompt && (
           <Button variant="primary" disabled={!exportAck} onClick={transfer.handleExportPrivkey}>
             {t('account.viewMnemonic')}
@@ -39,11 +39,11 @@ export function RecoveryWordsSheet({ onClose }: { onClose(): void }) {
   );
 }
 
-/** Numbered, as they are written down: whoever loses the place finds it again. */
+/** The recovery phrase as a numbered list, because numbers help while writing the words down. */
 const Words = ({ phrase }: { phrase: string }) => (
   <code className={styles.words}>
     {phrase.split(' ').map((word, at) => (
-      // A phrase can hold a word twice.
+      // The index is needed in the key, because a phrase can contain the same word twice.
       <Fragment key={`${at} ${word}`}>
         <span>{word}</span>{' '}
       </Fragment>

@@ -1,7 +1,7 @@
 import { addTexts } from '../../foundation/texts/catalogs';
 import { lazyScreen } from '../../ui';
 
-/** Stands in the Me tab, and in the first steps of somebody who has an account already. */
+/** The transfer settings, loaded on demand. The Me tab and the introduction for new users show them. */
 export const TransferPanel = lazyScreen(async () => {
   const [{ AccountTransferPanel }, { accountTexts }] = await Promise.all([
     import('./AccountTransferPanel'),

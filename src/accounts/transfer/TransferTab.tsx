@@ -4,14 +4,14 @@ import { useT } from '../../foundation/LocaleProvider';
 import { openSheet } from '../../foundation/sheets';
 import { Button, Checkbox, PasswordField, Tag } from '../../ui';
 import { guessHint } from '../GuessTime';
-import { CodeRoom } from './CodeRoom';
+import { CodeCapacityNote } from './CodeCapacityNote';
 import { KeyInput } from './KeyInput';
 import { LegacyBackupSection } from './LegacyBackupSection';
 import { PasswordQuestion } from './PanelAnswers';
 import styles from './transfer.module.css';
 import type { AccountTransfer } from './useAccountTransfer';
 
-/** Moves everything to another phone: at once, by a code, or as a file. */
+/** All ways to move an account: directly between two devices, by QR code, by recovery phrase, or as a file. */
 export function TransferTab({ transfer }: { transfer: AccountTransfer }) {
   return (
     <>
@@ -67,7 +67,7 @@ function MigrationCode({ transfer }: { transfer: AccountTransfer }) {
         value={codePassword}
         onChange={(text) => transfer.change({ codePassword: text })}
       />
-      <LookedAround transfer={transfer} />
+      <PrivacyCheckbox transfer={transfer} />
       {missingForQr && <p className={styles.hint}>{missingForQr}</p>}
       <div className={styles.buttons}>
         <Button
@@ -84,15 +84,15 @@ function MigrationCode({ transfer }: { transfer: AccountTransfer }) {
         </Button>
       </div>
       <PasswordQuestion transfer={transfer} asks={['reveal_qr', 'decrypt_qr']} />
-      {/* How many friends found room in the code that was just shown. */}
-      {exportedPrivkey && <CodeRoom carried={transfer.carriedCount} left={transfer.leftCount} />}
+      {/* Says how many friends fitted into the QR code that was just shown. */}
+      {exportedPrivkey && <CodeCapacityNote carried={transfer.carriedCount} left={transfer.leftCount} />}
       {inputPrivkey && <KeyInput transfer={transfer} />}
     </section>
   );
 }
 
-/** Without it, no secret is shown. */
-export function LookedAround({
+/** A checkbox by which the user confirms that nobody else sees the screen. Secrets are only shown while it is checked. */
+export function PrivacyCheckbox({
   transfer: { exportAck, exportedPrivkey, clearExportedKey, change },
 }: {
   transfer: AccountTransfer;

@@ -1,16 +1,16 @@
 import { deviceSettings } from '../../device/deviceSettings';
 import type { Services } from '../../foundation/app';
 
-/** "account_only": no more than the key has come, so that the user is asked for a name. */
+/** `account_only`: only the key of the account was imported, so the user has to choose a nickname after the reload. */
 export type AccountInstallMode = 'device_pack' | 'account_only' | 'privkey_same_device';
 
-/** Begins anew with the account that has just been installed. */
+/** Reloads the page to open the account that was just installed. */
 export async function finishAccountInstall(
   { sessionRunner }: Pick<Services, 'sessionRunner'>,
   { mode }: { mode: AccountInstallMode },
   reload = () => location.reload(),
 ): Promise<void> {
-  // An account may have gone on running: what it has not stored yet would be lost.
+  // Stop the running session first, because a reload would lose what it has not stored yet.
   await sessionRunner.stop();
   if (mode === 'account_only') deviceSettings.isWelcomed.reset();
   reload();

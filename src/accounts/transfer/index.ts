@@ -12,7 +12,7 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-/** The account moves to another device, with all that hangs on it. */
+/** Moving an account to another device, and showing its recovery phrase. */
 export const transfer = {
   texts: () => import('./texts').then(({ accountTexts }) => ({ account: accountTexts })),
   sheets: { recoveryWords: () => import('./RecoveryWordsSheet').then((module) => module.RecoveryWordsSheet) },

@@ -1,4 +1,4 @@
-/** What all ways between two devices share: the account as it leaves the old one, and the password that keeps it on the new one. */
+/** Shared by all ways to move an account: collects its data on the old device, and asks for its password on the new one. */
 import type { Services, Store } from '../../foundation/app';
 import type { MovingAccount } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
@@ -14,7 +14,7 @@ type OldDevice = {
   >;
 };
 
-/** The words, or the private key of an account without any. Fails for a wrong vault password. */
+/** Returns the recovery phrase, or the private key if the account has none. Throws if the password is wrong. */
 export async function revealSecret(
   { accountVault, session }: Pick<OldDevice['services'], 'accountVault' | 'session'>,
   password: string,
@@ -24,7 +24,7 @@ export async function revealSecret(
   return session.crypto.exportPrivateKey();
 }
 
-/** Everything that hangs on the account beside its history. */
+/** Collects the data of the account apart from its chat history, such as its avatar and blocked people. */
 export async function describeAccount(app: OldDevice, secret: string): Promise<MovingAccount> {
   const { avatarEmoji, avatarRef } = app.services.profileStore.load();
   const people = await createAccountPort(app).loadPeople();
@@ -39,7 +39,7 @@ export async function describeAccount(app: OldDevice, secret: string): Promise<M
   };
 }
 
-/** The arriving account's own, not that of the account which it replaces. Null when the user gave up. */
+/** Asks for the password of the arriving account, not of the account that it replaces. Null if the user cancelled. */
 export async function askAccountPassword({
   overlays,
   toast,

@@ -4,7 +4,7 @@ import type { ArrivingAccount } from '../../vault/installAccount';
 import { openPack, readTransferFile } from './openFile';
 import { accountTexts } from './texts';
 
-/** The account that a file of the old device holds, where no session runs that could open it. */
+/** Opens a transfer file on the sign-in screen. No session is running there, so this starts a crypto worker of its own. */
 export async function openAtGate(file: Blob, passphrase: string): Promise<Omit<ArrivingAccount, 'password'>> {
   addTexts({ account: accountTexts });
   const crypto = new CryptoWorkerClient();

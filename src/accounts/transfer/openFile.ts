@@ -1,4 +1,4 @@
-/** What the files of the account transfer hold. Nothing on this device changes. */
+/** Decrypts the files that move an account. Changes nothing on this device. */
 import type { CryptoWorkerClient } from '../../crypto/CryptoWorkerClient';
 import { sameDid } from '../../foundation/did';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
@@ -11,7 +11,7 @@ import { type DevicePack, isAccountExport, isDevicePack, isLegacyHistoryBackup }
 type FileCrypto = Pick<CryptoWorkerClient, 'openAccountExport' | 'openBackup'>;
 export type SealedPack = Pick<DevicePack, 'account' | 'history'> & { did?: unknown };
 
-export const MIN_FILE_PASSWORD = 8;
+export const MIN_FILE_PASSWORD_LENGTH = 8;
 
 export async function openPack(crypto: FileCrypto, passphrase: string, pack: SealedPack) {
   const account = await crypto.openAccountExport(passphrase, pack.account);
@@ -19,19 +19,19 @@ export async function openPack(crypto: FileCrypto, passphrase: string, pack: Sea
   if (!history) throw new SyntaxError('The history is damaged');
   const { readSecret } = await import('../../vault/readSecret');
   const words = history.account.mnemonic ?? '';
-  // Words of another account would open that one after the next sign-out.
+  // Ignore a recovery phrase that belongs to another account. After signing out, it would open the wrong one.
   const isIts = sameDid((await readSecret(words))?.did, account.did);
   const nickname = history.nickname ?? account.nickname;
   return { did: account.did, secret: isIts ? words : account.seedHex, nickname, history };
 }
 
-/** Answers with the one of `ways` that the file is for. Whatever fails is said in words for the user. */
+/** Reads a transfer file and calls the function in `ways` for its kind. Known problems are thrown as `ErrorForUser`. */
 export async function readTransferFile<T>(
   file: Blob,
   passphrase: string,
   ways: { pack(pack: SealedPack): Promise<T>; key(accountExport: unknown): Promise<T> },
 ): Promise<T> {
-  if (passphrase.length < MIN_FILE_PASSWORD) throw new ErrorForUser('account.needPassword');
+  if (passphrase.length < MIN_FILE_PASSWORD_LENGTH) throw new ErrorForUser('account.needPassword');
   try {
     const content: unknown = JSON.parse(await file.text());
     if (isLegacyHistoryBackup(content)) throw new ErrorForUser('account.looksLikeBackup');
@@ -42,13 +42,13 @@ export async function readTransferFile<T>(
     if (error instanceof ErrorForUser) throw error;
     if (error instanceof SyntaxError) throw new ErrorForUser('cryptoErr.badJson');
     const text = errorMessageFor(error, 'account.importFail');
-    const isSealed = FILE_PROBLEMS.some((key) => text === translate(key));
+    const isSealed = DECRYPTION_ERRORS.some((key) => text === translate(key));
     throw isSealed ? new ErrorForUser('account.badPassword') : error;
   }
 }
 
-/** Nobody can tell a wrong password from a damaged file. */
-const FILE_PROBLEMS: readonly TextKey[] = [
+/** Decryption errors that mean a wrong password or a damaged file. These two cannot be told apart. */
+const DECRYPTION_ERRORS: readonly TextKey[] = [
   'cryptoErr.decryptFail',
   'cryptoErr.passphraseShort',
   'cryptoErr.notAccountKey',

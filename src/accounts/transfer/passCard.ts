@@ -1,15 +1,15 @@
-/** The account's code as pictures: for the screen, and on a card that can lie in an album until the new phone reads it there. */
+/** Draws the account's QR code, for the screen or on a card that the user can save as a picture. */
 import encodeQR from 'qr';
 import { saveFile } from '../../foundation/saveFile';
 import { translate } from '../../foundation/translate';
 
-const MARGIN = 2;
-const LEAST_PX = 320;
+const QR_BORDER_MODULES = 2;
+const MIN_QR_CODE_PX = 320;
 
-/** Each module is a whole number of pixels: blurred ones are hard to read. */
+/** Draws a QR code as a data URL. Its squares have a whole number of pixels, because blurred ones are hard to scan. */
 export function drawCode(text: string): string {
-  const rows = encodeQR(text, 'raw', { ecc: 'low', border: MARGIN });
-  const size = Math.ceil(LEAST_PX / rows.length);
+  const rows = encodeQR(text, 'raw', { ecc: 'low', border: QR_BORDER_MODULES });
+  const size = Math.ceil(MIN_QR_CODE_PX / rows.length);
   const canvas = Object.assign(document.createElement('canvas'), {
     width: rows.length * size,
     height: rows.length * size,
@@ -24,8 +24,8 @@ export function drawCode(text: string): string {
   return canvas.toDataURL('image/png');
 }
 
-const [WIDTH, HEIGHT] = [640, 840];
-const FONT = 'system-ui, -apple-system, sans-serif';
+const [CARD_WIDTH_PX, CARD_HEIGHT_PX] = [640, 840];
+const CARD_FONT = 'system-ui, -apple-system, sans-serif';
 
 function loadPicture(address: string): Promise<HTMLImageElement> {
   const picture = new Image();
@@ -37,14 +37,14 @@ function loadPicture(address: string): Promise<HTMLImageElement> {
 }
 
 async function drawPassCard(qrDataUrl: string, quorId: string): Promise<Blob | null> {
-  const canvas = Object.assign(document.createElement('canvas'), { width: WIDTH, height: HEIGHT });
+  const canvas = Object.assign(document.createElement('canvas'), { width: CARD_WIDTH_PX, height: CARD_HEIGHT_PX });
   const pen = canvas.getContext('2d');
   if (!pen) return null;
-  const ground = pen.createLinearGradient(0, 0, WIDTH, HEIGHT);
+  const ground = pen.createLinearGradient(0, 0, CARD_WIDTH_PX, CARD_HEIGHT_PX);
   ground.addColorStop(0, '#0b1322');
   ground.addColorStop(1, '#111c30');
   pen.fillStyle = ground;
-  pen.fillRect(0, 0, WIDTH, HEIGHT);
+  pen.fillRect(0, 0, CARD_WIDTH_PX, CARD_HEIGHT_PX);
   pen.strokeStyle = 'rgba(56, 189, 248, 0.35)';
   pen.lineWidth = 4;
   pen.strokeRect(24, 24, 592, 792);
@@ -52,9 +52,9 @@ async function drawPassCard(qrDataUrl: string, quorId: string): Promise<Blob | n
   pen.textAlign = 'center';
   const write = (text: string, y: number, colour: string, font: string) => {
     pen.fillStyle = colour;
-    pen.font = `${font} ${FONT}`;
-    // The last argument narrows what would leave the card.
-    pen.fillText(text, WIDTH / 2, y, 560);
+    pen.font = `${font} ${CARD_FONT}`;
+    // The last argument is the maximum width of the text in px.
+    pen.fillText(text, CARD_WIDTH_PX / 2, y, 560);
   };
   write(translate('account.passCardTitle'), 100, '#ffffff', 'bold 30px');
   if (quorId) write(`@${quorId}`, 150, '#38bdf8', 'bold 26px');
@@ -62,15 +62,15 @@ async function drawPassCard(qrDataUrl: string, quorId: string): Promise<Blob | n
   pen.fillRect(120, 190, 400, 400);
   pen.imageSmoothingEnabled = false;
   const code = await loadPicture(qrDataUrl);
-  // As it is, where it fits.
+  // Keep the size of the QR code if it fits, because scaling would blur it.
   const side = code.width <= 380 ? code.width : 360;
-  pen.drawImage(code, (WIDTH - side) / 2, 390 - side / 2, side, side);
+  pen.drawImage(code, (CARD_WIDTH_PX - side) / 2, 390 - side / 2, side, side);
   write(translate('account.passCardUse'), 660, '#94a3b8', '20px');
   write(translate('account.passCardSafe'), 710, '#10b981', '18px');
   return new Promise((done) => canvas.toBlob(done, 'image/png'));
 }
 
-/** False when it was not saved. */
+/** Saves the card with the QR code as a picture. Returns false if the user cancelled. */
 export async function savePassCard(qrDataUrl: string, quorId: string): Promise<boolean> {
   const card = await drawPassCard(qrDataUrl, quorId);
   return card !== null && saveFile(`Halvex-PassCard-${quorId || 'account'}.png`, 'image/png', card);

@@ -1,6 +1,6 @@
 import type { Rows } from '../../foundation/texts/rows';
 
-/** Taking the account to another phone, and exporting or importing its keys. */
+/** Texts about moving the account to another device, and exporting or importing its keys. */
 export const accountTexts = {
   migrateTab: ['迁移', 'Transfer'],
   advancedTab: ['高级', 'Advanced'],

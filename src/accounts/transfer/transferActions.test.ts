@@ -8,9 +8,10 @@ import { readSecret } from '../../vault/readSecret';
 import { accountTexts } from './texts';
 import { createTransferActions } from './transferActions';
 
-const WORDS = 'test test test test test test test test test test test junk';
-const OTHER_WORDS = 'abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon about';
-const PASSWORD = 'over the hills';
+const RECOVERY_PHRASE = 'test test test test test test test test test test test junk';
+const OTHER_RECOVERY_PHRASE =
+  'abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon about';
+const FILE_PASSWORD = 'over the hills';
 
 beforeEach(() => {
   stubPage();
@@ -21,7 +22,7 @@ afterEach(() => vi.unstubAllGlobals());
 
 type Sealed = { password: string; text: string };
 
-/** Seals by writing the password beside the text. */
+/** A fake crypto worker. Its "encryption" only stores the password next to the text. */
 const crypto = {
   createBackup: async (password: string, file: Blob) => ({
     ciphertext: { password, text: await file.text() },
@@ -34,12 +35,12 @@ const crypto = {
   },
   createAccountExport: async () => ({ kind: 'account', ciphertext: '' }),
   async openAccountExport() {
-    const keys = await readSecret(WORDS);
+    const keys = await readSecret(RECOVERY_PHRASE);
     return { did: keys!.did, nickname: 'Ada', seedHex: keys!.quorSeedHex };
   },
 };
 
-/** `agrees`: to every question. */
+/** A test device. With `agrees`, its user answers every question with yes. */
 function openDevice({ agrees = true, saves = true, isStarting = false, did = ME } = {}) {
   const installed: ArrivingAccount[] = [];
   const files: { name: string; content: Blob }[] = [];
@@ -80,8 +81,8 @@ function openDevice({ agrees = true, saves = true, isStarting = false, did = ME 
       return saves;
     },
   });
-  const read = (file: Blob, password = PASSWORD) => actions.readFile(file, password);
-  const write = (secret = WORDS) => actions.writeFile(PASSWORD, { secret, includeHistory: false });
+  const read = (file: Blob, password = FILE_PASSWORD) => actions.readFile(file, password);
+  const write = (secret = RECOVERY_PHRASE) => actions.writeFile(FILE_PASSWORD, { secret, includeHistory: false });
   return { read, write, installed, files, toasts };
 }
 
@@ -91,12 +92,12 @@ async function packOf(secret?: string): Promise<Blob> {
   return device.files[0]!.content;
 }
 
-test('a file takes along the words, handle and picture, and arrives under the password that its user types', async () => {
+test('a transfer file brings the recovery phrase, handle and avatar, and the user types the account password', async () => {
   const phone = openDevice({ did: CAL });
   await phone.read(await packOf());
   expect(phone.installed).toMatchObject([
     {
-      secret: WORDS,
+      secret: RECOVERY_PHRASE,
       quorId: 'ada_l',
       password: 'paper boat',
       isAgreed: true,
@@ -106,7 +107,7 @@ test('a file takes along the words, handle and picture, and arrives under the pa
   expect(phone.toasts).toEqual([expect.stringMatching(/^Restored number \w+ and friends/), 'reload']);
 });
 
-test('a file that cannot be opened, or is not wanted, changes nothing', async () => {
+test('a transfer file that cannot be opened, or that the user declines, changes nothing on the device', async () => {
   const pack = await packOf();
   const phone = openDevice();
   expect(await phone.read(pack, 'another one')).toEqual({ error: 'Wrong password or damaged file' });
@@ -117,19 +118,19 @@ test('a file that cannot be opened, or is not wanted, changes nothing', async ()
   expect([phone.installed, phone.toasts]).toEqual([[], []]);
 });
 
-test("the words of another account are not taken for this one's", async () => {
+test('a recovery phrase in a transfer file is ignored if it belongs to another account', async () => {
   const phone = openDevice();
-  await phone.read(await packOf(OTHER_WORDS));
+  await phone.read(await packOf(OTHER_RECOVERY_PHRASE));
   expect(phone.installed[0]?.secret).toMatch(/^0x[0-9a-f]{64}$/);
 });
 
-test('the own file leaves the vault as it is', async () => {
-  const phone = openDevice({ did: (await readSecret(WORDS))!.did });
+test('importing a transfer file of the account that is open here does not change its password', async () => {
+  const phone = openDevice({ did: (await readSecret(RECOVERY_PHRASE))!.did });
   await phone.read(await packOf());
   expect(phone.installed[0]).toHaveProperty('password', undefined);
 });
 
-test('a share sheet that was dismissed has saved nothing, and neither has an app that still starts', async () => {
+test('exporting a transfer file reports no success if the user cancelled saving or the app is still starting', async () => {
   expect(await openDevice({ saves: false }).write()).toEqual({ notice: 'The file was not saved.' });
   expect(await openDevice({ isStarting: true }).write()).toEqual({ error: 'Export failed' });
   expect(await openDevice().write()).toHaveProperty('notice', expect.stringContaining('downloaded'));

@@ -1,6 +1,6 @@
 /**
- * What the account transfer can do, without its screen: show the account's secret, hand it to another phone, and bring one in.
- * Whatever is typed wrong is refused before anything on the device changes.
+ * The actions of the transfer settings: show the account's recovery phrase or key, move the account to another device, and install one.
+ * Wrong input is refused before anything on the device changes.
  */
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
@@ -33,11 +33,11 @@ export type ScannedPayload = {
   contacts?: CarriedContact[];
 };
 
-/** Neither is there when the user thought better of it. */
+/** The text that the user sees after an action. Both fields are missing if the user cancelled. */
 export type Answer = { notice?: string; error?: string };
 
-/** Time to read what has arrived, before the page begins anew. */
-const READING_MS = 1_200;
+/** How long the user can read the notice about an installed account before the page reloads. */
+const NOTICE_BEFORE_RELOAD_MS = 1_200;
 
 const toScanned = ({ legacyKeyHex, ...account }: ParsedMigration): ScannedPayload => ({
   ...account,
@@ -56,17 +56,17 @@ export function createTransferActions({ store, services, save = saveFile, reload
   const refuse = (key: TextKey): Answer => ({ error: translate(key) });
   const isMine = (did: unknown) => sameDid(store.get().myIdentity?.did, String(did));
 
-  /** Names the account that would go, when its only words may lie here. */
+  /** Asks before an account is installed. If it replaces another one, says how to sign in to that one again. */
   async function agrees(question: TextKey, arriving?: unknown): Promise<boolean> {
     const here = accountVault.accountInVault();
     const text = here && !isMine(arriving) ? await replacedText(here, services) : undefined;
     return overlays.confirm({ title: translate(question), text });
   }
 
-  /** Null when nothing was installed after all. */
+  /** Installs an account and reloads the page. Returns null if the account was not installed. */
   async function install(account: ArrivingAccount, mode: AccountInstallMode, said: TextKey, params?: TextParams) {
     const installed = await installAccount({ isAgreed: true, ...account }).catch((error) => {
-      // Half of it is stored: the next start goes on with it.
+      // The account is partly stored. The next start of the app completes the installation.
       if (accountVault.hasRemnants()) reload();
       throw error;
     });
@@ -78,9 +78,9 @@ export function createTransferActions({ store, services, save = saveFile, reload
       code: didShortCode(installed.did),
       ...params,
     });
-    // The screen that asked for it has gone with the account that was here.
-    services.toast(notice, READING_MS);
-    await new Promise((read) => setTimeout(read, READING_MS));
+    // Show a toast, because the transfer settings have disappeared together with the former account.
+    services.toast(notice, NOTICE_BEFORE_RELOAD_MS);
+    await new Promise((read) => setTimeout(read, NOTICE_BEFORE_RELOAD_MS));
     await finishAccountInstall(services, { mode: isOwn ? 'privkey_same_device' : mode }, reload);
     return notice;
   }
@@ -99,7 +99,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
         nickname,
         password,
         history,
-        // The file may have named another account than it holds.
+        // If the file claimed to contain the user's own account but has another one, the user has not agreed to that yet.
         isAgreed: isMine(did) || !isMine(pack.did),
       },
       'device_pack',
@@ -108,11 +108,11 @@ export function createTransferActions({ store, services, save = saveFile, reload
     return notice ? { notice } : {};
   }
 
-  /** The vault of the account that runs here stays as it is. */
+  /** Asks for the password of the arriving account. Undefined if that account is open here, because its vault does not change. */
   const passwordFor = async (did: Did) =>
     isMine(did) && accountVault.hasVault() ? undefined : askAccountPassword(services);
 
-  /** A file that holds the key alone. */
+  /** Installs an account from a file that only contains its key. */
   async function takeKey(passphrase: string, file: unknown): Promise<Answer> {
     if (!(await agrees('account.confirmImport'))) return {};
     const { seedHex, nickname, did } = await services.session!.crypto.openAccountExport(passphrase, file);
@@ -125,7 +125,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
   }
 
   return {
-    /** The words, or the private key of an account without any. */
+    /** Returns the recovery phrase, or the private key if the account has none. */
     async reveal(password: string): Promise<{ secret: string } | { error: string }> {
       try {
         return { secret: await revealSecret(services, password) };
@@ -134,7 +134,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
       }
     },
 
-    /** The link that another phone scans, and how many friends had room in it. */
+    /** Creates the link for the account's QR code, and counts the friends that fitted into it. */
     async makeCode(secret: string, passphrase: string) {
       const { myQuorId: quorId, myIdentity } = store.get();
       const contacts = await services.historyStore.loadContacts();
@@ -142,7 +142,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
       return buildMigrationCode({ mnemonic: secret, quorId, nickname, contacts, passphrase: passphrase.trim() });
     },
 
-    /** Null for a wrong password and for a damaged code. */
+    /** Decrypts a scanned QR code. Returns null if the password is wrong or the code is damaged. */
     openCode: (link: string, passphrase: string): Promise<ScannedPayload | null> =>
       accountMigration.decryptMigrationPayload(link, passphrase).then(toScanned, () => null),
 
@@ -171,11 +171,11 @@ export function createTransferActions({ store, services, save = saveFile, reload
       }
     },
 
-    /** `secret` is the account's, from the open vault. */
+    /** Saves the transfer file. `secret` is the account's recovery phrase or private key. */
     async writeFile(passphrase: string, { secret, includeHistory }: { secret: string; includeHistory: boolean }) {
       const { session } = services;
       const { myIdentity: me } = store.get();
-      // The app is still starting.
+      // Without a session, the app is still starting.
       if (!session || !me) return refuse('account.exportFail');
       try {
         const account = await session.crypto.createAccountExport(passphrase);
@@ -210,7 +210,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
     },
 
     async readFile(file: Blob, passphrase: string): Promise<Answer> {
-      // The app is still starting.
+      // Without a session, the app is still starting.
       if (!services.session) return refuse('account.importFail');
       try {
         return await readTransferFile(file, passphrase, {

@@ -13,21 +13,21 @@ import { drawCode } from './passCard';
 import { type Answer, createTransferActions, parseMigrationText, type ScannedPayload } from './transferActions';
 
 const SECRET_SHOWN_MS = 60_000;
-const COPIED_MS = 2_000;
+const COPIED_NOTICE_MS = 2_000;
 
-/** Asked for within the panel. All but the last one ask for the vault's password. */
+/** Why the user is asked for a password: for `decrypt_qr` that of a scanned QR code, otherwise the account's password. */
 export type PasswordPrompt =
   { mode: 'reveal_privkey' | 'reveal_qr' | 'export_file' } | { mode: 'decrypt_qr'; rawQr: string };
 
-const INITIAL = {
+const INITIAL_FIELDS = {
   tab: 'transfer' as 'transfer' | 'advanced',
-  /** The user has looked around: nobody else sees the screen. */
+  /** The user has confirmed that nobody else sees the screen. */
   exportAck: false,
   exportedPrivkey: null as string | null,
   showPrivkeyPlain: false,
   showQrModal: false,
   qrDataUrl: null as string | null,
-  /** How many friends are in the code, and for how many it has no room. */
+  /** How many friends are in the QR code (`carriedCount`), and how many did not fit. */
   carriedCount: 0,
   leftCount: 0,
   inputPrivkey: '',
@@ -35,14 +35,14 @@ const INITIAL = {
   scanned: {} as Pick<ScannedPayload, 'quorId' | 'contacts'>,
   passwordPrompt: null as PasswordPrompt | null,
   passwordPromptInput: '',
-  /** Why what was typed there is no good. */
+  /** The error text below the password question. */
   promptError: null as string | null,
   scanning: false,
-  /** Of the code that is shown here. */
+  /** The password that the user chose for the QR code that is shown here. */
   codePassword: '',
-  /** One field for two uses: the file's password, and that of the vault for an account that comes in. */
+  /** Has two uses: the password of the transfer file, and the new password of an account that is imported by its key. */
   passphrase: '',
-  /** The last one that was made here. */
+  /** The last password that was generated here. */
   madePassphrase: '',
   isPassphraseShown: false,
   ack: false,
@@ -51,29 +51,29 @@ const INITIAL = {
   notice: null as string | null,
   error: null as string | null,
 };
-type Fields = typeof INITIAL;
+type Fields = typeof INITIAL_FIELDS;
 
-const HIDDEN = { exportedPrivkey: null, showPrivkeyPlain: false, qrDataUrl: null, showQrModal: false } as const;
+const HIDDEN_SECRET = { exportedPrivkey: null, showPrivkeyPlain: false, qrDataUrl: null, showQrModal: false } as const;
 
-/** Everything that the account transfer holds while it is open. What it does stands in `transferActions`. */
+/** The state of the transfer settings while they are open. Their actions are in `transferActions`. */
 export function useAccountTransfer() {
   const t = useT();
   const store = useStore();
   const services = useServices();
   const [actions] = useState(() => createTransferActions({ store, services }));
-  const [fields, setFields] = useState(INITIAL);
-  const [privkeyCopied, copy] = useCopy(COPIED_MS);
+  const [fields, setFields] = useState(INITIAL_FIELDS);
+  const [privkeyCopied, copy] = useCopy(COPIED_NOTICE_MS);
   const change = (changed: Partial<Fields>) => setFields((old) => ({ ...old, ...changed }));
   const contactsCount = useApp((state) => state.contacts.filter((contact) => !contact.isAi).length);
   const userQuorId = useApp((state) => state.myQuorId || (state.myIdentity?.nickname ?? ''));
   const { exportAck, exportedPrivkey, inputPrivkey, codePassword, passphrase, passwordPrompt, passwordPromptInput } =
     fields;
 
-  /** When the secret goes. A page that sleeps has no timers, so the time counts when it is seen again. */
+  /** When the recovery phrase or key is hidden again. Also checked when the page becomes visible, because sleeping pages have no timers. */
   const hidesAt = useRef(0);
   const isShowing = exportedPrivkey !== null;
   const clearIfDue = useEffectEvent(() => {
-    if (Date.now() >= hidesAt.current) change({ ...HIDDEN, notice: t('account.privkeyAutoCleared') });
+    if (Date.now() >= hidesAt.current) change({ ...HIDDEN_SECRET, notice: t('account.privkeyAutoCleared') });
   });
   useEffect(() => {
     if (!isShowing) return;
@@ -91,7 +91,7 @@ export function useAccountTransfer() {
     return { exportedPrivkey: secret };
   };
 
-  /** Nothing else begins meanwhile. */
+  /** Runs an action. Others are ignored until it has ended. */
   async function run(work: () => Promise<Partial<Fields>>) {
     if (fields.busy) return;
     change({ busy: true, error: null });
@@ -133,7 +133,7 @@ export function useAccountTransfer() {
     ...said(await actions.writeFile(passphrase, { secret, includeHistory: fields.includeHistory })),
   });
 
-  /** What the vault's password was asked for. */
+  /** What happens after the user has typed the account's password, by the reason for which it was asked. */
   const withSecret = {
     reveal_privkey: async (secret: string) => ({ ...answered, ...showSecret(secret) }),
     reveal_qr: showCode,
@@ -147,7 +147,7 @@ export function useAccountTransfer() {
     contactsCount,
     userQuorId,
 
-    clearExportedKey: () => change(HIDDEN),
+    clearExportedKey: () => change(HIDDEN_SECRET),
 
     handleExportPrivkey() {
       if (exportAck) askFor({ mode: 'reveal_privkey' });
@@ -157,7 +157,7 @@ export function useAccountTransfer() {
       if (exportedPrivkey && (await copy(exportedPrivkey))) hidesAt.current = Date.now() + SECRET_SHOWN_MS;
     },
 
-    /** What has to be done before the code can be shown. */
+    /** A text that says what the user has to do before the QR code can be shown. False if nothing is missing. */
     missingForQr: isTooShort(codePassword) ? t('account.qrPassphraseMin6') : !exportAck && t('account.ackFirst'),
     handleShowQr: () => askFor({ mode: 'reveal_qr' }),
 
@@ -165,7 +165,7 @@ export function useAccountTransfer() {
 
     async handleScannerResult(text: string) {
       change({ scanning: false });
-      // The one that the old phone shows for everything at once.
+      // The old device shows this code to move the whole account directly.
       if (isPairingUri(text.trim())) openSheet(store, 'faceToFace', { scanned: text });
       else if (isEncryptedPayload(text)) askFor({ mode: 'decrypt_qr', rawQr: text });
       else change(applyScannedPayload(await parseMigrationText(text)));
@@ -206,7 +206,7 @@ export function useAccountTransfer() {
       change({ ...isNew, notice: t('account.generated') });
     },
 
-    /** The words go along, so whoever holds a phone that is merely unlocked has to know the password. */
+    /** Asks for the password, because the file contains the recovery phrase and somebody else could hold the unlocked phone. */
     async handleExport() {
       if (services.accountVault.hasVault()) askFor({ mode: 'export_file' });
       else await run(() => writeFile(''));

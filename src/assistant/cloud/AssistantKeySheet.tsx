@@ -8,11 +8,11 @@ import { cloudServices, serviceOfKey } from './cloudServices';
 
 const nameOf = (key: string) => cloudServices[serviceOfKey(key)].name;
 
-/** Stores and tests the key, and says who then reads the questions. */
+/** Stores and tests the key of a cloud service, and tells the user which service will read their questions. */
 export function AssistantKeySheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const [client] = useState(() => createAssistantLlmClient());
-  /** Whose key is stored: nobody's when empty, not known yet when undefined. */
+  /** The name of the service whose key is stored. Empty if there is none, undefined while this is still unknown. */
   const [owner, setOwner] = useState<string>();
   const [typed, setTyped] = useState('');
   const [busy, setBusy] = useState<'test' | 'store' | null>(null);
@@ -25,7 +25,7 @@ export function AssistantKeySheet({ onClose }: { onClose(): void }) {
 
   function type(text: string) {
     setTyped(text);
-    // What was found of another key says nothing of this one.
+    // When the user types another key, the result of the last test is hidden.
     setResult(null);
   }
 
@@ -37,7 +37,7 @@ export function AssistantKeySheet({ onClose }: { onClose(): void }) {
     setBusy(null);
   }
 
-  /** An empty one deletes what is stored. */
+  /** Stores the key of a cloud service. An empty key deletes the stored one. */
   async function store(next: string) {
     Haptics.medium();
     setBusy('store');
@@ -65,7 +65,7 @@ export function AssistantKeySheet({ onClose }: { onClose(): void }) {
         <PasswordField
           label={t('assistantKey.key')}
           autoComplete="off"
-          // Disabled, it would lose the keyboard's focus.
+          // A disabled field would lose the keyboard focus.
           readOnly={busy !== null}
           hint={key ? t('assistantKey.willRead', { service: nameOf(key) }) : t('assistantKey.kept')}
           value={typed}

@@ -7,8 +7,8 @@ import { createAssistantLlmClient } from './assistantLlmClient';
 import { createStoredKey } from './storedKey';
 import { assistantKeyTexts } from './texts';
 
-const PLAIN = 'halvex_gemini_api_key';
-const RECORD = 'halvex_assistant_key_v1';
+const UNENCRYPTED_KEY_NAME = 'halvex_gemini_api_key';
+const ENCRYPTED_KEY_RECORD = 'halvex_assistant_key_v1';
 const DEEPSEEK_KEY = 'sk-proof-77';
 const GOOGLE_KEY = 'AIza-proof-88';
 
@@ -52,7 +52,7 @@ const answers = [
     body: { candidates: [{ content: { parts: [{ text: ' Swim. ' }] } }] },
   },
 ] as const;
-test.each(answers)('a key of $service asks that service alone, and follows no redirect', async (row) => {
+test.each(answers)('with a key of $service, only that service is asked, and redirects are refused', async (row) => {
   const { client, fetch } = await clientWith(row.key, { status: 200, body: row.body });
   const tooLate = new AbortController().signal;
   expect(await client.ask('怎么学游泳', 'zh', tooLate)).toEqual({ service: row.service, text: 'Swim.' });
@@ -75,11 +75,14 @@ const failures: [what: string, key: string, reply: Reply, logged: string][] = [
   ['an answer without a text', GOOGLE_KEY, { status: 200, body: { candidates: [] } }, 'Google 未返回有效文本'],
   ['a page in place of an answer', DEEPSEEK_KEY, { status: 200, body: '<html>' }, 'DeepSeek 未返回有效内容'],
 ];
-test.each(failures)('%s is no answer, and the log says only whose', async (_what, key, reply, logged) => {
-  const { client } = await clientWith(key, reply);
-  expect(await client.ask('secret question', 'en')).toBeNull();
-  expect(warn.mock.calls).toEqual([['[QuorBrain] 大模型请求异常，优雅回退至端侧专业知识库:', logged]]);
-});
+test.each(failures)(
+  '%s counts as no answer, and the log names only the service and the kind of error',
+  async (_what, key, reply, logged) => {
+    const { client } = await clientWith(key, reply);
+    expect(await client.ask('secret question', 'en')).toBeNull();
+    expect(warn.mock.calls).toEqual([['[QuorBrain] 大模型请求异常，优雅回退至端侧专业知识库:', logged]]);
+  },
+);
 
 const blocked = { status: 400, body: { error: { message: 'User location is not supported for the API use.' } } };
 const tests: [what: string, key: string, reply: Reply, success: boolean, message: string | RegExp][] = [
@@ -93,7 +96,7 @@ const tests: [what: string, key: string, reply: Reply, success: boolean, message
   ['a late Google', GOOGLE_KEY, late, false, /^⚠️ 连接 Google API 超时/],
   ['no network', GOOGLE_KEY, new TypeError('Failed to fetch'), false, '网络连接异常: Failed to fetch'],
 ];
-test.each(tests)('testing a key: %s', async (_what, key, reply, success, message) => {
+test.each(tests)('the test of a key reports the right result: %s', async (_what, key, reply, success, message) => {
   const { client } = await clientWith('', reply);
   expect(await client.testConnection(` ${key} `)).toEqual({
     success,
@@ -102,7 +105,7 @@ test.each(tests)('testing a key: %s', async (_what, key, reply, success, message
   expect(await client.isConfigured()).toBe(false);
 });
 
-test('white space is no key: nobody is asked', async () => {
+test('a key of spaces counts as no key, so no service is asked', async () => {
   const { client, fetch } = await clientWith('  ', late);
   expect(await client.isConfigured()).toBe(false);
   expect(await client.ask('anything', 'en')).toBeNull();
@@ -111,37 +114,37 @@ test('white space is no key: nobody is asked', async () => {
   expect(warn).not.toHaveBeenCalled();
 });
 
-test('a key that lies readable in local storage is sealed, and only then removed there', async () => {
+test('an unencrypted key in local storage is encrypted, and only removed there after that succeeded', async () => {
   const kv = createMemoryKv();
-  localStorage.setItem(PLAIN, ` ${DEEPSEEK_KEY} `);
+  localStorage.setItem(UNENCRYPTED_KEY_NAME, ` ${DEEPSEEK_KEY} `);
   const full = { ...kv, update: () => Promise.reject(new Error('QuotaExceededError')) };
   expect(await createStoredKey(full).getApiKey()).toBe(DEEPSEEK_KEY);
-  expect(localStorage.getItem(PLAIN)).toContain(DEEPSEEK_KEY);
+  expect(localStorage.getItem(UNENCRYPTED_KEY_NAME)).toContain(DEEPSEEK_KEY);
 
   expect(await createStoredKey(kv).getApiKey()).toBe(DEEPSEEK_KEY);
-  expect(localStorage.getItem(PLAIN)).toBeNull();
-  const record = (await kv.get(RECORD)) as { sealed: string; wrapKey: CryptoKey };
+  expect(localStorage.getItem(UNENCRYPTED_KEY_NAME)).toBeNull();
+  const record = (await kv.get(ENCRYPTED_KEY_RECORD)) as { sealed: string; wrapKey: CryptoKey };
   expect(record.sealed).not.toContain(DEEPSEEK_KEY);
   expect(record.wrapKey.extractable).toBe(false);
   expect(await createStoredKey(kv).getApiKey()).toBe(DEEPSEEK_KEY);
 
   await createStoredKey(kv).clearApiKey();
-  expect(await kv.get(RECORD)).toBeNull();
+  expect(await kv.get(ENCRYPTED_KEY_RECORD)).toBeNull();
 });
 
-test('a key that is carried over while the account signs out is not left behind', async () => {
+test('a key that is being encrypted while the user signs out is not stored', async () => {
   const kv = createMemoryKv();
-  localStorage.setItem(PLAIN, DEEPSEEK_KEY);
+  localStorage.setItem(UNENCRYPTED_KEY_NAME, DEEPSEEK_KEY);
   const reading = createStoredKey(kv).getApiKey();
-  localStorage.removeItem(PLAIN);
+  localStorage.removeItem(UNENCRYPTED_KEY_NAME);
   await reading;
-  expect(await kv.get(RECORD)).toBeNull();
+  expect(await kv.get(ENCRYPTED_KEY_RECORD)).toBeNull();
 });
 
-test('a retired key goes whenever it is found, and its kind once; without settings every key stays', async () => {
+test('a key that the build settings list as retired is always deleted, and keys with a retired prefix only once', async () => {
   const retired = { retiredAssistantKey: btoa('old-1'), retiredAssistantKeyPrefix: 'old' };
   const kv = createMemoryKv();
-  localStorage.setItem(PLAIN, 'old-2');
+  localStorage.setItem(UNENCRYPTED_KEY_NAME, 'old-2');
   expect(await createStoredKey(kv).getApiKey()).toBe('old-2');
 
   localStorage.clear();
@@ -151,5 +154,5 @@ test('a retired key goes whenever it is found, and its kind once; without settin
   expect(await stored.getApiKey()).toBe('old-3');
   await stored.setApiKey('old-1');
   expect(await stored.getApiKey()).toBe('');
-  expect(await kv.get(RECORD)).toBeNull();
+  expect(await kv.get(ENCRYPTED_KEY_RECORD)).toBeNull();
 });

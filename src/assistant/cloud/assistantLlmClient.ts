@@ -1,6 +1,6 @@
 /**
- * Asks the one cloud service whose key the user has stored. Services quote keys and questions in what they answer, so nothing of
- * it is logged.
+ * Asks the cloud service whose key the user has stored. The services may quote keys and questions in their answers, so no part of an answer
+ * is logged.
  */
 import { type Kv, kv } from '../../device/kv';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
@@ -15,7 +15,7 @@ type CloudAnswer = { ok: boolean; status: number; fields: Fields | null };
 export type ConnectionTest = { success: boolean; message: string };
 export type AssistantLlmClient = ReturnType<typeof createAssistantLlmClient>;
 
-const MAX_REASON_LENGTH = 300;
+const MAX_ERROR_TEXT_CHARS = 300;
 
 const isTimeOut = (error: unknown) => ['AbortError', 'TimeoutError'].includes((error as Error | null)?.name ?? '');
 
@@ -37,7 +37,7 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
         method: 'POST',
         headers: { 'Content-Type': 'application/json', ...headers(key) },
         body: JSON.stringify(body),
-        // The key would go along to whatever host a redirect names.
+        // A redirect would send the key to another host.
         redirect: 'error',
         credentials: 'omit',
         referrerPolicy: 'no-referrer',
@@ -51,7 +51,7 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
 
   const isConfigured = async (): Promise<boolean> => (await getApiKey()) !== '';
 
-  /** Fails with a message that may be logged. */
+  /** Rejects with an error whose message may be logged. */
   async function generateAnswer(
     prompt: string,
     locale: Locale,
@@ -85,14 +85,14 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
       }
     },
 
-    /** Tries the given key, or else the stored one. Stores nothing and never fails; the message is for the user. */
+    /** Tests the given key, or otherwise the stored one. Stores nothing and never rejects. The message is shown to the user. */
     async testConnection(given?: string): Promise<ConnectionTest> {
       const key = (given ?? (await getApiKey())).trim();
       if (!key) return { success: false, message: translate('assistantKey.missing') };
       const service = serviceOfKey(key);
       const isGemini = service === 'gemini';
       const { ping, pingLimitMs } = cloudServices[service];
-      const readable = (text: string) => text.replaceAll(key, '…').slice(0, MAX_REASON_LENGTH);
+      const readable = (text: string) => text.replaceAll(key, '…').slice(0, MAX_ERROR_TEXT_CHARS);
       try {
         const { ok, status, fields } = await post(service, key, ping, pingLimitMs);
         if (ok) return { success: true, message: translate(`assistantKey.${service}Works`) };

@@ -1,32 +1,32 @@
-/** The services whose keys the assistant knows: where each is asked, and how. */
+/** The cloud services that the assistant can ask: their addresses, requests and answers. */
 import { buildSettings } from '../../device/buildSettings';
 import { type Fields, readFields } from '../../foundation/readers';
 import type { Locale } from '../../foundation/translate';
 import type { CloudService } from '../cloudPort';
 
 type ServiceRow = {
-  /** As users know it. */
+  /** The service's name in the app. */
   name: string;
-  /** As the log knows it. */
+  /** The service's name in the log. */
   logName: string;
   origin: string;
   path: string;
   headers(key: string): Record<string, string>;
   body(question: string, locale: Locale): object;
-  /** The smallest question that shows whether a key works. */
+  /** The smallest request that shows whether a key works. */
   ping: object;
-  /** Where the text stands in the service's answer. Not checked yet. */
+  /** Reads the text from the service's answer. The result is not checked yet. */
   answerText(answer: Fields | null): unknown;
   answerLimitMs: number;
   pingLimitMs: number;
 };
 
-const MAX_TOKENS = 2_048;
-const PING_TOKENS = 10;
+const MAX_ANSWER_TOKENS = 2_048;
+const MAX_PING_ANSWER_TOKENS = 10;
 
 const { deepseekOrigin, deepseekModel, geminiOrigin, geminiModel } = buildSettings;
 
-/** Chats show texts as they are written. Services like to answer in Markdown. */
+/** Asks for plain text, because chats do not format Markdown, in which services like to answer. */
 const deepseekRole: Record<Locale, string> = {
   zh: '你是用户的私人助理，精通育儿心理、身心健康、职场沟通、理财规划与区块链技术。请用通俗、有条理的语言，给出有深度、专业、有依据、有温度且逻辑清晰的回答，直击问题本质，真正解决用户的问题，不说空话套话。只用纯文本，不用 Markdown 标记。',
   en: 'You are the user’s private personal assistant, versed in parenting psychology, physical and mental health, workplace communication, financial planning and blockchain technology. Answer in English, in plain and well-ordered language: deep, professional, well-founded, warm and logically clear. Go to the heart of the matter, solve the user’s problem, and avoid empty phrases. Use plain text without Markdown.',
@@ -42,7 +42,7 @@ const chat = (messages: object[], max_tokens: number) => ({
   model: deepseekModel,
   messages,
   max_tokens,
-  // It would think until the time is over.
+  // The model's thinking is turned off, because it would often exceed the time limit.
   thinking: { type: 'disabled' },
 });
 
@@ -59,9 +59,9 @@ export const cloudServices: Record<CloudService, ServiceRow> = {
           { role: 'system', content: deepseekRole[locale] },
           { role: 'user', content: question },
         ],
-        MAX_TOKENS,
+        MAX_ANSWER_TOKENS,
       ),
-    ping: chat([{ role: 'user', content: 'Ping' }], PING_TOKENS),
+    ping: chat([{ role: 'user', content: 'Ping' }], MAX_PING_ANSWER_TOKENS),
     answerText: (answer) => readFields(first(answer?.choices)?.message)?.content,
     answerLimitMs: 12_000,
     pingLimitMs: 6_000,
@@ -74,14 +74,14 @@ export const cloudServices: Record<CloudService, ServiceRow> = {
     headers: (key) => ({ 'x-goog-api-key': key }),
     body: (question, locale) => ({
       contents: [{ parts: [{ text: `${geminiRole[locale]}\n\n${question}` }] }],
-      generationConfig: { temperature: 0.7, maxOutputTokens: MAX_TOKENS },
+      generationConfig: { temperature: 0.7, maxOutputTokens: MAX_ANSWER_TOKENS },
     }),
-    ping: { contents: [{ parts: [{ text: 'Ping' }] }], generationConfig: { maxOutputTokens: PING_TOKENS } },
+    ping: { contents: [{ parts: [{ text: 'Ping' }] }], generationConfig: { maxOutputTokens: MAX_PING_ANSWER_TOKENS } },
     answerText: (answer) => first(readFields(first(answer?.candidates)?.content)?.parts)?.text,
     answerLimitMs: 4_500,
     pingLimitMs: 5_000,
   },
 };
 
-/** DeepSeek's keys begin so; any other key is taken for one of Google's. */
+/** DeepSeek's keys begin with "sk-". All other keys are assumed to be for Google. */
 export const serviceOfKey = (key: string): CloudService => (key.startsWith('sk-') ? 'deepseek' : 'gemini');

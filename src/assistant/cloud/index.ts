@@ -12,7 +12,7 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-/** With a key of the user's own, a cloud service answers what is asked of the assistant. */
+/** Lets the user store the key of a cloud service, which then answers their questions to the assistant. */
 export const assistantKey = {
   texts: () => import('./texts').then(({ assistantKeyTexts }) => ({ assistantKey: assistantKeyTexts })),
   sheets: { assistantKey: () => import('./AssistantKeySheet').then((module) => module.AssistantKeySheet) },

@@ -1,6 +1,6 @@
 /**
- * The key of a cloud service. It lies in one record, sealed under a key that the browser holds and never hands out, and goes with
- * the account. One that lies readable in local storage is sealed, and removed there.
+ * The user's key for a cloud service. It is encrypted by another key that the browser does not reveal, and deleted when the user signs out.
+ * An unencrypted key in local storage is encrypted and removed there.
  */
 
 import { decryptStoredRecord, encryptRecord, generateWrapKey } from '../../crypto/recordCipher';
@@ -10,7 +10,7 @@ import { readLocal, removeLocal, writeLocal } from '../../device/localStore';
 import type { KvKey, LocalKey } from '../../device/persistedNames';
 import { readFields } from '../../foundation/readers';
 
-const RECORD: KvKey = 'halvex_assistant_key_v1';
+const ENCRYPTED_KEY_RECORD: KvKey = 'halvex_assistant_key_v1';
 export const AI_API_KEY_STORAGE_KEY: LocalKey = 'halvex_gemini_api_key';
 export const AI_KEY_CLEANUP_FLAG_KEY: LocalKey = 'halvex_ai_key_cleanup_v1';
 
@@ -24,30 +24,31 @@ function isRetired(key: string, { retiredAssistantKey }: Retired): boolean {
   }
 }
 
-/** Storage that fails holds no key, and none of this ever throws. */
+/** Reads and writes the stored key. None of the methods rejects: if the storage fails, there is no key. */
 export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
   const { subtle } = crypto;
 
-  async function seal(key: string) {
+  async function encryptKey(key: string) {
     const wrapKey = await generateWrapKey(subtle);
     return { wrapKey, sealed: await encryptRecord(subtle, wrapKey, key) };
   }
 
-  async function carryOver(plain: string): Promise<void> {
-    const record = await seal(plain.trim());
-    // Signing out empties local storage before the database: whatever is written after that would stay behind.
-    await kv.update(RECORD, () => (readLocal(AI_API_KEY_STORAGE_KEY) === plain ? record : undefined));
+  async function encryptOldKey(plain: string): Promise<void> {
+    const record = await encryptKey(plain.trim());
+    // Signing out clears local storage first and then the database. So the key is only stored if it is still in local storage, or it would
+    // remain.
+    await kv.update(ENCRYPTED_KEY_RECORD, () => (readLocal(AI_API_KEY_STORAGE_KEY) === plain ? record : undefined));
     removeLocal(AI_API_KEY_STORAGE_KEY);
   }
 
   async function read(): Promise<string> {
     const plain = readLocal(AI_API_KEY_STORAGE_KEY);
     if (plain?.trim()) {
-      // Where it cannot be sealed it stays where it is, and still serves.
-      await carryOver(plain).catch(() => {});
+      // If the key cannot be encrypted, it stays in local storage and can still be used.
+      await encryptOldKey(plain).catch(() => {});
       return plain.trim();
     }
-    const record = readFields(await kv.get(RECORD));
+    const record = readFields(await kv.get(ENCRYPTED_KEY_RECORD));
     if (!record) return '';
     const opened = await decryptStoredRecord(subtle, record.sealed, record.wrapKey as CryptoKey, async () => []);
     return opened?.text.trim() ?? '';
@@ -61,20 +62,20 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
       if (key && ((prefix && key.startsWith(prefix)) || isRetired(key, retired))) await clearApiKey();
       writeLocal(AI_KEY_CLEANUP_FLAG_KEY, '1');
     } catch {
-      // The next start tries again.
+      // If the deletion of retired keys fails, the next start tries it again.
     }
   }
 
   async function clearApiKey(): Promise<void> {
     removeLocal(AI_API_KEY_STORAGE_KEY);
-    await kv.delete(RECORD).catch(() => {});
+    await kv.delete(ENCRYPTED_KEY_RECORD).catch(() => {});
   }
 
   return {
     runLegacyKeyCleanup,
     clearApiKey,
 
-    /** Empty when there is none. */
+    /** Returns the user's key for a cloud service, or an empty text if there is none. */
     async getApiKey(): Promise<string> {
       await runLegacyKeyCleanup();
       const key = await read().catch(() => '');
@@ -84,14 +85,14 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
     },
 
     async setApiKey(key: string): Promise<void> {
-      // It looks for what lay here before, not for what the user brings now.
+      // Retired keys are deleted first, because this must not affect the key that the user enters now.
       await runLegacyKeyCleanup();
       if (!key.trim()) return clearApiKey();
       try {
-        await kv.put(RECORD, await seal(key.trim()));
+        await kv.put(ENCRYPTED_KEY_RECORD, await encryptKey(key.trim()));
         removeLocal(AI_API_KEY_STORAGE_KEY);
       } catch {
-        // Whoever shows what is stored asks for it.
+        // Errors are ignored, because the caller reads the key again to find out whether it was stored.
       }
     },
   };

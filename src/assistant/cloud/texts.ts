@@ -1,6 +1,6 @@
 import type { Rows } from '../../foundation/texts/rows';
 
-/** The key of a cloud service that answers the assistant's questions. */
+/** Texts of the sheet for the key of a cloud service, which answers the assistant's questions. */
 export const assistantKeyTexts = {
   title: ['AI 助手云端密钥', 'Cloud key of the assistant'],
   subtitle: ['可选 · DeepSeek 或 Google Gemini', 'Optional · DeepSeek or Google Gemini'],

@@ -1,4 +1,4 @@
-/** Keeps the picture small enough for the line, so that the sound gets through. */
+/** Adapts the video quality to the connection, so that the sound is not interrupted. */
 
 export type NetworkQuality = 'good' | 'moderate' | 'poor';
 export type QualitySample = {
@@ -53,13 +53,13 @@ export function createAdaptiveVideoController({
     );
   }
 
-  function judge(): [NetworkQuality, kbps: number] {
+  function rateConnection(): [NetworkQuality, kbps: number] {
     if (smoothedRtt > 380 || smoothedLoss > 0.08) return ['poor', config.poorVideoKbps];
     if (smoothedRtt > 180 || smoothedLoss > 0.03) return ['moderate', config.moderateVideoKbps];
     return ['good', config.maxVideoKbps];
   }
 
-  /** Null while nothing is connected. */
+  /** Measures the connection and adapts the video quality. Resolves to null while nothing is connected. */
   async function sampleAndAdapt(): Promise<QualitySample | null> {
     const isConnected =
       pc?.connectionState === 'connected' || /^(connected|completed)$/.test(pc?.iceConnectionState ?? '');
@@ -84,7 +84,7 @@ export function createAdaptiveVideoController({
         smoothedLoss = 0.6 * smoothedLoss + (0.4 * lost) / (sent + lost);
       }
       last = now;
-      const [quality, videoBitrateTargetKbps] = judge();
+      const [quality, videoBitrateTargetKbps] = rateConnection();
       await applyVideoSenderLimits(videoBitrateTargetKbps);
       const sample = {
         rttMs: Math.round(smoothedRtt),

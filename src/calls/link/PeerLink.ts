@@ -1,6 +1,6 @@
 /**
- * One connection from device to device, for calls and meetings. It knows nothing of signals: descriptions and candidates go out by
- * what its owner hands in, and always in the order in which the other side can use them.
+ * A connection between two devices, for calls and meetings. It does not send anything to the gateway itself: the code that creates it
+ * passes the descriptions and network addresses (candidates) on to the other device, in the order in which they are handed out.
  */
 import { createQueue } from '../../foundation/queues';
 import { remoteFingerprint, sdpFingerprint } from '../../gateway/certificates';
@@ -8,53 +8,55 @@ import { createPeerConnection, createRemoteEnd } from '../../gateway/peerConnect
 import { createAdaptiveVideoController, type QualitySample, type VideoLimits } from './AdaptiveVideoController';
 import { mungeOpusSdp, setMungedLocalDescription } from './sessionDescription';
 
-/** "unstable": some packets fail to arrive; "disconnected": none does. */
+/** "unstable": some packets get lost. "disconnected": no packets arrive. */
 export type LinkState = 'connected' | 'unstable' | 'disconnected' | 'failed';
 
 export type PeerLinkOptions = {
   iceServers: readonly RTCIceServer[];
-  /** When both sides make an offer in the same moment, one of them takes its own back. Different at the two ends. */
-  yields: boolean;
-  /** Room for a picture of this side from the start, so that one can be shown later without another offer. */
+  /** If both sides send an offer at the same moment, the side with this flag withdraws its own. It must be set on exactly one side. */
+  withdrawsCrossingOffer: boolean;
+  /** Reserves room for this side's video from the start, so that the user can show a picture later without a new offer. */
   sendsVideo?: boolean;
   videoLimits?: VideoLimits;
   onCandidate(candidate: RTCIceCandidateInit): void;
-  /** All that the other side sends, as a new object whenever a track came. */
+  /** Called with all tracks of the other side in a new stream each time a track is added. */
   onRemoteStream(stream: MediaStream): void;
   onState(state: LinkState): void;
-  /** The other side has closed the connection, by its user's wish or with its page. Heard sooner than any signal of it. */
+  /** Called when the other side closes the connection or its page. This is noticed before any signal arrives. */
   onClosed?(): void;
   onQuality?(sample: QualitySample): void;
-  /** One that the other side opened. */
+  /** Called when the other side opens a data channel. */
   onChannel?(channel: RTCDataChannel): void;
 };
 
-/** Called once the description holds here. Candidates follow it. */
+/** Sends this side's description to the other side. The candidates are sent after it. */
 type SendDescription = (sdp: string) => void;
 
 export type PeerLink = ReturnType<typeof createPeerLink>;
 
 export function createPeerLink(options: PeerLinkOptions) {
-  const { yields, sendsVideo = false, onCandidate, onRemoteStream, onState } = options;
+  const { withdrawsCrossingOffer, sendsVideo = false, onCandidate, onRemoteStream, onState } = options;
   const pc = createPeerConnection(options.iceServers);
   const remoteEnd = createRemoteEnd(pc);
   const video = createAdaptiveVideoController({ ...options.videoLimits, onQualityChange: options.onQuality });
-  const turn = createQueue();
+  const queue = createQueue();
   let end = () => {};
   const closed = new Promise<void>((done) => {
     end = done;
   });
-  /** A closed connection leaves unanswered what it was asked before: nobody waits for that, and nothing behind it. */
-  const next = <T>(job: () => Promise<T>, ifClosed: T): Promise<T> =>
-    turn(() => Promise.race([job(), closed.then(() => ifClosed)]));
+  /**
+   * Runs a job after the earlier ones. A closed connection never settles its pending calls, so closing it resolves them with `ifClosed`.
+   */
+  const enqueue = <T>(job: () => Promise<T>, ifClosed: T): Promise<T> =>
+    queue(() => Promise.race([job(), closed.then(() => ifClosed)]));
   const remoteTracks: MediaStreamTrack[] = [];
-  /** Own ones, while the description that they belong to has yet to go out. */
-  let held: RTCIceCandidateInit[] | null = [];
+  /** Candidates of this side that wait until the description to which they belong was sent. */
+  let waitingCandidates: RTCIceCandidateInit[] | null = [];
   let isSilenced = false;
 
   pc.onicecandidate = ({ candidate }) => {
     if (!candidate) return;
-    if (held) held.push(candidate.toJSON());
+    if (waitingCandidates) waitingCandidates.push(candidate.toJSON());
     else onCandidate(candidate.toJSON());
   };
   pc.ontrack = ({ track }) => {
@@ -79,20 +81,20 @@ export function createPeerLink(options: PeerLinkOptions) {
   };
   pc.oniceconnectionstatechange = () => {
     if (pc.iceConnectionState === 'disconnected') onState('unstable');
-    // Back again, before anybody called it lost.
+    // The connection recovered before the browser reported it as lost.
     else if (/^(connected|completed)$/.test(pc.iceConnectionState) && pc.connectionState === 'connected')
       onState('connected');
   };
 
-  const pictureLines = () => pc.getTransceivers().filter(({ receiver }) => receiver.track.kind === 'video');
+  const videoTransceivers = () => pc.getTransceivers().filter(({ receiver }) => receiver.track.kind === 'video');
 
-  async function describe(create: () => Promise<RTCSessionDescriptionInit>, send: SendDescription) {
-    held ??= [];
+  async function sendLocalDescription(create: () => Promise<RTCSessionDescriptionInit>, send: SendDescription) {
+    waitingCandidates ??= [];
     try {
       send(await setMungedLocalDescription(pc, await create(), mungeOpusSdp));
     } finally {
-      const ready = held ?? [];
-      held = null;
+      const ready = waitingCandidates ?? [];
+      waitingCandidates = null;
       ready.forEach(onCandidate);
     }
   }
@@ -102,58 +104,56 @@ export function createPeerLink(options: PeerLinkOptions) {
       for (const track of stream.getTracks()) pc.addTrack(track, stream);
     },
 
-    /** Opens a line for data beside sound and picture. Before the first offer, which then has room for it. */
+    /** Opens a data channel. Call this before the first offer, which then includes the channel. */
     openChannel: (label: string): RTCDataChannel => pc.createDataChannel(label, { ordered: true }),
 
-    /** `iceRestart` looks for a new way, for example after a change of network. */
+    /** With `iceRestart`, the devices look for a new connection, for example after a change of network. */
     offer: (send: SendDescription, { iceRestart = false } = {}): Promise<void> =>
-      next(async () => {
-        if (!pictureLines().length) pc.addTransceiver('video', { direction: sendsVideo ? 'sendrecv' : 'recvonly' });
-        await describe(() => pc.createOffer({ iceRestart }), send);
+      enqueue(async () => {
+        if (!videoTransceivers().length)
+          pc.addTransceiver('video', { direction: sendsVideo ? 'sendrecv' : 'recvonly' });
+        await sendLocalDescription(() => pc.createOffer({ iceRestart }), send);
       }, undefined),
 
-    /** Answers it. False for one that crossed an offer of this side, which counts instead. */
+    /** Answers an offer. Resolves to false if this side sent an offer at the same moment, which counts instead. */
     takeOffer: (sdp: string, send: SendDescription): Promise<boolean> =>
-      next(async () => {
+      enqueue(async () => {
         if (pc.signalingState === 'have-local-offer') {
-          if (!yields) return false;
+          if (!withdrawsCrossingOffer) return false;
           await pc.setLocalDescription({ type: 'rollback' });
         }
         await remoteEnd.describe({ type: 'offer', sdp });
-        if (sendsVideo) for (const line of pictureLines()) line.direction = 'sendrecv';
-        await describe(() => pc.createAnswer(), send);
+        if (sendsVideo) for (const line of videoTransceivers()) line.direction = 'sendrecv';
+        await sendLocalDescription(() => pc.createAnswer(), send);
         return true;
       }, false),
 
-    /** False when nothing here waits for an answer. */
+    /** Resolves to false if this side was not waiting for an answer. */
     takeAnswer: (sdp: string): Promise<boolean> =>
-      next(async () => {
+      enqueue(async () => {
         if (pc.signalingState !== 'have-local-offer') return false;
         await remoteEnd.describe({ type: 'answer', sdp });
         return true;
       }, false),
 
     addCandidate: (candidate: RTCIceCandidateInit): Promise<void> =>
-      next(() => remoteEnd.addCandidate(candidate), undefined),
+      enqueue(() => remoteEnd.addCandidate(candidate), undefined),
 
-    /** Another picture in the place of the one that goes out, or none. */
+    /** Replaces the video that this side sends. Null stops it. */
     async sendPicture(track: MediaStreamTrack | null): Promise<void> {
-      if (pc.signalingState !== 'closed') await pictureLines()[0]?.sender.replaceTrack(track);
+      if (pc.signalingState !== 'closed') await videoTransceivers()[0]?.sender.replaceTrack(track);
     },
 
-    /** What arrives in pieces is worse than silence. */
+    /** Mutes the other side while the connection is disturbed, because chopped sound is worse than silence. */
     silence(isOn: boolean): void {
       isSilenced = isOn;
       for (const track of remoteTracks) if (track.kind === 'audio') track.enabled = !isOn;
     },
 
     isConnected: (): boolean => pc.connectionState === 'connected',
-    /**
-     * What the two certificates are known by, once the connection stands. On a busy device that is before the page
-     * knows the descriptions.
-     */
+    /** The fingerprints of both certificates, once the connection is established. Null if it was closed. */
     fingerprints: () =>
-      next(async () => ({ local: sdpFingerprint(pc.localDescription?.sdp), remote: remoteFingerprint(pc) }), null),
+      enqueue(async () => ({ local: sdpFingerprint(pc.localDescription?.sdp), remote: remoteFingerprint(pc) }), null),
     getStats: (): Promise<RTCStatsReport> => pc.getStats(),
 
     close(): void {

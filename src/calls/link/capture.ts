@@ -1,11 +1,11 @@
-/** The microphone, the camera and the screen. What comes after `signal` was aborted is stopped at once. */
+/** Opens the microphone, the camera or the screen. A stream that opens after `signal` was aborted is closed immediately. */
 import { isNativeShell } from '../../device/nativeBridge';
 import type { CallMode } from '../../protocol/controls/localNotices';
 
 const PERMISSION_ERRORS = ['NotAllowedError', 'PermissionDeniedError', 'SecurityError'];
-const HANDHELD = /android|iphone|ipad|ipod|mobile/i;
+const MOBILE_USER_AGENT = /android|iphone|ipad|ipod|mobile/i;
 
-export const CLEAR_VOICE = { echoCancellation: true, noiseSuppression: true, autoGainControl: true };
+export const VOICE_PROCESSING = { echoCancellation: true, noiseSuppression: true, autoGainControl: true };
 
 type CaptureOptions = { autoGainControl?: boolean; signal?: AbortSignal };
 
@@ -28,14 +28,14 @@ async function unlessAborted(capture: Promise<MediaStream>, signal?: AbortSignal
   return stream;
 }
 
-/** First as calls want it, then as the device has it. */
+/** Tries the preferred settings first, and then accepts any settings that the device offers. */
 export async function acquireCallMedia(mode: CallMode, options: CaptureOptions = {}): Promise<MediaStream> {
   const { autoGainControl = true, signal } = options;
   if (!canCapture()) throw new Error('getUserMedia is not available in this WebView/browser');
   const isVideo = mode === 'video';
   const wishes: MediaStreamConstraints[] = [
     {
-      audio: { ...CLEAR_VOICE, autoGainControl },
+      audio: { ...VOICE_PROCESSING, autoGainControl },
       video: isVideo && { facingMode: { ideal: 'user' }, width: { ideal: 640 }, height: { ideal: 480 } },
     },
     { audio: true, video: isVideo },
@@ -56,9 +56,9 @@ export async function acquireCallMedia(mode: CallMode, options: CaptureOptions =
 export const isScreenShareSupported = (): boolean =>
   Boolean(globalThis.navigator?.mediaDevices?.getDisplayMedia) &&
   !isNativeShell() &&
-  !HANDHELD.test(navigator.userAgent);
+  !MOBILE_USER_AGENT.test(navigator.userAgent);
 
-/** The user chooses what to show. */
+/** The browser asks the user which screen or window to share. */
 export async function acquireScreen(signal?: AbortSignal): Promise<{ stream: MediaStream; picture: MediaStreamTrack }> {
   if (!isScreenShareSupported())
     throw new DOMException('Screen sharing not supported on this platform', 'NotSupportedError');

@@ -1,30 +1,30 @@
-/** What this side lets be heard and seen: the microphone, and the camera or in its place the screen. Released when `signal` is aborted. */
+/** The user's microphone, camera and shared screen. All are closed when `signal` is aborted. */
 import type { CallMode } from '../../protocol/controls/localNotices';
 import { acquireCallMedia, acquireScreen, stopStream } from './capture';
 
 type Options = {
   signal: AbortSignal;
-  /** Shows everybody who sees this side another picture, or none. */
+  /** Replaces the video that the others see. Null stops it. */
   sendPicture(picture: MediaStreamTrack | null): Promise<void>;
-  /** What the user's own picture shows: the camera, or the screen while it is shared. */
+  /** Called with the stream of the user's own picture, which shows the screen while it is shared. */
   onLocalStream(stream: MediaStream): void;
-  /** The user has ended it by the browser's own button. */
+  /** The user stopped sharing by the browser's own button. */
   onScreenShareEnded(): void;
 };
 
 export function createLocalMedia({ signal, sendPicture, onLocalStream, onScreenShareEnded }: Options) {
   let local: MediaStream | null = null;
   let screen: Awaited<ReturnType<typeof acquireScreen>> | null = null;
-  let choosing: Promise<void> | null = null;
-  /** As the buttons say it. They hold for whatever is captured later, too. */
-  const wishes = { muted: false, camOff: false };
+  let pendingScreenChoice: Promise<void> | null = null;
+  /** What the user chose by the buttons. Also applies to a microphone or camera that is opened later. */
+  const userChoices = { muted: false, camOff: false };
 
-  function applyWishes() {
-    for (const track of local?.getAudioTracks() ?? []) track.enabled = !wishes.muted;
-    for (const track of local?.getVideoTracks() ?? []) track.enabled = !wishes.camOff;
+  function applyUserChoices() {
+    for (const track of local?.getAudioTracks() ?? []) track.enabled = !userChoices.muted;
+    for (const track of local?.getVideoTracks() ?? []) track.enabled = !userChoices.camOff;
   }
 
-  /** As others get it. */
+  /** The stream that the others get: the microphone, and the shared screen or the camera. */
   const outgoing = () => {
     const pictures = screen ? [screen.picture] : (local?.getVideoTracks() ?? []);
     return new MediaStream([...(local?.getAudioTracks() ?? []), ...pictures]);
@@ -63,30 +63,30 @@ export function createLocalMedia({ signal, sendPicture, onLocalStream, onScreenS
   return {
     async startLocal(mode: CallMode, options: { autoGainControl?: boolean } = {}): Promise<MediaStream> {
       local = await acquireCallMedia(mode, { ...options, signal });
-      applyWishes();
+      applyUserChoices();
       return local;
     },
 
     outgoing,
 
     setMuted(muted: boolean): void {
-      wishes.muted = muted;
-      applyWishes();
+      userChoices.muted = muted;
+      applyUserChoices();
     },
 
-    /** Rules the camera, wherever its picture is kept meanwhile, and never the screen. */
+    /** Turns the camera off or on. A shared screen is not affected. */
     setCamOff(off: boolean): void {
-      wishes.camOff = off;
-      applyWishes();
+      userChoices.camOff = off;
+      applyUserChoices();
     },
 
-    /** A second wish while the user still chooses is the same one. */
+    /** Starts to share the screen. If the browser is still asking the user which one, a second request has no effect. */
     startScreenShare(): Promise<void> {
       if (screen) return Promise.resolve();
-      choosing ??= shareScreen().finally(() => {
-        choosing = null;
+      pendingScreenChoice ??= shareScreen().finally(() => {
+        pendingScreenChoice = null;
       });
-      return choosing;
+      return pendingScreenChoice;
     },
     stopScreenShare,
   };

@@ -1,8 +1,8 @@
-/** What this app changes in a session description. */
+/** Changes that this app makes to session descriptions (SDP). */
 
 export const OPUS_DEFAULTS = { fecEnabled: true, dtxEnabled: true, maxAudioBitrateKbps: 48 };
 
-/** Speech that survives lost packets, and costs next to nothing while nobody speaks. */
+/** Sets up speech so that it survives lost packets and uses little data during silence. */
 export function mungeOpusSdp(sdp: string, options: Partial<typeof OPUS_DEFAULTS> = {}): string {
   if (!sdp) return sdp;
   const { fecEnabled, dtxEnabled, maxAudioBitrateKbps } = { ...OPUS_DEFAULTS, ...options };
@@ -26,7 +26,7 @@ export function mungeOpusSdp(sdp: string, options: Partial<typeof OPUS_DEFAULTS>
   return munged.join('\r\n');
 }
 
-/** Sets it changed by `transform`, or as it is where the browser refuses that. Answers the text that holds. */
+/** Sets the description as changed by `transform`, or unchanged if the browser refuses that. Resolves to the description that was set. */
 export async function setMungedLocalDescription(
   pc: RTCPeerConnection,
   { type, sdp = '' }: RTCSessionDescriptionInit,

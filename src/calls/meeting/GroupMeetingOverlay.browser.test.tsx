@@ -64,13 +64,13 @@ function open(about: Partial<MeetingUi>) {
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
-/** Who is shown, the largest first. */
+/** The names of the people in the meeting as they are shown, the largest picture first. */
 const tiles = () =>
   [...document.querySelectorAll<HTMLElement>('[data-participant]')].map(
     ({ dataset }) => [ada, ben, cal].find(({ did }) => did === dataset.participant)?.name,
   );
 
-test('who is alone waits with those who have not come, and a shared screen is looked at for as long as it is shown', async () => {
+test('a user alone in a meeting sees who has not joined, and a shared screen is enlarged while it is shown', async () => {
   const { change } = open({ participants: [ada] });
   await expect.element(page.getByText('Waiting for others to join…')).toBeVisible();
   await expect.poll(() => page.getByText('Not here yet').elements().length).toBe(3);
@@ -85,7 +85,7 @@ test('who is alone waits with those who have not come, and a shared screen is lo
   await expect.element(page.getByText('3 people are talking')).toBeVisible();
 });
 
-test('the pinned one is large until they leave', async () => {
+test('a pinned participant stays enlarged until they leave the meeting', async () => {
   const { change } = open({ mode: 'video' });
   await expect.poll(tiles).toEqual(['ada', 'ben', 'cal']);
   expect(await accessibilityFaults()).toEqual([]);
@@ -99,7 +99,7 @@ test('the pinned one is large until they leave', async () => {
   await expect.element(button('Speaker view')).toBeVisible();
 });
 
-test('a member leaves at once, the host is asked; beside the chats a tap opens the meeting and one button mutes', async () => {
+test('"Leave" asks only the host for confirmation, and the small window of a meeting can open it and mute the user', async () => {
   const { meetings, change } = open({});
   await button('Leave').click();
   expect(meetings.leaveMeeting).toHaveBeenCalledOnce();
@@ -115,7 +115,8 @@ test('a member leaves at once, the host is asked; beside the chats a tap opens t
   await button('Mute').click();
   expect(meetings.toggleMute).toHaveBeenCalledOnce();
   expect(await accessibilityFaults()).toEqual([]);
-  // What opens by itself lets taps pass, here until the test ends it. Whoever brings it back goes on at once.
+  // A screen that opens by itself ignores taps at first, and this style makes that last for the whole test. A screen that the user opens
+  // must not ignore them.
   const { style } = document.documentElement;
   style.setProperty('--let-taps-pass', 'let-taps-pass 1000s');
   await button('Expand').click();
@@ -124,7 +125,7 @@ test('a member leaves at once, the host is asked; beside the chats a tap opens t
   style.removeProperty('--let-taps-pass');
 });
 
-test('of a camera that is switched off not the black picture is seen, but whose it is', async () => {
+test('a participant with the camera switched off is shown by their avatar instead of a black picture', async () => {
   const paper = document.createElement('canvas');
   const pen = paper.getContext('2d')!;
   const paint = (color: string) => {

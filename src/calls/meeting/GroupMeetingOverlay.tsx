@@ -18,22 +18,22 @@ import { MeetingVoice } from './MeetingVoice';
 import type { MeetingUi } from './meetingState';
 import { type Seat, useSeats, useWaiting } from './useSeats';
 
-const NOBODY: ReadonlySet<Did> = new Set();
+const NO_SPEAKERS: ReadonlySet<Did> = new Set();
 
-/** The whole window, or a pill beside the chats. What is heard goes on in either. */
+/** A meeting, on the full screen or in a small window. The sound goes on in both. */
 export function GroupMeetingOverlay({ meeting }: { meeting: MeetingUi }) {
   const store = useStore();
   const isMinimized = useApp((state) => state.meetingMinimized);
   const opensByItself = useOpensByItself(isMinimized);
   const setMinimized = (next: boolean) => store.set('meetingMinimized', next);
-  const [speaking, setSpeaking] = useState(NOBODY);
+  const [speaking, setSpeaking] = useState(NO_SPEAKERS);
   const [lastSpeaker, setLastSpeaker] = useState<Did | null>(null);
   const [pinnedDid, setPinnedDid] = useState<Did | null>(null);
   const [isSpeakerView, setSpeakerView] = useState(false);
   const seats = useSeats(meeting, speaking);
   const { screenSharingDid } = meeting;
 
-  // Whoever shows something is looked at.
+  // A shared screen is shown enlarged.
   useEffect(() => {
     if (screenSharingDid) setSpeakerView(true);
   }, [screenSharingDid]);

@@ -4,7 +4,7 @@ import type { Did } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
 import { Avatar, useAvatarPhoto } from '../../ui';
 
-/** Shows somebody in the group, who need not be a contact. */
+/** The avatar of a group member, who need not be a contact of the user. */
 export function MeetingAvatar({ did, name, size }: { did: Did; name: string; size: number }) {
   const photo = useApp((state) =>
     sameDid(state.myIdentity?.did, did) ? state.myAvatarPhoto : findContact(state.contacts, did)?.avatarRef,

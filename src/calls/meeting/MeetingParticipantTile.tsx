@@ -6,16 +6,16 @@ import { MeetingAvatar } from './MeetingAvatar';
 import styles from './MeetingParticipantTile.module.css';
 import type { Seat } from './useSeats';
 
-const AVATAR_SIZE = { compact: 40, voice: 62, video: 72 };
+const AVATAR_SIZE_PX = { compact: 40, voice: 62, video: 72 };
 
 type Props = {
   seat: Seat;
-  variant?: keyof typeof AVATAR_SIZE;
+  variant?: keyof typeof AVATAR_SIZE_PX;
   isPinned?: boolean;
   onTogglePin?(): void;
 };
 
-/** One participant: their picture, or who they are while there is none. */
+/** One participant of a meeting: their video, or their avatar if they send none. */
 export function MeetingParticipantTile({ seat, variant = 'video', isPinned = false, onTogglePin }: Props) {
   const t = useT();
   const { did, name, connectionState, isSelf, isHost, isMuted, isSpeaking, isSharing, picture } = seat;
@@ -26,7 +26,7 @@ export function MeetingParticipantTile({ seat, variant = 'video', isPinned = fal
   const content = (
     <>
       <span className={styles.face}>
-        <MeetingAvatar did={did} name={name} size={AVATAR_SIZE[variant]} />
+        <MeetingAvatar did={did} name={name} size={AVATAR_SIZE_PX[variant]} />
         {isConnecting && !isCompact && (
           <span className={styles.connecting}>
             <Spinner size={14} />

@@ -7,7 +7,7 @@ import type { Seat, Waiting } from './useSeats';
 
 type Props = { joined: readonly Seat[]; unjoined: readonly Waiting[]; isVideo: boolean; onClose(): void };
 
-/** Who has come, and who has not. */
+/** Lists the group members who have joined the meeting, and those who have not. */
 export function MeetingRoster({ joined, unjoined, isVideo, onClose }: Props) {
   const t = useT();
   return (

@@ -6,10 +6,10 @@ import { MeetingParticipantTile } from './MeetingParticipantTile';
 import styles from './MeetingStage.module.css';
 import type { Seat, Waiting } from './useSeats';
 
-const MOST_ON_STAGE = 9;
+const MAX_PEOPLE_SHOWN_IN_VOICE_MEETING = 9;
 
 type Props = {
-  /** "voice": nobody has anything to show. */
+  /** "voice" is used while nobody sends video. */
   view: 'voice' | 'grid' | 'speaker';
   seats: readonly Seat[];
   waiting: readonly Waiting[];
@@ -18,7 +18,7 @@ type Props = {
   onPin(did: Did): void;
 };
 
-/** Those who have come, in one of three arrangements. */
+/** Shows the participants of a meeting as a circle of avatars, as a grid, or with one of them enlarged. */
 export function MeetingStage({ view, seats, waiting, primary, pinnedDid, onPin }: Props) {
   if (view === 'voice') return <VoiceStage seats={seats} waiting={waiting} />;
   const pinning = ({ did }: Seat) => ({
@@ -49,7 +49,7 @@ export function MeetingStage({ view, seats, waiting, primary, pinnedDid, onPin }
 
 function VoiceStage({ seats, waiting }: Pick<Props, 'seats' | 'waiting'>) {
   const t = useT();
-  const shown = waiting.slice(0, MOST_ON_STAGE - seats.length);
+  const shown = waiting.slice(0, MAX_PEOPLE_SHOWN_IN_VOICE_MEETING - seats.length);
   const count = seats.length + shown.length;
   return (
     <div className={styles.voice}>

@@ -6,15 +6,18 @@ import { createSpeakingDetector } from './SpeakingDetector';
 type Props = {
   participant: MeetingParticipant;
   isSelf: boolean;
-  /** The user has muted themselves: nobody hears them. */
+  /** True if the user has muted their own microphone. */
   muted: boolean;
   speakerOn: boolean;
   onSpeakingChange(speaking: boolean): void;
 };
 
-/** What is heard of one participant. It stays in its place whatever the screen shows. */
+/**
+ * Plays the voice of one participant and detects when they speak. It stays mounted when the view of the meeting changes, so the sound is
+ * not interrupted.
+ */
 export function MeetingVoice({ participant: { stream }, isSelf, muted, speakerOn, onSpeakingChange }: Props) {
-  // The same one in every new stream object.
+  // The audio track stays the same when the stream object is replaced, so the sound is not restarted.
   const voice = stream?.getAudioTracks()[0];
   const tell = useEffectEvent(onSpeakingChange);
   const isHeard = !(isSelf && muted);

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { createSpeakingDetector } from './SpeakingDetector';
 
-test('a voice is noticed, its pauses are not, and whoever goes while speaking is silent', async () => {
-  // Browsers keep silent until the user has touched the page.
+test('speaking is detected above background noise, and ends with silence or when the participant leaves', async () => {
+  // Browsers play no sound before the user has touched the page.
   await userEvent.click(document.body);
   const audio = new AudioContext();
   const [tone, loudness, out] = [audio.createOscillator(), audio.createGain(), audio.createMediaStreamDestination()];

@@ -1,12 +1,12 @@
-/** Hears whether somebody speaks. It plays nothing. */
+/** Detects from the volume of a stream whether its owner is speaking. It plays no sound. */
 
-const SAMPLE_EVERY_MS = 160;
-const [LOUD_SAMPLES, QUIET_SAMPLES] = [2, 4];
-const SPEAKING_THRESHOLD = 0.03;
+const VOLUME_SAMPLE_INTERVAL_MS = 160;
+const [LOUD_SAMPLES_TO_START, QUIET_SAMPLES_TO_STOP] = [2, 4];
+const SPEAKING_VOLUME_THRESHOLD = 0.03;
 
 type Listener = (speaking: boolean, level: number) => void;
 
-export function createSpeakingDetector(onChange: Listener, threshold = SPEAKING_THRESHOLD) {
+export function createSpeakingDetector(onChange: Listener, threshold = SPEAKING_VOLUME_THRESHOLD) {
   let audio: AudioContext | undefined;
   let source: MediaStreamAudioSourceNode | undefined;
   let timer: ReturnType<typeof setInterval> | undefined;
@@ -14,11 +14,13 @@ export function createSpeakingDetector(onChange: Listener, threshold = SPEAKING_
   let consecutiveLoudCount = 0;
   let consecutiveQuietCount = 0;
 
-  function take(level: number) {
+  function addSample(level: number) {
     const isLoud = level > threshold;
     consecutiveLoudCount = isLoud ? consecutiveLoudCount + 1 : 0;
     consecutiveQuietCount = isLoud ? 0 : consecutiveQuietCount + 1;
-    const hasChanged = isSpeaking ? consecutiveQuietCount >= QUIET_SAMPLES : consecutiveLoudCount >= LOUD_SAMPLES;
+    const hasChanged = isSpeaking
+      ? consecutiveQuietCount >= QUIET_SAMPLES_TO_STOP
+      : consecutiveLoudCount >= LOUD_SAMPLES_TO_START;
     if (!hasChanged) return;
     isSpeaking = isLoud;
     onChange(isLoud, level);
@@ -51,8 +53,8 @@ export function createSpeakingDetector(onChange: Listener, threshold = SPEAKING_
       timer = setInterval(() => {
         analyser.getByteTimeDomainData(samples);
         const squares = samples.reduce((sum, byte) => sum + ((byte - 128) / 128) ** 2, 0);
-        take(Math.sqrt(squares / samples.length));
-      }, SAMPLE_EVERY_MS);
+        addSample(Math.sqrt(squares / samples.length));
+      }, VOLUME_SAMPLE_INTERVAL_MS);
     },
     detach,
   };

@@ -1,4 +1,4 @@
-/** What the user does about meetings, and how one begins and ends here. What the others say stands in `meetingSignals`. */
+/** Starts, joins, leaves and ends meetings. `meetingSignals` handles the signals of the other members. */
 import { Haptics } from '../../device/haptics';
 import type { App, Services } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';
@@ -11,7 +11,6 @@ import { translate } from '../../foundation/translate';
 import { findGroup, groupMemberCount, withAnswered } from '../../messaging/contactList';
 import { pauseOtherSound } from '../mediaElements';
 import { leadToOtherTab, takeLead } from '../shareCall';
-import { sayFarewell } from './farewell';
 import { createGroupMeetingSession, MAX_MEETING_REMOTE_PEERS } from './groupMeetingSession';
 import { createMeeting, type Meeting, newMeetingId } from './meeting';
 import { createMeetingBanners } from './meetingBanners';
@@ -19,17 +18,18 @@ import type { Meetings } from './meetingServices';
 import { createMeetingSignals } from './meetingSignals';
 import { type MeetingBanner, type MeetingParticipant, type MeetingUi, withoutScreenOf } from './meetingState';
 import { createMeetingSwitches } from './meetingSwitches';
-import { hearOfBanners, tellOfBanners } from './shareBanners';
+import { receiveBanners, sendBanners } from './shareBanners';
+import { sendStoredLeaveSignal } from './storedLeaveSignal';
 import { createTellOfMeetings } from './tellOfMeetings';
 import { watchMeetings } from './watchMeetings';
 import { readWhiteboardMessage } from './whiteboard/whiteboardMessage';
 
-const MAX_IN_MEETING = MAX_MEETING_REMOTE_PEERS + 1;
-/** Nobody waits longer for somebody who leaves. */
-const TOLD_LIMIT_MS = 1_000;
+const MAX_MEETING_PARTICIPANTS = MAX_MEETING_REMOTE_PEERS + 1;
+/** Leaving a meeting waits at most this long until the other participants are told. */
+const MEETING_LEAVE_TIMEOUT_MS = 1_000;
 
-/** A new meeting begins once the microphone is open. */
-const NOT_YET = 0;
+/** Start time of a new meeting until its microphone is open. It is then replaced by the current time. */
+const START_TIME_NOT_SET = 0;
 
 export type MeetingsDeps = {
   store: App['store'];
@@ -44,7 +44,7 @@ export type MeetingsDeps = {
 
 export function createMeetings({ store, services, getIceServers, now }: MeetingsDeps): Meetings {
   const banners = createMeetingBanners(store);
-  /** From the user's wish on, so that a second one opens no second microphone. */
+  /** Set as soon as the user starts or joins a meeting, so that a second click does not open a second microphone. */
   let current: Meeting | null = null;
 
   const me = () => store.get().myIdentity?.did ?? '';
@@ -64,7 +64,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     refuse: (text) => services.toast(text),
   });
 
-  /** Releases everything. No signal. */
+  /** Ends the meeting on this device and releases its devices, without telling the others. */
   function tearDown(meeting: Meeting) {
     meeting.end();
     if (meeting !== current) return;
@@ -84,10 +84,11 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     services.toast(error instanceof ErrorForUser ? error.message : translate(key));
   }
 
-  /** Somebody has changed networks, perhaps: one of the two offers a new connection. */
+  /** A failed connection, for example after a change of network, is replaced. Only one of the two participants offers the new one. */
   async function reconnect(meeting: Meeting, did: Did): Promise<void> {
     if (normalizeDid(me()) > normalizeDid(did)) return;
-    const offer = async () => meeting.session?.createOfferForPeer(did, (sdp) => meeting.describeTo(did, 'offer', sdp));
+    const offer = async () =>
+      meeting.session?.createOfferForPeer(did, (sdp) => meeting.sendDescription(did, 'offer', sdp));
     await meeting.inTurnOf(did, offer).catch(() => undefined);
   }
 
@@ -102,7 +103,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
       myDid: me(),
       onPeerStream: (did, stream) => changeParticipant(meeting, did, { stream }),
       onPeerState(did, state) {
-        // Some packets that fail to arrive are no news.
+        // A participant whose packets get lost occasionally is still shown as connected.
         if (state === 'unstable') return;
         changeParticipant(meeting, did, { connectionState: state });
         if (state !== 'failed') return;
@@ -127,7 +128,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     });
   }
 
-  /** Opens camera and microphone. Null when nothing came of it, or when it is over already. */
+  /** Opens the camera and microphone. Resolves to null if that fails or the meeting was ended meanwhile. */
   async function prepareMeetingSession(about: MeetingBanner): Promise<Meeting | null> {
     const meeting = createMeeting(about, me(), { store, services, now });
     current = meeting;
@@ -140,7 +141,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     try {
       const session = meeting.session!;
       const stream = await session.startLocal(about.mode, { autoGainControl: false });
-      if (about.startedAt === NOT_YET) meeting.about = { ...about, startedAt: now() };
+      if (about.startedAt === START_TIME_NOT_SET) meeting.about = { ...about, startedAt: now() };
       show(meeting, stream);
       return meeting;
     } catch (error) {
@@ -154,13 +155,13 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     const myDid = me();
     const name = store.get().myIdentity?.nickname || translate('common.me');
     const unregister = services.whiteboardHub.registerTransport((message) => {
-      // The board of another group may still be open.
+      // The whiteboard of another group may still be open, and its strokes are not for this meeting.
       if (message.chatId === about.groupId) session?.broadcastWhiteboard(message);
     });
     signal.addEventListener('abort', unregister);
     signal.addEventListener('abort', services.whiteboardHub.boardOf(about.groupId).open());
     store.together(() => {
-      // A group of strangers hears nothing from somebody who has not answered it.
+      // Joining a meeting accepts the group, if a stranger added the user to it. The app tells such a group nothing before.
       store.set('contacts', (all) => withAnswered(all, about.groupId));
       store.set('meetingUi', {
         ...aboutOf(about, myDid),
@@ -172,12 +173,12 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
       openSheet(store, 'meeting', {});
     });
     pauseOtherSound();
-    // Nobody is heard in two places without wanting it.
+    // The user is heard either in a call or in a meeting, so starting a meeting mutes the call.
     const { callUi } = store.get();
     if (callUi?.localStream && !callUi.muted) services.calls.toggleMute();
   }
 
-  /** Also tells those outside how many are there. Only the host's word counts. */
+  /** Tells the group who takes part in the meeting. Only the host does this. */
   function announce(meeting: Meeting) {
     const { participants = [], isHost } = ui() ?? {};
     if (meeting !== current || !isHost) return;
@@ -187,7 +188,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     void meeting.tellGroup('start', { groupName, hostName, participants: dids, ts: startedAt });
   }
 
-  /** False, with a word to the user, where no meeting can begin. */
+  /** Returns false if no meeting can begin. If another tab has a call, the user is told so. */
   function canBegin(): boolean {
     if (!me() || current) return false;
     const { isCallElsewhere } = store.get();
@@ -198,7 +199,8 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
   async function joinMeeting(banner: MeetingBanner): Promise<void> {
     if (!canBegin()) return;
     const others = banner.participantCount - (banner.countsMe ? 1 : 0);
-    if (others >= MAX_IN_MEETING) return services.toast(translate('meeting.full', { max: MAX_IN_MEETING }));
+    if (others >= MAX_MEETING_PARTICIPANTS)
+      return services.toast(translate('meeting.full', { max: MAX_MEETING_PARTICIPANTS }));
     const meeting = await prepareMeetingSession(banner);
     if (meeting) void meeting.tellGroup('join', { groupName: banner.groupName });
   }
@@ -224,13 +226,13 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     const { groupId, meetingId, hostDid } = meeting.about;
     const banner = banners.get(groupId);
     if (others && banner?.meetingId === meetingId) {
-      // Nobody answers for it: its host may have gone without a word.
+      // If the last participant who leaves is not the host, the banner is removed: its host may have closed the page and would never do it.
       if (!others.length && !sameDid(hostDid, me())) banners.removeWhere((one) => one === banner);
       else banners.put({ ...banner, participantCount: others.length, countsMe: false });
     }
     tearDown(meeting);
     Haptics.light();
-    await Promise.race([told, new Promise((late) => setTimeout(late, TOLD_LIMIT_MS))]);
+    await Promise.race([told, new Promise((late) => setTimeout(late, MEETING_LEAVE_TIMEOUT_MS))]);
   }
 
   const room = { store, now, banners, current: () => current, change, tearDown, announce, removeParticipant };
@@ -239,10 +241,15 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     async startMeeting(groupId, mode) {
       if (!canBegin()) return;
       const group = findGroup(store.get().groups, groupId);
-      if (groupMemberCount(group?.members, me()) > MAX_IN_MEETING)
-        return services.toast(translate('meeting.tooMany', { max: MAX_IN_MEETING }));
+      if (groupMemberCount(group?.members, me()) > MAX_MEETING_PARTICIPANTS)
+        return services.toast(translate('meeting.tooMany', { max: MAX_MEETING_PARTICIPANTS }));
       const meeting = await prepareMeetingSession({
-        ...{ meetingId: newMeetingId(groupId, now()), groupId: normalizeDid(groupId), mode, startedAt: NOT_YET },
+        ...{
+          meetingId: newMeetingId(groupId, now()),
+          groupId: normalizeDid(groupId),
+          mode,
+          startedAt: START_TIME_NOT_SET,
+        },
         ...{ groupName: groupDisplayName(group?.name), participantCount: 1 },
         ...{ hostDid: me(), hostName: store.get().myIdentity?.nickname || translate('common.me') },
       });
@@ -264,15 +271,15 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     takeSignal: createMeetingSignals(room, createTellOfMeetings({ store, services, now, banners })),
     start() {
       const stop = watchMeetings({ ...room, tellScreen, toggleMute: switches.toggleMute, leaveMeeting });
-      const stopHearing = hearOfBanners(store, banners);
+      const stopHearing = receiveBanners(store, banners);
       return () => {
         stop();
         stopHearing();
       };
     },
     lead() {
-      sayFarewell(me(), services.groupKeys);
-      return tellOfBanners(store, banners);
+      sendStoredLeaveSignal(me(), services.groupKeys);
+      return sendBanners(store, banners);
     },
   };
 }

@@ -1,9 +1,8 @@
 /**
- * The connections of one meeting: one to each other participant, with the same sound and picture on all of them, and a line for the
- * whiteboard. It knows nothing of signals. Everything is released when `signal` is aborted.
+ * The connections of one meeting, one to each other participant. All of them carry the same sound and picture, and a data channel for the
+ * whiteboard. They are closed when `signal` is aborted.
  *
- * A connection is never described twice: whoever offers begins a new one, so that somebody whose page was loaded anew is not looked
- * for behind the old one.
+ * Each offer begins a new connection, because the old one is useless after the other participant has reloaded the page.
  */
 import { normalizeDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
@@ -13,21 +12,21 @@ import type { WhiteboardSyncMessage } from './whiteboard/whiteboardMessage';
 
 export const MAX_MEETING_REMOTE_PEERS = 4;
 const BOARD_CHANNEL = 'halvex-whiteboard';
-/** The camera goes out once for every other participant. */
-const VIDEO_LIMITS = { maxVideoKbps: 260, moderateVideoKbps: 150, poorVideoKbps: 80 };
+/** Lower than in a call, because the video is sent to each participant separately. */
+const MEETING_VIDEO_LIMITS = { maxVideoKbps: 260, moderateVideoKbps: 150, poorVideoKbps: 80 };
 
 export type GroupMeetingHandlers = {
   onPeerStream(did: Did, stream: MediaStream): void;
   onPeerState(did: Did, state: LinkState): void;
-  /** They have gone, perhaps with their page, which has no time to say so. */
+  /** The participant left or closed the page, which has no time to send a signal. */
   onPeerClosed(did: Did): void;
   onLocalIce(did: Did, candidate: RTCIceCandidateInit): void;
   onLocalStream(stream: MediaStream): void;
-  /** The user has ended it by the browser's own button. */
+  /** The user stopped sharing by the browser's own button. */
   onScreenShareEnded(): void;
-  /** Somebody's whiteboard can be told something from now on. */
+  /** The participant can receive whiteboard messages from now on. */
   onBoardOpen(did: Did): void;
-  /** What somebody's whiteboard says. */
+  /** Called with each whiteboard message of a participant. */
   onBoardText(did: Did, text: string): void;
 };
 
@@ -49,7 +48,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
       await Promise.allSettled([...peers.values()].map(({ link }) => link.sendPicture(picture)));
     },
   });
-  /** As it is now: the user may have chosen another one while the connection was described. */
+  /** Sends the current picture, because the user may have changed it while the connection was prepared. */
   const showPicture = ({ link }: MeshPeer) => link.sendPicture(media.outgoing().getVideoTracks()[0] ?? null);
 
   function removePeer(did: Did): void {
@@ -64,10 +63,10 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
       throw new Error(`Exceeded maximum allowed remote peers (${MAX_MEETING_REMOTE_PEERS})`);
     const link = createPeerLink({
       iceServers,
-      // It never takes a second offer.
-      yields: false,
+      // Each offer gets its own connection, so two offers never meet in one.
+      withdrawsCrossingOffer: false,
       sendsVideo: true,
-      videoLimits: VIDEO_LIMITS,
+      videoLimits: MEETING_VIDEO_LIMITS,
       onCandidate: (candidate) => onLocalIce(did, candidate),
       onRemoteStream: (stream) => onPeerStream(did, stream),
       onState: (state) => onPeerState(did, state),
@@ -87,7 +86,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
     };
     channel.onopen = () => handlers.onBoardOpen(did);
     channel.onerror = ({ error }) => {
-      // Whoever closes a connection breaks off its channels, too.
+      // This error also occurs when a connection is closed normally, so it is not logged.
       if (error.errorDetail !== 'sctp-failure') console.warn('[DataChannel] error from', did, error);
     };
     channel.onclose = () => {
@@ -118,7 +117,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
       await showPicture(peer);
     },
 
-    /** When two offers cross, the one of the smaller DID counts. */
+    /** If two participants send each other an offer at the same moment, the offer of the smaller DID counts. */
     takesOfferFrom: (did: Did): boolean =>
       !peers.get(normalizeDid(did))?.isOffering || normalizeDid(myDid) > normalizeDid(did),
 
@@ -140,7 +139,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
     removePeer,
 
     tellBoard,
-    /** Tells those whose line is open now. The others hear of it when theirs opens. */
+    /** Sends to all participants whose data channel is open. The others get the whole board when theirs opens. */
     broadcastWhiteboard(message: WhiteboardSyncMessage): void {
       for (const did of peers.keys()) tellBoard(did, message);
     },

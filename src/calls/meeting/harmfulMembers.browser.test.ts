@@ -38,35 +38,38 @@ const say = (
 test.each([
   ['an hour ago', 3_600_000],
   ['one millisecond earlier', 1],
-])('a member who claims that their meeting began %s neither moves nor ends a meeting', async (_when, earlier) => {
-  const { ada, ben, cal, eve } = start('ada', 'ben', 'cal', 'eve');
-  await ada.meetings.startMeeting(TEAM, 'audio');
-  const { meetingId, startedAt } = ui(ada)!;
-  await expect.poll(() => banner(ben) && banner(cal)).toBeTruthy();
-  const attack = (action: 'start' | 'end', id: string) => {
-    for (const one of [ada, ben, cal]) say(one, eve, action, { meetingId: id, ts: startedAt - earlier });
-    for (const one of [ada, ben, cal]) if (action === 'end') say(one, eve, action, { meetingId: id });
-  };
-  // While the host is alone, and once the others are there.
-  attack('start', 'first');
-  for (const one of [ben, cal]) await one.meetings.joinMeeting(banner(one)!);
-  attack('end', 'first');
-  attack('start', 'second');
-  await pause(200);
-  attack('end', 'second');
-  const others = (one: Member) => [ada, ben, cal].filter((other) => other !== one).map(({ name }) => name);
-  for (const one of [ada, ben, cal]) {
-    const connected = () =>
-      ui(one)
-        ?.participants.slice(1)
-        .map(({ name, connectionState }) => `${name} ${connectionState}`)
-        .sort();
-    await expect.poll(connected).toEqual(others(one).map((name) => `${name} connected`));
-    expect([ui(one)?.meetingId, banner(one)?.meetingId]).toEqual([meetingId, meetingId]);
-  }
-});
+])(
+  'a member who claims that their own meeting began %s cannot take over or end the running one',
+  async (_when, earlier) => {
+    const { ada, ben, cal, eve } = start('ada', 'ben', 'cal', 'eve');
+    await ada.meetings.startMeeting(TEAM, 'audio');
+    const { meetingId, startedAt } = ui(ada)!;
+    await expect.poll(() => banner(ben) && banner(cal)).toBeTruthy();
+    const attack = (action: 'start' | 'end', id: string) => {
+      for (const one of [ada, ben, cal]) say(one, eve, action, { meetingId: id, ts: startedAt - earlier });
+      for (const one of [ada, ben, cal]) if (action === 'end') say(one, eve, action, { meetingId: id });
+    };
+    // The attack is tried while the host is alone, and again after the others have joined.
+    attack('start', 'first');
+    for (const one of [ben, cal]) await one.meetings.joinMeeting(banner(one)!);
+    attack('end', 'first');
+    attack('start', 'second');
+    await pause(200);
+    attack('end', 'second');
+    const others = (one: Member) => [ada, ben, cal].filter((other) => other !== one).map(({ name }) => name);
+    for (const one of [ada, ben, cal]) {
+      const connected = () =>
+        ui(one)
+          ?.participants.slice(1)
+          .map(({ name, connectionState }) => `${name} ${connectionState}`)
+          .sort();
+      await expect.poll(connected).toEqual(others(one).map((name) => `${name} connected`));
+      expect([ui(one)?.meetingId, banner(one)?.meetingId]).toEqual([meetingId, meetingId]);
+    }
+  },
+);
 
-test('who has joined a meeting that its host ends again and again finds the one that another member began meanwhile', async () => {
+test('when a host ends their meeting again and again, its participants find the meeting that another member started', async () => {
   const { ada, ben, eve } = start('ada', 'ben', 'eve');
   await eve.meetings.startMeeting(TEAM, 'audio');
   await expect.poll(() => banner(ben)).toBeTruthy();
@@ -83,7 +86,7 @@ test('who has joined a meeting that its host ends again and again finds the one 
   await expect.poll(() => [ada, ben].map((one) => ui(one)?.participants.length)).toEqual([2, 2]);
 });
 
-test('after a minute without news a new start is shown, unless the host is still there and answers', async () => {
+test('after a minute without a signal of the host, another member’s meeting replaces it, unless the host is still there', async () => {
   const { ada, ben, cal, eve, world } = start('ada', 'ben', 'cal', 'eve');
   await ada.meetings.startMeeting(TEAM, 'audio');
   await expect.poll(() => banner(ben)?.hostDid).toBe(ada.did);
@@ -104,7 +107,7 @@ test('after a minute without news a new start is shown, unless the host is still
   await expect.poll(() => ben.notes.at(-1)).toBe('Team: Video meeting by cal');
 });
 
-test('the banner of a blocked host shows only where the group has no other one', async () => {
+test('the meeting of a blocked host is shown only if the group has no other one', async () => {
   const { ada, ben, eve } = start('ada', 'ben', 'eve');
   ben.store.set('blockedPeers', [{ did: eve.did, name: 'eve' }]);
   say(ben, eve, 'start');
@@ -115,7 +118,7 @@ test('the banner of a blocked host shows only where the group has no other one',
   expect(banner(ben)).toMatchObject({ hostDid: ada.did, participantCount: 1 });
 });
 
-test('somebody who says without end that they join uses up no connections', async () => {
+test('a member who sends "join" again and again does not use up the host’s connections', async () => {
   const { ada, ben, eve } = start('ada', 'ben', 'eve');
   await ada.meetings.startMeeting(TEAM, 'audio');
   await expect.poll(() => banner(ben)).toBeTruthy();

@@ -10,9 +10,9 @@ import type { meetingTexts, whiteboardTexts } from './texts';
 
 declare module '../../foundation/sheets' {
   interface Sheets {
-    /** The meeting that there is, for as long as it lasts. */
+    /** The screen of the current meeting. */
     meeting: object;
-    /** `chatId` is the group of the meeting, normalised. The board keeps it until it is closed. */
+    /** The whiteboard of the group `chatId` (a normalised DID). */
     whiteboard: { chatId: GroupId; chatName: string };
   }
 }
@@ -23,7 +23,7 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-/** Up to five members of a group hear and see each other, and draw on one board. */
+/** Meetings of up to five group members, with a shared whiteboard. */
 export const meetings = {
   state: () => emptyMeetingState,
   texts: () =>
@@ -63,7 +63,7 @@ export const meetings = {
   thread: ({ store, services }) =>
     canConnectDirectly()
       ? {
-          // Whoever is in one sees it again.
+          // If a meeting is already running, the button shows it instead of starting another.
           startMeeting(groupId, mode) {
             if (!showAgain(store, 'meeting')) void services.meetings.startMeeting(groupId, mode);
           },

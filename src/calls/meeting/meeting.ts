@@ -1,19 +1,22 @@
-/** One meeting as this user takes part in it, from the wish to its end. Whoever waits on its behalf asks `signal` afterwards. */
+/**
+ * One meeting from the user's point of view, until they leave. When it ends, `signal` is aborted. Code that has waited for something checks
+ * it before it goes on.
+ */
 import type { Services, Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import { createQueue, createQueues } from '../../foundation/queues';
 import type { Did, GroupId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { encodeGroupMeetingControl, type MeetingSignal } from '../../protocol/controls/meetingSignal';
-import { forgetFarewell, noteFarewell } from './farewell';
 import type { GroupMeetingSession } from './groupMeetingSession';
 import type { MeetingBanner } from './meetingState';
+import { forgetLeaveSignal, storeLeaveSignal } from './storedLeaveSignal';
 
-const REPEAT_AFTER_MS = 2_000;
-/** So many connections to the same person within so long: browsers open only some hundred before they clear up. */
-const [MOST_CONNECTIONS, CONNECTIONS_WITHIN_MS] = [5, 10_000];
-/** So long the others may still be told that somebody has gone. */
-const FAREWELL_MS = 60_000;
+const GROUP_SIGNAL_RETRY_MS = 2_000;
+/** A member may open this many connections to the user within this time, because browsers allow only a few hundred per page. */
+const [MAX_CONNECTIONS_PER_MEMBER, CONNECTION_LIMIT_WINDOW_MS] = [5, 10_000];
+/** Signals that the user has left, or ended the meeting, are retried for at most this long. */
+const LEAVE_SIGNAL_RETRY_LIMIT_MS = 60_000;
 
 type Action = MeetingSignal['action'];
 type More = Partial<Pick<MeetingSignal, 'groupName' | 'hostName' | 'participants' | 'isSharingScreen' | 'ts'>>;
@@ -30,23 +33,23 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
   const end = new AbortController();
   const toGroup = createQueue();
   const inTurnOf = createQueues();
-  /** When each of the others sent what their present connection began with. What is older belongs to a former one. */
-  const since = new Map<Did, number>();
-  /** When the last connections to each of them began, by this device's own time, and when they last said that they join. */
+  /** For each participant, the time of the signal that began the current connection. Earlier signals belong to a former connection. */
+  const connectionBeganAt = new Map<Did, number>();
+  /** For each participant, the local times of the last connections, and the time of their last "join" signal. */
   const connectedAt = new Map<Did, readonly number[]>();
   const joinedAt = new Map<Did, number>();
   let lastStamp = 0;
 
-  /** Later than all before, so that the others can tell what belongs to which connection. */
-  function stamp(): number {
+  /** Each signal gets a later time than the one before, so that the others can tell to which connection it belongs. */
+  function nextTimestamp(): number {
     lastStamp = Math.max(lastStamp + 1, now());
     return lastStamp;
   }
 
-  function write(action: Action, about: MeetingBanner, more: Partial<MeetingSignal>): string {
+  function encodeSignal(action: Action, about: MeetingBanner, more: Partial<MeetingSignal>): string {
     const { meetingId, groupId, mode, hostDid } = about;
     const senderName = store.get().myIdentity?.nickname || translate('common.me');
-    const standard = { meetingId, groupId, mode, hostDid, senderDid: myDid, senderName, ts: stamp() };
+    const standard = { meetingId, groupId, mode, hostDid, senderDid: myDid, senderName, ts: nextTimestamp() };
     return encodeGroupMeetingControl({ action, ...standard, ...more });
   }
 
@@ -56,65 +59,71 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
     end: () => end.abort(),
     session: undefined as GroupMeetingSession | undefined,
 
-    /** One after the other, each until the gateway has it or it is no longer true. */
+    /** Sends a signal to the group after the earlier ones, and retries it until it was sent or is outdated. */
     tellGroup(action: Action, more: More = {}): Promise<void> {
       const { about } = meeting;
-      // With the time of now: somebody who is back by then has not left after that.
-      const text = write(action, about, more);
-      const isFarewell = action === 'leave' || action === 'end';
-      const until = now() + FAREWELL_MS;
-      if (action === 'leave') noteFarewell(myDid, about.groupId, text);
-      else forgetFarewell(about.groupId);
-      const isTrue = () => store.get().myIdentity?.did === myDid && (isFarewell ? now() < until : !end.signal.aborted);
+      // A retried signal keeps its first time. So a late "leave" does not remove a user who has rejoined since.
+      const text = encodeSignal(action, about, more);
+      const isFinal = action === 'leave' || action === 'end';
+      const until = now() + LEAVE_SIGNAL_RETRY_LIMIT_MS;
+      if (action === 'leave') storeLeaveSignal(myDid, about.groupId, text);
+      else forgetLeaveSignal(about.groupId);
+      const isStillValid = () =>
+        store.get().myIdentity?.did === myDid && (isFinal ? now() < until : !end.signal.aborted);
       return toGroup(async () => {
-        while (isTrue()) {
+        while (isStillValid()) {
           const isSent = await services.groupKeys.sendGroupMeta(about.groupId, text).catch(() => false);
-          if (isSent && action === 'leave') forgetFarewell(about.groupId);
+          if (isSent && action === 'leave') forgetLeaveSignal(about.groupId);
           if (isSent) return;
-          await new Promise((later) => setTimeout(later, REPEAT_AFTER_MS));
+          await new Promise((later) => setTimeout(later, GROUP_SIGNAL_RETRY_MS));
         }
       });
     },
 
-    /** In this order, with the next login where there is no connection. */
+    /** Sends signals to one participant in order. Without a connection to the gateway, they are sent after the next login. */
     tellPeer(did: Did, action: Action, more: Pick<MeetingSignal, 'sdp' | 'candidate' | 'isSharingScreen'>): void {
-      const text = write(action, meeting.about, { targetDid: did, ...more });
+      const text = encodeSignal(action, meeting.about, { targetDid: did, ...more });
       void inTurnOf(`out ${normalizeDid(did)}`, () => services.sendControl(did, text));
     },
 
-    /** This side of a connection. */
-    describeTo(did: Did, action: 'offer' | 'answer', sdp: string): void {
+    /** Sends a connection offer or answer to one participant. */
+    sendDescription(did: Did, action: 'offer' | 'answer', sdp: string): void {
       meeting.tellPeer(did, action, { sdp });
-      // They were not there when the others were told.
+      // A newcomer did not get the signal that the user shares their screen.
       if (store.get().meetingUi?.isScreenSharing) meeting.tellPeer(did, 'screen_share', { isSharingScreen: true });
     },
 
-    /** What one participant says is done in its order. */
+    /** Handles the signals of each participant in order. */
     inTurnOf: (did: Did, job: () => Promise<void>): Promise<void> => inTurnOf(`in ${normalizeDid(did)}`, job),
 
-    /** Somebody who says without end that they join waits, and only their last word counts then. */
-    async untilConnectable(did: Did): Promise<void> {
+    /**
+     * Waits if this participant has connected too often in a short time. Of the "join" signals that arrive meanwhile, only the last one
+     * counts.
+     */
+    async waitForConnectionLimit(did: Did): Promise<void> {
       const [first = 0, ...others] = connectedAt.get(normalizeDid(did)) ?? [];
-      const wait = first + CONNECTIONS_WITHIN_MS - performance.now();
-      if (others.length === MOST_CONNECTIONS - 1 && wait > 0) await new Promise((done) => setTimeout(done, wait));
+      const wait = first + CONNECTION_LIMIT_WINDOW_MS - performance.now();
+      if (others.length === MAX_CONNECTIONS_PER_MEMBER - 1 && wait > 0)
+        await new Promise((done) => setTimeout(done, wait));
     },
     noteJoin: (did: Did, ts: number): void =>
       void joinedAt.set(normalizeDid(did), Math.max(ts, joinedAt.get(normalizeDid(did)) ?? ts)),
     hasJoinedSince: (did: Did, ts: number): boolean => ts < (joinedAt.get(normalizeDid(did)) ?? ts),
 
-    isOld: (did: Did, ts: number): boolean => ts < (since.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY),
-    /** False for a signal that has come before. */
-    beginAnew(did: Did, ts: number): boolean {
-      if (ts <= (since.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY)) return false;
-      since.set(normalizeDid(did), ts);
+    isOld: (did: Did, ts: number): boolean =>
+      ts < (connectionBeganAt.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY),
+    /** Notes that a new connection to this participant begins. Returns false for a signal that is not newer than the last one. */
+    noteNewConnection(did: Did, ts: number): boolean {
+      if (ts <= (connectionBeganAt.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY)) return false;
+      connectionBeganAt.set(normalizeDid(did), ts);
       const former = connectedAt.get(normalizeDid(did)) ?? [];
-      connectedAt.set(normalizeDid(did), [...former, performance.now()].slice(-MOST_CONNECTIONS));
+      connectedAt.set(normalizeDid(did), [...former, performance.now()].slice(-MAX_CONNECTIONS_PER_MEMBER));
       return true;
     },
   };
   return meeting;
 }
 
-/** Named by its group, its time and chance. */
+/** The id consists of the end of the group's id, the time and a random part. */
 export const newMeetingId = (groupId: GroupId, now: number): string =>
   `meet-${groupId.slice(-8)}-${now}-${Math.random().toString(36).slice(2, 8)}`;

@@ -1,4 +1,4 @@
-/** Which meetings the user's groups have. This tab keeps them across a reload, or nobody would find the way back into theirs. */
+/** The list of running meetings in the user's groups. It is kept when the page reloads, so that the user can return to their meeting. */
 import { readSession, writeSession } from '../../device/sessionStore';
 import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
@@ -16,8 +16,8 @@ import {
 import type { GroupId } from '../../foundation/records';
 import type { MeetingBanner } from './meetingState';
 
-const KEY = 'halvex_meeting_banners_v1';
-const MOST_KEPT = 200;
+const MEETING_BANNERS_KEY = 'halvex_meeting_banners_v1';
+const MAX_STORED_BANNERS = 200;
 
 function readBanner(value: unknown): MeetingBanner | undefined {
   const fields = readFields(value);
@@ -45,9 +45,9 @@ export function createMeetingBanners(store: Store) {
     const banners = next(old);
     if (banners.length === old.length && banners.every((banner, at) => banner === old[at])) return;
     show(banners);
-    writeSession(KEY, write());
+    writeSession(MEETING_BANNERS_KEY, write());
   }
-  const read = (text: string) => readList(parseFields(text)?.banners, MOST_KEPT, readBanner) ?? [];
+  const read = (text: string) => readList(parseFields(text)?.banners, MAX_STORED_BANNERS, readBanner) ?? [];
 
   return {
     get: (groupId: GroupId): MeetingBanner | undefined => store.get().activeBanners[normalizeDid(groupId)],
@@ -58,13 +58,16 @@ export function createMeetingBanners(store: Store) {
     removeWhere: (isOver: (banner: MeetingBanner) => boolean): void =>
       change((all) => all.filter((banner) => !isOver(banner))),
 
-    load: (): void => show(read(readSession(KEY) ?? '')),
+    load: (): void => show(read(readSession(MEETING_BANNERS_KEY) ?? '')),
 
-    /** All of them, for another tab, which takes them in the place of its own. */
+    /** All banners as JSON, for other tabs. They pass it to `take`, which replaces their own list. */
     write,
     take: (text: string): void => change(() => read(text)),
 
-    /** They belong to the account that leaves. What this tab keeps of them goes with everything else, or serves the next start. */
+    /**
+     * Removes all banners from the screen when the account is closed. The stored list stays for the next start, and is deleted with all
+     * other data when the user signs out.
+     */
     hide: (): void => store.set('activeBanners', {}),
   };
 }

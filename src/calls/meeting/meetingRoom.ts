@@ -4,7 +4,7 @@ import type { Meeting } from './meeting';
 import type { MeetingBanners } from './meetingBanners';
 import type { MeetingUi } from './meetingState';
 
-/** What `createMeetings` lends to the files that handle signals and watch the group. */
+/** Functions of `createMeetings` that are also used by `meetingSignals` and `watchMeetings`. */
 export type MeetingRoom = {
   store: Store;
   now(): number;

@@ -7,24 +7,27 @@ import type { MeetingBanner } from './meetingState';
 export type MeetingArrival = Pick<Arrival, 'senderDid' | 'threadDid' | 'fromMe' | 'relayedAt'>;
 
 /**
- * Meetings of a group: one at a time, in the tab that holds the connection. Elsewhere the user is told so. While one runs, it
- * carries what `services.whiteboardHub` sends for its group.
+ * Group meetings. The user can be in one at a time, in the leading tab. While a meeting runs, it also carries the strokes of its group's
+ * whiteboard.
  */
 export type Meetings = {
   startMeeting(groupId: GroupId, mode: CallMode): Promise<void>;
   joinMeeting(banner: MeetingBanner): Promise<void>;
-  /** Ends the meeting for this user alone. Resolves once the others have been told, if they can be. */
+  /** Leaves the meeting, which goes on for the others. Resolves when they have been told, or after a timeout. */
   leaveMeeting(): Promise<void>;
   endMeetingForEveryone(): void;
   toggleMute(): void;
   toggleCam(): void;
   toggleSpeaker(): void;
   toggleScreenShare(): Promise<void>;
-  /** Returns at once. */
+  /** Handles a signal about a meeting. Returns without waiting for its effect. */
   takeSignal(signal: MeetingSignal, arrival: MeetingArrival): void;
-  /** Follows who belongs to the group and who is blocked, for as long as an account is open. Returns the undo, which leaves. */
+  /**
+   * Watches for members who are removed or blocked, as long as an account is open. Returns the function that stops this and leaves the
+   * meeting.
+   */
   start(): () => void;
-  /** Tells the other tabs which meetings there are, for as long as this one has the connection. Returns the undo. */
+  /** Tells the other tabs about running meetings while this tab leads. Returns the function that stops this. */
   lead(): () => void;
 };
 

@@ -1,10 +1,10 @@
 /**
  * Handles the signals that members of a group send about their meetings. There is no meeting server: each app builds its own list of
- * participants from these signals, and everybody who is in the meeting offers a connection to a newcomer.
+ * participants from these signals, and each participant offers a connection to a newcomer.
  *
- * A group has one meeting, even if several members started it in the same moment: a "start" from another member connects like a "join".
- * Nobody has to change to another member's meeting, so a member cannot take a meeting over by claiming to have started earlier. A
- * host's "end" ends the meeting only for the host and for those who joined by the host's banner.
+ * A group has one meeting, even if several members started it at the same moment: a "start" from another member connects like a "join".
+ * Nobody has to change to another member's meeting, so a member cannot take a meeting over by claiming to have started earlier. A host's
+ * "end" ends the meeting only for the host and for those who joined by the host's banner.
  */
 import { includesDid, isGroupDid, normalizeDid, sameDid } from '../../foundation/did';
 import { groupDisplayName } from '../../foundation/displayNames';
@@ -20,15 +20,15 @@ import type { MeetingRoom } from './meetingRoom';
 import type { MeetingArrival, Meetings } from './meetingServices';
 import { type MeetingBanner, type MeetingParticipant, withoutScreenOf } from './meetingState';
 
-const MOST_REMEMBERED = 1_000;
-/** An older "start" may come from a meeting that is over. A host who is still there repeats it for each newcomer. */
-const START_VALID_MS = 60_000;
-/** The latest ones. */
-function remember(all: Map<string, unknown> | Set<string>) {
-  if (all.size > MOST_REMEMBERED) all.delete(all.keys().next().value!);
+const MAX_REMEMBERED_MEETINGS = 1_000;
+/** An older "start" may be about a meeting that is over. A host who is still there repeats it for each newcomer. */
+const MAX_MEETING_START_SIGNAL_AGE_MS = 60_000;
+/** Keeps a list of meetings short by dropping its oldest entry. */
+function dropOldest(all: Map<string, unknown> | Set<string>) {
+  if (all.size > MAX_REMEMBERED_MEETINGS) all.delete(all.keys().next().value!);
 }
 
-/** `tellOf` is called for each new banner. */
+/** Returns the handler for meeting signals. It calls `tellOf` for each new banner. */
 export function createMeetingSignals(
   room: MeetingRoom,
   tellOf: (banner: MeetingBanner) => void,
@@ -36,22 +36,22 @@ export function createMeetingSignals(
   const { store, now, banners, current, change, tearDown, announce, removeParticipant } = room;
   const me = () => store.get().myIdentity?.did ?? '';
 
-  /** When the gateway took the first and the last "start" of each meeting. */
+  /** For each meeting, the times at which the gateway accepted its first and its last "start" signal. */
   const announced = new Map<string, { first: number; last: number }>();
   function noteAnnounced(meetingId: string, times: { first: number; last: number }) {
-    remember(announced.set(meetingId, times));
+    dropOldest(announced.set(meetingId, times));
     return times;
   }
-  /** Each with whoever said so. */
+  /** Meetings that have ended, each with the member who ended it. */
   const ended = new Set<string>();
   const endOf = (meetingId: string, hostDid: Did) => `${meetingId} ${normalizeDid(hostDid)}`;
 
   const nameOf = (did: Did, given?: string) => nameFromSignal(store.get(), did, given);
 
-  function takeStart(signal: MeetingSignal, { senderDid, relayedAt }: MeetingArrival) {
+  function handleStart(signal: MeetingSignal, { senderDid, relayedAt }: MeetingArrival) {
     const groupId = normalizeDid(signal.groupId);
     const { meetingId, mode, participants = [senderDid] } = signal;
-    // An end may overtake what was said before, which may have waited for a key.
+    // Signals can overtake each other while one waits for a group key, so "end" may arrive before "start".
     if (!sameDid(senderDid, signal.hostDid) || ended.has(endOf(meetingId, senderDid))) return;
     const banner: MeetingBanner = {
       ...{ meetingId, groupId, mode, hostDid: senderDid, hostName: nameOf(senderDid, signal.hostName) },
@@ -62,13 +62,14 @@ export function createMeetingSignals(
     showBanner(banner, relayedAt);
     const meeting = current();
     const isAnother = meeting?.about.groupId === groupId && meeting.about.meetingId !== meetingId;
-    if (isAnother && now() - relayedAt < START_VALID_MS) takeInTurn(meeting, { ...signal, action: 'join' });
+    if (isAnother && now() - relayedAt < MAX_MEETING_START_SIGNAL_AGE_MS)
+      enqueueParticipantSignal(meeting, { ...signal, action: 'join' });
   }
 
   /**
-   * All banners of a group lead to the same people, but the host of the one that is shown can end the meeting for those who join by it. So
-   * the first one stays, and a later host only updates the number of people. A host who has announced nothing for a while may have lost their
-   * page: then a new banner is shown. If that host is still there, they answer the new one, and theirs is shown again.
+   * All banners of a group lead to the same people, but the host of the shown banner can end the meeting for those who join by it. So the
+   * first banner stays, and a later host only updates the number of people. If the first host has announced nothing for a while, their page
+   * may be closed, and a new banner is shown. A host who is still there answers it, and gets their banner back.
    */
   function showBanner(banner: MeetingBanner, at: number) {
     const { groupId, meetingId, hostDid, participantCount, countsMe } = banner;
@@ -78,9 +79,9 @@ export function createMeetingSignals(
     const isBlockedHost = (did: Did) => isBlocked(store.get().blockedPeers, did);
     if (known && !sameDid(known.hostDid, hostDid)) {
       if (isBlockedHost(hostDid)) return;
-      // Those of a former page were heard of before all others.
+      // A banner without known times was stored by an earlier page, so it counts as the oldest.
       const former = announced.get(known.meetingId) ?? noteAnnounced(known.meetingId, { first: 0, last: 0 });
-      const isReplaced = first < former.first || (!heard && at - former.last > START_VALID_MS);
+      const isReplaced = first < former.first || (!heard && at - former.last > MAX_MEETING_START_SIGNAL_AGE_MS);
       const isInUse = known.participantCount > 0 && !isBlockedHost(known.hostDid) && !isReplaced;
       if (isInUse || current()?.about.groupId === groupId) return banners.put({ ...known, participantCount, countsMe });
     }
@@ -88,20 +89,21 @@ export function createMeetingSignals(
     if (known?.meetingId !== meetingId) tellOf(banner);
   }
 
-  function takeEnd(signal: MeetingSignal, senderDid: Did): void {
+  function handleEnd(signal: MeetingSignal, senderDid: Did): void {
     const { meetingId, groupId, ts } = signal;
-    remember(ended.add(endOf(meetingId, senderDid)));
+    dropOldest(ended.add(endOf(meetingId, senderDid)));
     banners.removeWhere((banner) => banner.meetingId === meetingId && sameDid(banner.hostDid, senderDid));
     const meeting = current();
     if (!meeting || !sameDid(meeting.about.groupId, groupId)) return;
     const { hostDid, startedAt } = meeting.about;
-    // Not by its id: a host whose page was reloaded may have started again under a new one. Both times are from the host's clock.
+    // Compares times instead of meeting ids, because a host who reloaded the page may have started again under a new id. Both times are
+    // from the host's clock.
     if (sameDid(hostDid, senderDid) && ts >= startedAt) tearDown(meeting);
-    else takeInTurn(meeting, { ...signal, action: 'leave' });
+    else enqueueParticipantSignal(meeting, { ...signal, action: 'leave' });
   }
 
-  /** Once the host is gone, nobody else tells those outside how many are left. */
-  function takeLeave({ groupId, participants }: MeetingSignal): void {
+  /** After the host has left, "leave" signals are the only source for the number of participants. */
+  function handleLeave({ groupId, participants }: MeetingSignal): void {
     const banner = banners.get(groupId);
     if (!participants || !banner) return;
     const isHere = sameDid(current()?.about.groupId, groupId);
@@ -109,8 +111,8 @@ export function createMeetingSignals(
     banners.put({ ...banner, participantCount: Math.min(banner.participantCount, left) });
   }
 
-  /** False when there is no room. */
-  function list(meeting: Meeting, { senderDid, senderName, action, mode }: MeetingSignal): boolean {
+  /** Adds the sender to the participants. Returns false if the meeting is full. */
+  function addParticipant(meeting: Meeting, { senderDid, senderName, action, mode }: MeetingSignal): boolean {
     const others = store.get().meetingUi!.participants.filter(({ did }) => !sameDid(did, senderDid));
     if (others.length > MAX_MEETING_REMOTE_PEERS) {
       const what = action === 'join' ? 'newcomer join' : 'incoming offer';
@@ -131,18 +133,18 @@ export function createMeetingSignals(
     return true;
   }
 
-  async function takeFromParticipant(meeting: Meeting, signal: MeetingSignal): Promise<void> {
+  async function handleParticipantSignal(meeting: Meeting, signal: MeetingSignal): Promise<void> {
     const { action, senderDid, targetDid, sdp, candidate, ts } = signal;
-    if (action === 'join' || action === 'offer') await meeting.untilConnectable(senderDid);
+    if (action === 'join' || action === 'offer') await meeting.waitForConnectionLimit(senderDid);
     const { session } = meeting;
-    // The meeting may have ended meanwhile, or its microphone is not open yet.
+    // The meeting may have ended meanwhile, or the user's microphone is not open yet.
     if (!session || meeting !== current() || !store.get().meetingUi || meeting.isOld(senderDid, ts)) return;
     if (action === 'join' && meeting.hasJoinedSince(senderDid, ts)) return;
     if (action === 'join') {
-      if (meeting.beginAnew(senderDid, ts) && list(meeting, signal))
-        await session.createOfferForPeer(senderDid, (sdp) => meeting.describeTo(senderDid, 'offer', sdp));
+      if (meeting.noteNewConnection(senderDid, ts) && addParticipant(meeting, signal))
+        await session.createOfferForPeer(senderDid, (sdp) => meeting.sendDescription(senderDid, 'offer', sdp));
     } else if (action === 'leave') {
-      meeting.beginAnew(senderDid, ts);
+      meeting.noteNewConnection(senderDid, ts);
       removeParticipant(meeting, senderDid);
     } else if (action === 'screen_share') {
       change(meeting, (old) => {
@@ -152,19 +154,23 @@ export function createMeetingSignals(
       });
     } else if (targetDid && !sameDid(targetDid, me())) return;
     else if (action === 'offer' && sdp) {
-      if (session.takesOfferFrom(senderDid) && meeting.beginAnew(senderDid, ts) && list(meeting, signal))
-        await session.acceptOfferFromPeer(senderDid, sdp, (sdp) => meeting.describeTo(senderDid, 'answer', sdp));
+      if (
+        session.takesOfferFrom(senderDid) &&
+        meeting.noteNewConnection(senderDid, ts) &&
+        addParticipant(meeting, signal)
+      )
+        await session.acceptOfferFromPeer(senderDid, sdp, (sdp) => meeting.sendDescription(senderDid, 'answer', sdp));
     } else if (action === 'answer' && sdp) await session.applyAnswerFromPeer(senderDid, sdp);
     else if (action === 'ice' && candidate) await session.addIceForPeer(senderDid, candidate);
   }
 
-  function takeInTurn(meeting: Meeting, signal: MeetingSignal): void {
+  function enqueueParticipantSignal(meeting: Meeting, signal: MeetingSignal): void {
     const { senderDid, action, ts } = signal;
-    // A connection shows the address of this device to the other side.
+    // No connection to blocked people, because it would show them this device's network address.
     if (isBlocked(store.get().blockedPeers, senderDid)) return;
     if (action === 'join') meeting.noteJoin(senderDid, ts);
     void meeting
-      .inTurnOf(senderDid, () => takeFromParticipant(meeting, signal))
+      .inTurnOf(senderDid, () => handleParticipantSignal(meeting, signal))
       .catch((error: unknown) => {
         if (!meeting.signal.aborted) console.warn(`[GroupMeeting] ${action} failed:`, senderDid, error);
       });
@@ -179,11 +185,11 @@ export function createMeetingSignals(
     const isElsewhere = isGroupDid(threadDid) && !sameDid(threadDid, signal.groupId);
     if (isElsewhere || !isGroupMember(findGroup(groups, signal.groupId), senderDid))
       return console.warn('[GroupMeeting] Dropping meeting signal from non-member:', senderDid);
-    if (signal.action === 'start') return takeStart(signal, arrival);
-    if (signal.action === 'end') return takeEnd(signal, senderDid);
-    if (signal.action === 'leave') takeLeave(signal);
+    if (signal.action === 'start') return handleStart(signal, arrival);
+    if (signal.action === 'end') return handleEnd(signal, senderDid);
+    if (signal.action === 'leave') handleLeave(signal);
 
     const meeting = current();
-    if (meeting && sameDid(meeting.about.groupId, signal.groupId)) takeInTurn(meeting, signal);
+    if (meeting && sameDid(meeting.about.groupId, signal.groupId)) enqueueParticipantSignal(meeting, signal);
   };
 }

@@ -5,38 +5,38 @@ import type { CallMode } from '../../protocol/controls/localNotices';
 export type MeetingParticipant = {
   readonly did: Did;
   readonly name: string;
-  /** A new object whenever one of its tracks changes: elements and detectors go by the tracks. */
+  /** The participant's sound and video. A new object replaces the stream when a track is added or removed. */
   readonly stream: MediaStream | null;
   readonly connectionState: RTCPeerConnectionState;
-  /** Members who start at the same moment may choose differently. */
+  /** Voice or video. Participants of the same meeting may have chosen differently. */
   readonly mode: CallMode;
 };
 
-/** The one meeting of this tab, as the screen shows it. */
+/** The meeting of this tab, as the screen shows it. A tab has at most one. */
 export type MeetingUi = {
   readonly meetingId: string;
-  /** Normalised, as everywhere here. */
+  /** The normalised DID of the group. */
   readonly groupId: GroupId;
   readonly groupName: string;
   readonly mode: CallMode;
   readonly isHost: boolean;
-  /** Empty when a joiner knows none. */
+  /** The DID of the meeting's host. Empty if the host is unknown. */
   readonly hostDid: Did;
   readonly hostName: string;
-  /** The user first. */
+  /** All participants of the meeting, the user first. */
   readonly participants: readonly MeetingParticipant[];
   readonly muted: boolean;
   readonly camOff: boolean;
   readonly speakerOn: boolean;
-  /** Own capture: the screen while it is shared. */
+  /** The user's own picture and sound. While they share their screen, the picture is the screen. */
   readonly localStream: MediaStream | null;
   readonly startedAt: number;
   readonly isScreenSharing: boolean;
-  /** Whoever shows their screen, the user included. */
+  /** The participant who shares their screen, which may be the user. */
   readonly screenSharingDid: Did | null;
 };
 
-/** A meeting that somebody has announced to a group. The user need not take part. */
+/** A meeting that a group member has announced. The user need not take part in it. */
 export type MeetingBanner = {
   readonly meetingId: string;
   readonly groupId: GroupId;
@@ -45,20 +45,20 @@ export type MeetingBanner = {
   readonly hostDid: Did;
   readonly hostName: string;
   readonly participantCount: number;
-  /** The others still list the user, whose page may have been loaded anew. */
+  /** True if the other participants still count the user, for example after the user reloaded the page. */
   readonly countsMe?: boolean;
   readonly startedAt: number;
 };
 
 export type MeetingState = {
   meetingUi: MeetingUi | null;
-  /** It goes on in a small window beside the chats. */
+  /** True while the meeting is in its small window. */
   meetingMinimized: boolean;
-  /** The whiteboard waits out of sight, since the user was led elsewhere. */
+  /** True while the open whiteboard is hidden, because the user went to another screen. */
   isBoardAside: boolean;
-  /** The open whiteboard shows something that would be gone with it. */
+  /** True if the open whiteboard has strokes, which would be lost if it were closed. */
   hasDrawing: boolean;
-  /** The meetings that run, by normalised group id. */
+  /** The running meetings, by normalised group DID. */
   activeBanners: Readonly<Record<GroupId, MeetingBanner>>;
 };
 
@@ -74,7 +74,7 @@ export const emptyMeetingState: MeetingState = {
   activeBanners: {},
 };
 
-/** There is nothing more to see of that screen. */
+/** The new `screenSharingDid` when this participant shares no screen any more. */
 export const withoutScreenOf = ({ screenSharingDid }: MeetingUi, did: Did): Pick<MeetingUi, 'screenSharingDid'> => ({
   screenSharingDid: sameDid(screenSharingDid, did) ? null : screenSharingDid,
 });

@@ -1,12 +1,12 @@
-/** The buttons of a running meeting. */
+/** Actions of the buttons in a running meeting. */
 import type { Store } from '../../foundation/app';
 import { translate } from '../../foundation/translate';
 import { isScreenShareSupported } from '../link/capture';
 import type { Meeting } from './meeting';
 import { type MeetingUi, withoutScreenOf } from './meetingState';
 
-/** The user has thought better of it. */
-const CHANGED_MIND = ['NotAllowedError', 'AbortError'];
+/** Errors that browsers report when the user cancels the choice of a screen. */
+const USER_CANCELLED_ERRORS = ['NotAllowedError', 'AbortError'];
 
 type Deps = {
   store: Store;
@@ -18,7 +18,7 @@ type Deps = {
 export function createMeetingSwitches({ store, current, change, refuse }: Deps) {
   const ui = () => store.get().meetingUi;
 
-  /** On this screen and to the others. */
+  /** Shows on this device, and tells the others, whether the user shares their screen. */
   function tellScreen(meeting: Meeting, isSharingScreen: boolean): void {
     if (meeting !== current()) return;
     const me = store.get().myIdentity?.did ?? '';
@@ -62,11 +62,11 @@ export function createMeetingSwitches({ store, current, change, refuse }: Deps) 
       }
       try {
         await session.startScreenShare();
-        // After two clicks, the first has told them already.
+        // After a double click, the first click has already told the others.
         if (!ui()?.isScreenSharing) tellScreen(meeting, true);
       } catch (error) {
         const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };
-        if (meeting.signal.aborted || CHANGED_MIND.includes(name)) return;
+        if (meeting.signal.aborted || USER_CANCELLED_ERRORS.includes(name)) return;
         if (name === 'NotSupportedError') return refuse(translate('screenShareMobileUnsupported'));
         refuse(`${translate('screenShareErr')}: ${message}`);
       }

@@ -6,11 +6,11 @@ import type { MeetingSignal } from '../../protocol/controls/meetingSignal';
 import type { CallUiState } from '../callState';
 import { callTexts } from '../texts';
 import { createMeetingBanners } from './meetingBanners';
-import { hearOfBanners } from './shareBanners';
+import { receiveBanners } from './shareBanners';
 import { type Member, meetingPartners, OTHER_TEAM, TEAM } from './testing/meetingPartners';
 import { meetingTexts } from './texts';
 
-/** Every track and every connection that this page made. */
+/** All tracks and connections that this page made. */
 let tracks: MediaStreamTrack[] = [];
 let connections: RTCPeerConnection[] = [];
 let captures = 0;
@@ -62,7 +62,7 @@ function startAt<const N extends string>(names: readonly N[], distance?: (name: 
 
 const ui = ({ store }: Member) => store.get().meetingUi;
 const banner = ({ store }: Member) => store.get().activeBanners[TEAM];
-/** Who is there, with what arrives of them. */
+/** The participants that a member sees, with their connection state and kinds of tracks ("a" for audio, "v" for video). */
 const seenBy = (member: Member) =>
   ui(member)?.participants.map(
     ({ name, connectionState, stream }) =>
@@ -79,13 +79,13 @@ const sees = (member: Member, own: 'a' | 'av', ...others: Member[]) =>
     .toEqual([`${member.name} connected ${own}`, ...connected('av', ...others)].sort());
 const join = (member: Member) => member.meetings.joinMeeting(banner(member)!);
 
-test('two who join in the same instant see each other and the host; whoever loads the page anew comes back as one person', async () => {
+test('two members who join at the same moment see each other and the host, and a reloaded page returns as the same participant', async () => {
   const people = start('ada', 'ben', 'cal');
   const { ada, cal } = people;
   let { ben } = people;
   await ada.meetings.startMeeting(TEAM, 'video');
   await expect.poll(() => banner(ben) && banner(cal)).toMatchObject({ hostName: 'ada', participantCount: 1 });
-  // A group of strangers hears only from those who have answered it, and to come is an answer.
+  // Joining the meeting must accept a group to which a stranger has added the user.
   const team = { did: TEAM, name: 'Team', avatarEmoji: '', isGroup: true, unconfirmed: true };
   ben.store.set('contacts', (all) => [...all, team]);
   await Promise.all([join(ben), join(cal)]);
@@ -98,7 +98,7 @@ test('two who join in the same instant see each other and the host; whoever load
   await join(ben);
   for (const one of [ada, ben, cal]) await sees(one, 'av', ...[ada, ben, cal].filter((other) => other !== one));
 
-  // Whoever closes the page has no time to say so.
+  // A page that closes has no time to send a signal.
   cal.vanish();
   await sees(ada, 'av', ben);
   ada.meetings.endMeetingForEveryone();
@@ -106,7 +106,7 @@ test('two who join in the same instant see each other and the host; whoever load
   expect(tracks.filter(({ readyState }) => readyState === 'live')).toEqual([]);
 });
 
-test('all who start at once meet, however far each is from the gateway, and so does a member who starts later with a camera', async () => {
+test('members who start a meeting at the same moment end up in the same one, even with slow connections', async () => {
   const far = { ada: 200, ben: 0, cal: 90, dee: 10, eve: 0 };
   const people = startAt(['ada', 'ben', 'cal', 'dee', 'eve'], (name) => far[name as keyof typeof far]);
   const { ada, ben, cal, dee, eve } = people;
@@ -119,13 +119,13 @@ test('all who start at once meet, however far each is from the gateway, and so d
   await sees(eve, 'av', ...first);
   await sees(ada, 'a', ben, cal, dee, eve);
   expect(ui(ada)?.participants.map(({ mode }) => mode)).toEqual(['audio', 'audio', 'audio', 'audio', 'video']);
-  // A host's end is the end for those who came by their banner, and for nobody who began a meeting, too.
+  // When one of several hosts ends the meeting, it goes on for the members who started one themselves.
   ada.meetings.endMeetingForEveryone();
   await sees(eve, 'av', ben, cal, dee);
   await expect.poll(() => banner(ada)?.participantCount).toBe(4);
 });
 
-test('the others hear once of a meeting that has just begun, however often it is announced, and however many began at once', async () => {
+test('members are notified once of a new meeting, even if several members started it at the same moment', async () => {
   const people = start('ada', 'ben', 'cal', 'dee');
   const { ada, ben, cal, dee, world } = people;
   await Promise.all([ada, ben].map(({ meetings }) => meetings.startMeeting(TEAM, 'audio')));
@@ -138,7 +138,7 @@ test('the others hear once of a meeting that has just begun, however often it is
   ben.meetings.endMeetingForEveryone();
   await expect.poll(() => banner(dee)).toBe(undefined);
 
-  // Whoever opens the app later finds it in the list.
+  // A member who opens the app later is not notified, but sees the banner.
   const { now } = world;
   await ben.meetings.startMeeting(TEAM, 'video');
   await expect.poll(() => dee.notes).toEqual([said, 'Team: Video meeting by ben']);
@@ -152,12 +152,12 @@ test('the others hear once of a meeting that has just begun, however often it is
   expect([late.notes, dee.notes.length]).toEqual([[], 2]);
 });
 
-test('a member who waits in a meeting that its host has left meets those who start another one', async () => {
+test('a member who waits in a meeting without its host is connected to members who start another one', async () => {
   const { ada, ben, cal, world } = start('ada', 'ben', 'cal');
   await ada.meetings.startMeeting(TEAM, 'audio');
   await expect.poll(() => banner(ben)?.participantCount).toBe(1);
   ada.meetings.leaveMeeting();
-  // It stays, but counts nobody.
+  // The banner stays, but shows no participants.
   await expect.poll(() => [ada, ben].map((one) => banner(one)?.participantCount)).toEqual([0, 0]);
   await join(ben);
   ben.meetings.toggleMute();
@@ -169,7 +169,7 @@ test('a member who waits in a meeting that its host has left meets those who sta
   expect(ui(ben)).toMatchObject({ muted: true, mode: 'audio' });
 });
 
-test('when the host has closed the page and begins anew, all who were there come along', async () => {
+test('if the host closes the page and starts the meeting again, the remaining participants are connected to it', async () => {
   const people = start('ada', 'ben', 'cal');
   const { ben, cal } = people;
   await people.ada.meetings.startMeeting(TEAM, 'audio');
@@ -186,7 +186,7 @@ test('when the host has closed the page and begins anew, all who were there come
   await expect.poll(() => [ben, cal].map(ui)).toEqual([null, null]);
 });
 
-test('a host who has closed the page is not said to be there once they are back', async () => {
+test('a host who closed the page during a meeting is no longer counted after opening the app again', async () => {
   const people = start('ada', 'ben');
   const { ben } = people;
   await people.ada.meetings.startMeeting(TEAM, 'audio');
@@ -196,7 +196,7 @@ test('a host who has closed the page is not said to be there once they are back'
   await expect.poll(() => banner(ben)?.participantCount).toBe(0);
 });
 
-test('whoever is back in the meeting before their farewell could leave has none to say', async () => {
+test('a member who closed the page and rejoined the meeting sends no late "leave" signal', async () => {
   const people = start('ada', 'ben', 'cal');
   const { ben, cal } = people;
   await people.ada.meetings.startMeeting(TEAM, 'audio');
@@ -210,7 +210,7 @@ test('whoever is back in the meeting before their farewell could leave has none 
   expect(ada.sent.map(({ action }) => action)).not.toContain('leave');
 });
 
-test('whoever is put out of the group, or blocked, is gone at once, and does not come back by another group', async () => {
+test('a participant who is removed from the group or blocked leaves the meeting at once, and cannot return through another group', async () => {
   const { ada, ben, cal } = start('ada', 'ben', 'cal');
   await ada.meetings.startMeeting(TEAM, 'audio');
   await expect.poll(() => banner(cal)).toBeTruthy();
@@ -245,12 +245,12 @@ test('whoever is put out of the group, or blocked, is gone at once, and does not
   expect([offers(), ui(ada)?.participants.length]).toEqual([count, 2]);
   ben.store.set('blockedPeers', [{ did: ada.did, name: 'ada' }]);
   expect(seenBy(ben)).toEqual(['ben connected a']);
-  // So does whoever leaves the group.
+  // A user who leaves the group also leaves its meeting.
   ben.store.set('groups', []);
   expect(ui(ben)).toBe(null);
 });
 
-test('no member ends the meeting of another, takes its place or its name, and a sixth finds no room', async () => {
+test('a member cannot end another member’s meeting or pretend to be somebody else, and a sixth participant is refused', async () => {
   const { ada, ben, cal } = start('ada', 'ben', 'cal');
   ada.store.set('contacts', (all) => all.filter(({ did }) => did !== cal.did));
   await ada.meetings.startMeeting(TEAM, 'audio');
@@ -281,7 +281,7 @@ test('no member ends the meeting of another, takes its place or its name, and a 
   expect([banner(ben)?.hostDid, banner(ada)?.hostDid, ui(ada)?.meetingId]).toEqual([ada.did, ada.did, meetingId]);
 
   const { activeBanners } = ben.store.get();
-  // Another one is shown only once the first is over; and an end counts that overtakes the beginning.
+  // Another meeting is shown only after the first is over. An "end" signal also counts if it arrives before its "start".
   say(ben, 'start', { meetingId: 'another' });
   expect(banner(ben)?.meetingId).toBe(meetingId);
   ben.store.set('activeBanners', {});
@@ -312,7 +312,7 @@ test('no member ends the meeting of another, takes its place or its name, and a 
   expect([ui(ada), ada.toasts.at(-1)]).toEqual([null, 'Group meeting supports at most 5 participants simultaneously']);
 });
 
-test('a screen shared in a voice meeting reaches everybody, also who comes later; a double click opens one microphone', async () => {
+test('a screen shared in a voice meeting is also seen by members who join later, and a double click opens only one microphone', async () => {
   const { ada, ben, cal } = start('ada', 'ben', 'cal');
   await Promise.all([ada.meetings.startMeeting(TEAM, 'audio'), ada.meetings.startMeeting(TEAM, 'audio')]);
   expect(captures).toBe(1);
@@ -340,7 +340,7 @@ test('a screen shared in a voice meeting reaches everybody, also who comes later
     ['audio', false],
     ['video', true],
   ]);
-  // When two share their screens, the last one is looked at, and afterwards the other again.
+  // If two members share their screens, the last one is shown, and the other one again when that ends.
   await ada.meetings.toggleScreenShare();
   await expect.poll(() => [ben, cal].map((one) => ui(one)?.screenSharingDid)).toEqual([ada.did, ada.did]);
   await ada.meetings.toggleScreenShare();
@@ -349,7 +349,7 @@ test('a screen shared in a voice meeting reaches everybody, also who comes later
   await expect.poll(() => [ada, cal].map((one) => ui(one)?.screenSharingDid)).toEqual([null, null]);
 });
 
-test('a connection that broke is replaced', async () => {
+test('a failed connection between two participants is replaced by a new one', async () => {
   const { ada, ben } = start('ada', 'ben');
   await ada.meetings.startMeeting(TEAM, 'audio');
   await expect.poll(() => banner(ben)).toBeTruthy();
@@ -367,7 +367,7 @@ test('a connection that broke is replaced', async () => {
   expect(broken.map(({ signalingState }) => signalingState)).toEqual(['closed', 'closed']);
 });
 
-test('of a call and a meeting, the one whose microphone opens later is heard', async () => {
+test('if a call and a meeting run at the same time, the user is only heard in the one that started last', async () => {
   const { ada } = start('ada', 'ben');
   const call = (stream: MediaStream) => ({ localStream: stream, muted: false }) as unknown as CallUiState;
   ada.store.set('callUi', call(await navigator.mediaDevices.getUserMedia({ audio: true })));
@@ -379,14 +379,14 @@ test('of a call and a meeting, the one whose microphone opens later is heard', a
   expect(ui(ada)?.localStream?.getAudioTracks()[0]?.enabled).toBe(false);
 });
 
-test('whichever tab goes on knows the meetings that the one with the connection has heard of', async () => {
+test('the other tabs get the running meetings from the leading tab, also a tab that opens later', async () => {
   const { ada, ben } = start('ada', 'ben');
   const another = createStore({ ...ben.store.get(), isCryptoLeader: false });
-  const ends = [ben.meetings.lead(), hearOfBanners(another, createMeetingBanners(another))];
+  const ends = [ben.meetings.lead(), receiveBanners(another, createMeetingBanners(another))];
   await ada.meetings.startMeeting(TEAM, 'audio');
   await expect.poll(() => another.get().activeBanners[TEAM]).toMatchObject({ hostDid: ada.did, participantCount: 1 });
   const later = createStore({ ...another.get(), activeBanners: {} });
-  ends.push(hearOfBanners(later, createMeetingBanners(later)));
+  ends.push(receiveBanners(later, createMeetingBanners(later)));
   await expect.poll(() => later.get().activeBanners).toEqual(ben.store.get().activeBanners);
   ada.meetings.endMeetingForEveryone();
   await expect.poll(() => [another, later].map((store) => store.get().activeBanners)).toEqual([{}, {}]);

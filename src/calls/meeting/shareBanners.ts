@@ -1,25 +1,25 @@
 /**
- * Only the tab that has the connection hears of meetings. The others learn of them from it, so that whichever goes on after it
- * knows what it knew.
+ * Only the leading tab receives the signals of meetings. It tells the other tabs, so that each of them knows the running meetings when it
+ * takes the lead.
  */
 import { createTabChannel } from '../../device/tabChannel';
 import type { Store } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
 import type { MeetingBanners } from './meetingBanners';
 
-const CHANNEL_NAME = 'halvex-meetings-v1';
-const ASK = 'ask';
+const MEETING_TAB_CHANNEL = 'halvex-meetings-v1';
+const REQUEST_MEETING_BANNERS = 'ask';
 
-/** Every tab hears of meetings like this. */
-export function hearOfBanners(store: Store, banners: MeetingBanners): () => void {
-  const tabs = createTabChannel<string>(CHANNEL_NAME);
+/** Runs in every tab, and takes over the list of running meetings from the leading tab. */
+export function receiveBanners(store: Store, banners: MeetingBanners): () => void {
+  const tabs = createTabChannel<string>(MEETING_TAB_CHANNEL);
   const leave = tabs.join((told) => {
-    if (told !== ASK && !store.get().isCryptoLeader) banners.take(told);
+    if (told !== REQUEST_MEETING_BANNERS && !store.get().isCryptoLeader) banners.take(told);
   });
   const stop = watch(
     store,
     (state) => state.isCryptoLeader,
-    (leads) => leads || tabs.post(ASK),
+    (leads) => leads || tabs.post(REQUEST_MEETING_BANNERS),
   );
   return () => {
     stop();
@@ -27,11 +27,11 @@ export function hearOfBanners(store: Store, banners: MeetingBanners): () => void
   };
 }
 
-/** The tab that has the connection tells the others. */
-export function tellOfBanners(store: Store, banners: MeetingBanners): () => void {
-  const tabs = createTabChannel<string>(CHANNEL_NAME);
+/** Runs in the leading tab, and sends the list of running meetings to the other tabs. */
+export function sendBanners(store: Store, banners: MeetingBanners): () => void {
+  const tabs = createTabChannel<string>(MEETING_TAB_CHANNEL);
   const tell = () => tabs.post(banners.write());
-  const leave = tabs.join((told) => told === ASK && tell());
+  const leave = tabs.join((told) => told === REQUEST_MEETING_BANNERS && tell());
   const stop = watch(store, (state) => state.activeBanners, tell);
   return () => {
     stop();

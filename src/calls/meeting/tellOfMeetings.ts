@@ -1,4 +1,4 @@
-/** Whoever has the app open, and another chat or none, hears once that their group meets. */
+/** Notifies the user once when a meeting has begun in one of their groups, while the app is open. */
 import type { Services } from '../../foundation/app';
 import type { GroupId } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
@@ -6,16 +6,16 @@ import { isBlocked } from '../../messaging/contacts/blocklist';
 import type { MeetingRoom } from './meetingRoom';
 import type { MeetingBanner } from './meetingState';
 
-/** Nobody is told late of a meeting that has begun long ago. */
-const NEWS_MS = 60_000;
-/** A meeting that ends at once is not worth a notice. */
-const SETTLED_MS = 1_000;
+/** The user is not told about meetings that began longer ago than this. */
+const MAX_MEETING_AGE_FOR_NOTICE_MS = 60_000;
+/** Waits this long before telling the user, because a meeting that ends immediately is not worth a notice. */
+const MEETING_NOTICE_DELAY_MS = 1_000;
 
 type Deps = Pick<MeetingRoom, 'store' | 'now' | 'banners'> & {
   services: { incoming: Pick<Services['incoming'], 'met'> };
 };
 
-/** To be called when a group shows another meeting than before. */
+/** Returns a function to call when a group shows a different meeting than before. */
 export function createTellOfMeetings({ store, services, now, banners }: Deps) {
   const waiting = new Set<GroupId>();
 
@@ -31,13 +31,13 @@ export function createTellOfMeetings({ store, services, now, banners }: Deps) {
   }
 
   return ({ groupId, startedAt }: MeetingBanner): void => {
-    if (now() - startedAt >= NEWS_MS || waiting.has(groupId)) return;
+    if (now() - startedAt >= MAX_MEETING_AGE_FOR_NOTICE_MS || waiting.has(groupId)) return;
     waiting.add(groupId);
     setTimeout(() => {
       waiting.delete(groupId);
-      // It may be over, or its user gone.
+      // The meeting may be over by now.
       const banner = banners.get(groupId);
       if (banner) tell(banner);
-    }, SETTLED_MS);
+    }, MEETING_NOTICE_DELAY_MS);
   };
 }

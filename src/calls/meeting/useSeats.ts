@@ -7,16 +7,16 @@ import { isBlocked } from '../../messaging/contacts/blocklist';
 import { selectNamed } from '../../messaging/selectNamed';
 import type { MeetingParticipant, MeetingUi } from './meetingState';
 
-/** A participant as the screen shows them. */
+/** A participant with everything that the screen shows about them. */
 export type Seat = MeetingParticipant & {
   isSelf: boolean;
   isHost: boolean;
-  /** Known of the user alone. */
+  /** Only known for the user, because the others do not say if they are muted. False for all others. */
   isMuted: boolean;
   isSpeaking: boolean;
   isSharing: boolean;
   isCamOn: boolean;
-  /** What there is to see of them. */
+  /** The stream with their camera or shared screen. Null if they send no picture. */
   picture: MediaStream | null;
 };
 export type Waiting = { did: Did; name: string };
@@ -24,7 +24,7 @@ export type Waiting = { did: Did; name: string };
 const hasPicture = (stream: MediaStream | null) =>
   stream?.getVideoTracks().some((track) => track.enabled && track.readyState !== 'ended') ?? false;
 
-/** Everybody who is there, the user first. */
+/** All participants of a meeting, the user first. */
 export function useSeats(meeting: MeetingUi, speaking: ReadonlySet<Did>): Seat[] {
   const myDid = useApp((state) => state.myIdentity?.did);
   return meeting.participants.map((participant) => {
@@ -46,7 +46,7 @@ export function useSeats(meeting: MeetingUi, speaking: ReadonlySet<Did>): Seat[]
   });
 }
 
-/** Members of the group who have not come. */
+/** Group members who have not joined the meeting. */
 export function useWaiting({ groupId, participants }: MeetingUi): Waiting[] {
   const group = useApp((state) => findGroup(state.groups, groupId));
   const entry = useApp((state) => findContact(state.contacts, groupId));

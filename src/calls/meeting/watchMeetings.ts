@@ -1,4 +1,4 @@
-/** What ends a meeting for somebody without a signal of theirs: the group puts them out, the user blocks them, the page goes. */
+/** Ends meetings, or removes participants, without a signal: when a member is removed from the group or blocked, or the page closes. */
 import { sameDid } from '../../foundation/did';
 import type { Did, GroupId } from '../../foundation/records';
 import { findGroup } from '../../messaging/contactList';
@@ -16,9 +16,9 @@ type Deps = MeetingRoom & {
 export function watchMeetings(deps: Deps): () => void {
   const { store, banners, current, tearDown, removeParticipant, tellScreen, toggleMute, leaveMeeting } = deps;
 
-  function isOut(groupId: GroupId, did: Did): boolean {
+  function isRemoved(groupId: GroupId, did: Did): boolean {
     const group = findGroup(store.get().groups, groupId);
-    // Its log may be on its way.
+    // If the log of the group has not been read yet, its members are unknown, and nobody counts as removed.
     if (!group || group.isProvisional) return false;
     return group.isClosed === true || !isGroupMember(group, did);
   }
@@ -27,17 +27,18 @@ export function watchMeetings(deps: Deps): () => void {
     const { myIdentity, meetingUi, blockedPeers } = store.get();
     const me = myIdentity?.did;
     if (!me) return;
-    banners.removeWhere(({ groupId }) => isOut(groupId, me));
+    banners.removeWhere(({ groupId }) => isRemoved(groupId, me));
     const meeting = current();
     if (!meeting) return;
     const { groupId } = meeting.about;
-    // Whoever leaves a group has no record of it any more.
-    if (!findGroup(store.get().groups, groupId) || isOut(groupId, me)) return tearDown(meeting);
+    // The app has no record of a group that the user has left.
+    if (!findGroup(store.get().groups, groupId) || isRemoved(groupId, me)) return tearDown(meeting);
     for (const { did } of meetingUi?.participants ?? [])
-      if (!sameDid(did, me) && (isOut(groupId, did) || isBlocked(blockedPeers, did))) removeParticipant(meeting, did);
+      if (!sameDid(did, me) && (isRemoved(groupId, did) || isBlocked(blockedPeers, did)))
+        removeParticipant(meeting, did);
   }
 
-  /** The user's voice in a call between two, once its microphone is open. */
+  /** The audio track of the user in a call, once its microphone is open. */
   const voiceOfCall = () => store.get().callUi?.localStream?.getAudioTracks()[0];
 
   const { groups, blockedPeers, callUi } = store.get();
@@ -49,17 +50,17 @@ export function watchMeetings(deps: Deps): () => void {
       checkPeople();
     }
     const meeting = current();
-    // Somebody else who shared their screen, too, has stopped: the user's is looked at again.
+    // Another participant's shared screen covered the user's and has ended, so the user's own is announced again.
     if (meeting && meetingUi?.isScreenSharing && !meetingUi.screenSharingDid) tellScreen(meeting, true);
     if (callUi === last.callUi) return;
     const voice = voiceOfCall();
     const isNew = voice && voice !== last.voice;
     Object.assign(last, { callUi, voice });
-    // Nobody is heard in two places without wanting it.
+    // The user is heard either in a call or in a meeting, so a new call mutes the meeting.
     if (isNew && meetingUi && !meetingUi.muted) toggleMute();
   });
 
-  // A page that the browser keeps would come back into a meeting that has gone on without it.
+  // Leaves the meeting when the page is hidden for good. Browsers may restore such a page later, and its connections would be outdated.
   const whenHidden = () => void leaveMeeting();
   addEventListener('pagehide', whenHidden);
   banners.load();

@@ -1,4 +1,7 @@
-/** People who can call each other within one page: real connections, microphones and cameras, and signals handed over in memory. */
+/**
+ * People for tests who can call each other within one page. They have real connections, microphones and cameras, and their signals are
+ * passed on in memory.
+ */
 import { type AppState, createStore, type Store } from '../../foundation/app';
 import type { Did } from '../../foundation/records';
 import { messagesOf } from '../../messaging/conversations';
@@ -15,12 +18,12 @@ export type Partner = {
   store: Store;
   calls: Calls;
   toasts: string[];
-  /** What this one sent, in order. */
+  /** The signals that this person sent, in order. */
   sent: CallSignal[];
-  /** The rows of the conversation with somebody, as they read. */
+  /** The texts of all messages about calls in the conversation with `did`. */
   rows(did: Did): string[];
   ice: { wait: Promise<void> };
-  /** Before a signal leaves, unless it was encrypted ahead. */
+  /** Delays the signals of this person until the promise resolves, except those that were encrypted in advance. */
   way: { wait?: Promise<void> };
 };
 
@@ -30,7 +33,7 @@ export function callPartners<const N extends string>(names: readonly N[]) {
   const world = {
     isOnline: true,
     now: () => Date.now(),
-    /** The way of every signal. Somebody may stand there. */
+    /** Delivers every signal. Tests replace it to read or change signals on their way. */
     carry: (signal: CallSignal, senderDid: Did, to: Did): void =>
       void setTimeout(() => all.get(to)?.calls.takeSignal(signal, { senderDid, fromMe: false })),
   };

@@ -1,4 +1,4 @@
-/** Every connection that this page makes from here on. Emptied, the list begins anew. */
+/** Returns a list to which every new connection of this page is added. Tests may empty it. */
 export function watchConnections(): RTCPeerConnection[] {
   const connections: RTCPeerConnection[] = [];
   globalThis.RTCPeerConnection = class extends RTCPeerConnection {
@@ -10,8 +10,8 @@ export function watchConnections(): RTCPeerConnection[] {
   return connections;
 }
 
-/** The names under which the two ends of each look for each other now. */
-export const waysOf = (connections: readonly RTCPeerConnection[]) =>
+/** For each connection, the ids (ICE user names) of its two ends. They change when the connection is restarted. */
+export const iceNamesOf = (connections: readonly RTCPeerConnection[]) =>
   connections.map(({ localDescription, remoteDescription }) =>
     [localDescription, remoteDescription].map((one) => /a=ice-ufrag:(\S+)/.exec(one?.sdp ?? '')?.[1]),
   );

@@ -19,7 +19,7 @@ function person(seed?: string) {
 }
 type Person = ReturnType<typeof person>;
 
-/** The same device after a restart, with the sessions that are given. */
+/** The same device after a restart. Its sessions can be replaced. */
 function restarted({ engine, did }: Person, sessions = engine.export_sessions()): Person {
   const next = createCryptoEngine({ random: chance.bytes, now: () => time });
   next.load_identity(engine.export_identity());
@@ -37,8 +37,8 @@ beforeEach(() => {
   ben = person();
 });
 
-describe('identity', () => {
-  test('a seed gives the identity, the login signature and the key text that were published', () => {
+describe('the identity of an account', () => {
+  test('a known seed gives the expected DID, keys and login signature', () => {
     const { engine, did } = person(SEED);
     expect(did).toBe('did:quor:6ba8b859ba0e827383220b02a6bb5dba');
     expect(JSON.parse(engine.public_identity())).toEqual({ did, nickname: 'Ann', created_at: time });
@@ -53,14 +53,14 @@ describe('identity', () => {
     [SEED.slice(2), SEED],
     [`0Xquor_sec_${SEED.slice(2).toUpperCase()} `, SEED],
     [`quor_sec_${'ab'.repeat(64)}`, `0x${'ab'.repeat(64)}`],
-  ])('%s is a key, and comes back as text that gives the same identity', (text, exported) => {
+  ])('the secret key %s is accepted, and exporting it gives the same account', (text, exported) => {
     const { engine, did } = person(text);
     expect(engine.export_private_key()).toBe(exported);
     expect(person(exported).did).toBe(did);
   });
 
   test.each(['', '0x', 'quor_sec_', SEED.slice(0, -1), `${SEED}00`, `${SEED}0x`, SEED.replace('c', 'z')])(
-    'no identity comes from %j',
+    'the invalid secret key %j is refused, and the present account stays',
     (text) => {
       const before = ann.engine.public_identity();
       expect(() => ann.engine.import_private_key(text, '')).toThrow(/^invalid key or nonce length$/);
@@ -68,7 +68,7 @@ describe('identity', () => {
     },
   );
 
-  test('another identity does not inherit sessions', () => {
+  test('importing another account deletes the sessions of the former one', () => {
     greet(ann, ben);
     ann.engine.import_private_key(SEED, '');
     expect(ann.engine.has_session(ben.did)).toBe(false);
@@ -76,13 +76,13 @@ describe('identity', () => {
   });
 });
 
-describe('prekeys', () => {
-  test('two people who hold the same bundle can both write, and a key that was used is published no more', () => {
+describe('published prekeys', () => {
+  test('two people who pick the same one-time key can both write, and it is not published again', () => {
     const bundle = JSON.parse(ben.engine.public_bundle());
     expect(bundle.identity_key).toBe(ben.engine.identity_ed25519_hex());
     expect(bundle.one_time_keys).toHaveLength(50);
 
-    // Both draw zeros where the one-time key is picked.
+    // Both people pick the first one-time key, because the random number for the choice is 0.
     const others = [ann, person()].map(({ engine }) => {
       const twin = createCryptoEngine({
         random: (n) => (n === 4 ? new Uint8Array(4) : chance.bytes(n)),
@@ -99,14 +99,14 @@ describe('prekeys', () => {
     expect(JSON.parse(ben.engine.public_bundle()).one_time_keys).not.toContain(bundle.one_time_keys[0]);
   });
 
-  test('a first message opens one session only, even when the sessions are lost', () => {
+  test('a first message cannot begin a second session, even if the first one was lost', () => {
     const envelope = greet(ann, ben);
     expect(ben.engine.decrypt(envelope)).toBe('hello');
     expect(() => restarted(ben).engine.decrypt(envelope)).toThrow('duplicate message rejected');
     expect(() => restarted(ben, '{"sessions":{}}').engine.decrypt(envelope)).toThrow('session not established');
   });
 
-  test('a first message that waited a month is read; 7 days later nothing on the device can open it', () => {
+  test('a first message can be decrypted after a month, and its one-time key is deleted 7 days later', () => {
     const envelope = greet(ann, ben);
     for (let week = 0; week < 4; week++) {
       time += 7 * DAY;
@@ -123,7 +123,7 @@ describe('prekeys', () => {
     expect(secrets()).toBe(50);
   });
 
-  test('a stranger who starts sessions without end does not fill the device', () => {
+  test('at most 1,000 used one-time keys are kept, however many sessions strangers begin', () => {
     const { prekeys, oneTime } = createPrekeys(chance.bytes, time);
     const used = Array.from({ length: 5_000 }, (_, n) => ({ ...oneTime[0]!, usedAt: time - 5_000 + n }));
     const kept = refresh({ prekeys, oneTime: [...oneTime, ...used] }, chance.bytes, time).oneTime;
@@ -131,7 +131,7 @@ describe('prekeys', () => {
     expect(kept).toContain(used.at(-1));
   });
 
-  test('a bundle proves whose it is, and no part of it can be exchanged', () => {
+  test('a key bundle of another person, or one with a replaced key, is refused', () => {
     const bundle = ben.engine.public_bundle();
     const foreign = ann.engine.public_bundle();
     expect(() => ann.engine.encrypt(ben.did, foreign, 'x')).toThrow('prekey bundle invalid: another identity');
@@ -145,11 +145,11 @@ describe('prekeys', () => {
   });
 });
 
-describe('sessions', () => {
-  test('envelopes name sender, recipient and kind; a session is standing once it was answered', () => {
+describe('encrypted sessions', () => {
+  test('messages carry the handshake until the first answer, and then have the type MESSAGE', () => {
     const first = JSON.parse(greet(ann, ben));
     expect(first).toMatchObject({ type: 'PREKEY_MESSAGE', sender_did: ann.did, recipient_did: ben.did });
-    // The page adds fields of its own.
+    // Fields that the page adds to an envelope are ignored.
     ben.engine.decrypt(JSON.stringify({ ...first, notify: true, kind: 'call' }));
     const answer = ben.engine.encrypt(ann.did, '', 'hi');
     expect(JSON.parse(answer).type).toBe('MESSAGE');
@@ -157,7 +157,7 @@ describe('sessions', () => {
     expect(JSON.parse(ann.engine.encrypt(ben.did, '', 'so')).type).toBe('MESSAGE');
   });
 
-  test('a reset begins anew, and what was sent before it is still read', () => {
+  test('a session reset begins a new session, and messages sent before it can still be decrypted', () => {
     ben.engine.decrypt(greet(ann, ben));
     const late = ben.engine.encrypt(ann.did, '', 'late');
     const reset = ann.engine.reset_session(ben.did, ben.engine.public_bundle(), 'BROKEN_STATE');
@@ -169,7 +169,7 @@ describe('sessions', () => {
     expect(ann.engine.decrypt(answer)).toBe('new');
   });
 
-  test('a dropped session is not sent on, and is gone after 30 days', () => {
+  test('a dropped session encrypts nothing, and still decrypts for 30 days', () => {
     ben.engine.decrypt(greet(ann, ben));
     const late = [1, 2].map((n) => ben.engine.encrypt(ann.did, '', `late ${n}`));
     ann.engine.drop_session(ben.did.toUpperCase());
@@ -181,7 +181,7 @@ describe('sessions', () => {
     expect(() => ann.engine.decrypt(late[1]!)).toThrow('session not established');
   });
 
-  test('who takes a device cannot read what was read on it', () => {
+  test('the keys on a stolen device cannot decrypt messages that were read before the theft', () => {
     ben.engine.decrypt(greet(ann, ben));
     ann.engine.decrypt(ben.engine.encrypt(ann.did, '', 'hi'));
     const envelopes = ['one', 'two'].map((text) => ann.engine.encrypt(ben.did, '', text));
@@ -192,7 +192,7 @@ describe('sessions', () => {
     for (const envelope of envelopes) expect(() => thief.decrypt(envelope)).toThrow('decryption failure');
   });
 
-  test('a thief who copied the keys and only listens is shut out by the next exchange', () => {
+  test('somebody who copied the session keys cannot decrypt messages after the next exchange', () => {
     ben.engine.decrypt(greet(ann, ben));
     ann.engine.decrypt(ben.engine.encrypt(ann.did, '', 'hi'));
     const thief = restarted(ben).engine;
@@ -201,7 +201,7 @@ describe('sessions', () => {
       return [ben.engine, thief].map((engine) => () => engine.decrypt(envelope)) as [() => string, () => string];
     };
     for (const open of read('one')) expect(open()).toBe('one');
-    // The thief can only guess the key with which Ben answers.
+    // Ben's answer has a new random key, which the thief does not know.
     thief.encrypt(ann.did, '', 'answer');
     ann.engine.decrypt(ben.engine.encrypt(ann.did, '', 'answer'));
     const [benOpens, thiefOpens] = read('two');
@@ -209,7 +209,7 @@ describe('sessions', () => {
     expect(thiefOpens).toThrow('decryption failure');
   });
 
-  test('a device put back in time uses a message key twice, but not for two texts alike', () => {
+  test('a device restored from an older state encrypts the same text differently than before', () => {
     ben.engine.decrypt(greet(ann, ben));
     const twin = restarted(ann).engine;
     const [a, b] = [ann.engine, twin].map((engine) => JSON.parse(engine.encrypt(ben.did, '', 'same text')));
@@ -219,7 +219,7 @@ describe('sessions', () => {
     expect(() => ben.engine.decrypt(JSON.stringify(b))).toThrow('decryption failure');
   });
 
-  test('safety numbers agree, and without any key there is none', () => {
+  test('two people see the same safety number, and none while the key of the other is unknown', () => {
     expect(() => ann.engine.safety_number(ben.did, '')).toThrow('session not established');
     ann.engine.note_peer_identity(ben.did, ann.engine.identity_ed25519_hex());
     expect(() => ann.engine.safety_number(ben.did, '')).toThrow('session not established');
@@ -231,8 +231,8 @@ describe('sessions', () => {
   });
 });
 
-describe('state', () => {
-  test('only what changed is handed out, and the records together are the whole', () => {
+describe('storing the state of the crypto engine', () => {
+  test('take_changes returns only changed records, and all records together give the whole state', () => {
     ann.engine.take_changes();
     greet(ann, ben);
     ann.engine.group_encrypt(GROUP, 'x');
@@ -249,7 +249,7 @@ describe('state', () => {
     expect(again.take_changes().sessions).toEqual({ [`peer ${ben.did}`]: null, [`own ${GROUP}`]: null });
   });
 
-  test('a damaged record costs its own peer only', () => {
+  test('a damaged session record only loses the session with that peer', () => {
     const cem = person();
     greet(ann, ben);
     greet(ann, cem);
@@ -261,7 +261,7 @@ describe('state', () => {
   });
 });
 
-test('what this version of the formats stored and sent can still be read', async () => {
+test('recorded accounts, sessions, messages and exports can still be read', async () => {
   const { engine } = person();
   const { did } = JSON.parse(engine.load_identity(JSON.stringify(recorded.identity)));
   engine.import_peer_keys(JSON.stringify(recorded.peerKeys));
@@ -273,16 +273,16 @@ test('what this version of the formats stored and sent can still be read', async
   expect(JSON.parse(account).did).toBe(did);
 });
 
-describe('files under a passphrase', () => {
+describe('files encrypted with a passphrase', () => {
   const history = JSON.stringify({ contacts: [{}], conversations: { a: [{ text: 'é' }, {}], b: [{}] } });
 
-  test('the history comes back with its password only, and only as it was', async () => {
+  test('a backup opens only with its password, and only if nobody changed it', async () => {
     const backup = JSON.parse(await ann.engine.create_backup('pässword', history));
     expect(backup).toMatchObject({ item_count: 3, ciphertext: expect.any(String), salt: expect.any(String) });
     expect(backup).not.toHaveProperty('kind');
     const open = (passphrase: string, changes = {}) =>
       ben.engine.open_backup(passphrase, JSON.stringify({ ...backup, ...changes }));
-    // Typed on another keyboard: a and the two dots apart.
+    // Another keyboard writes "ä" as two characters: "a" and its dots.
     expect(await open('pässword'.normalize('NFD'))).toBe(history);
     await expect(open('password')).rejects.toThrow(/^decryption failure or authentication tag mismatch$/);
     await expect(open('pässword', { item_count: 4 })).rejects.toThrow('authentication tag mismatch');
@@ -290,7 +290,7 @@ describe('files under a passphrase', () => {
     await expect(open_account_export('pässword', JSON.stringify(backup))).rejects.toThrow('not an account key file');
   });
 
-  test('an account moves with its name, without prekeys or sessions', async () => {
+  test('an account export contains the nickname, but neither prekeys nor sessions', async () => {
     greet(ann, ben);
     const file = await ann.engine.create_account_export('correct horse');
     expect(JSON.parse(file).kind).toBe('account');
@@ -301,7 +301,7 @@ describe('files under a passphrase', () => {
     expect(next.engine.take_changes().identity).toContain('prekeys');
   });
 
-  test('short passphrases are refused, generated ones are long and differ', async () => {
+  test('passphrases of fewer than 8 characters are refused, and generated ones differ', async () => {
     await expect(ann.engine.create_backup('1234567', '{}')).rejects.toThrow(
       /^handshake rejected: backup passphrase too short \(min 8\)$/,
     );

@@ -1,7 +1,7 @@
 /**
- * The crypto core's front door. One engine holds one identity with its prekeys, sessions and group keys, in memory:
- * it stores and sends nothing. Structured values pass as JSON text. A failing operation throws a `CryptoError`, whose
- * text never quotes state, keys or plaintext. Everything is synchronous but what stretches a passphrase.
+ * The interface of the crypto core. An engine holds one identity with its prekeys, sessions and group keys in memory.
+ * It stores and sends nothing itself. Structured values are passed as JSON. Every failure is a `CryptoError`, whose
+ * text never contains state, keys or plaintext. Everything is synchronous except what derives a key from a passphrase.
  *
  * How it works, and why: docs/security/crypto.md.
  */
@@ -13,7 +13,6 @@ import { type Account, describeAccount, printAccount, readAccount } from './acco
 import { createAccountExport, createBackup, generatePassphrase, openAccountExport, openBackup } from './backup';
 import { printBundle, readBundle } from './bundle';
 import { bytes, count, groupId, parse, personDid, print } from './codec';
-import { guarded } from './guarded';
 import { identityFromSeed, signCommit, signLogin } from './identity';
 import { keyOf, type PeerKeys, printPeerKeys, readPeerKeys } from './peerKeys';
 import { createPrekeys, markUsed, type Prekeys, refresh, rotate, unused } from './prekeys';
@@ -35,43 +34,50 @@ import {
   envelopeCodec,
   forgetExpired,
   hasSession,
+  noSessions,
   openMessage,
   type Peer,
   sealMessage,
   startSession,
-  stranger,
 } from './sessions';
 import { createStateRecords, joinRecords } from './stateRecords';
+import { withSafeErrors } from './withSafeErrors';
 
-/** What changed since the last `take_changes`, ready to be stored. */
+/** What changed in the engine since the last call of `take_changes`, for the database. */
 export type StateChanges = {
-  /** The new `export_identity`, when it changed. */
+  /** The new result of `export_identity`, if it changed. */
   identity?: string;
-  /** The new `export_peer_keys`, when it changed. */
+  /** The new result of `export_peer_keys`, if it changed. */
   peer_keys?: string;
-  /** One record per peer and per group, by name; null for one that is gone. `join_sessions` puts them together again. */
+  /**
+   * The changed sessions and group keys: one record per peer and per group, by name; null for a deleted one.
+   * `join_sessions` joins them into one text.
+   */
   sessions: Record<string, string | null>;
 };
 
 export type CryptoEngine = {
-  /** These five answer {did, nickname, created_at}. */
+  /** This function and the next four return the public identity as JSON: {did, nickname, created_at}. */
   generate_identity(nickname: string): string;
-  /** Takes what `export_private_key` gives, or the seed of a vault: 64 or 128 hex digits after "0x" and/or "quor_sec_". */
+  /**
+   * `key` is a result of `export_private_key`, or the seed from a vault: 64 or 128 hex digits, with or without "0x" and
+   * "quor_sec_" in front.
+   */
   import_private_key(key: string, nickname: string): string;
   load_identity(secretExport: string): string;
   set_nickname(nickname: string): string;
   public_identity(): string;
-  /** The secret export, a JSON object with `did`: seed and prekey secrets. */
+  /** All secrets of the account as JSON: its DID, seed and prekeys. */
   export_identity(): string;
   export_private_key(): string;
-  /** 64 hex digits. */
+  /** The public identity key (Ed25519) in 64 hex digits. */
   identity_ed25519_hex(): string;
 
-  /** The bundle to publish. Making it changes nothing. */
+  /** The key bundle to publish. Calling this changes nothing. */
   public_bundle(): string;
-  /** Whether a bundle of this identity was made here, and not on another device that holds the same account. */
+  /** Whether this device made the key bundle, and not another device with the same account. */
   owns_bundle(bundle: string): boolean;
-  /** Fills the one-time prekeys up; true when there were some to add, so that the bundle changed. */
+  /** Replaces used one-time prekeys. True if there were some to replace, so the key bundle has to be published again. */
   ensure_prekeys(): boolean;
   opk_count(): number;
   rotate_signed_prekey(): void;
@@ -79,20 +85,23 @@ export type CryptoEngine = {
   export_peer_keys(): string;
   import_peer_keys(text: string): void;
   export_sessions(): string;
-  /** Replaces all sessions and group keys. What an import brings counts as stored already. */
+  /** Replaces all sessions and group keys. The imported ones count as stored, so `take_changes` does not return them. */
   import_sessions(text: string): void;
-  /** `everything` gives the whole state, as for an empty database. */
+  /** Returns the changes since the last call. With `everything`, returns the whole state, for a database that is still empty. */
   take_changes(everything?: boolean): StateChanges;
 
   has_session(did: string): boolean;
   drop_session(did: string): void;
   note_peer_identity(did: string, keyHex: string): void;
-  /** `bundle` may be empty when there is a session. `id`: that of an envelope in whose place this one goes; otherwise it gets a new one. */
+  /**
+   * `bundle` may be empty if there is a session with the peer. `id` is given when this envelope replaces an earlier
+   * one, which had that id; otherwise the envelope gets a new id.
+   */
   encrypt(did: string, bundle: string, plaintext: string, id?: string): string;
-  /** A failure leaves everything as it was. */
+  /** If decrypting fails, the state of the engine does not change. */
   decrypt(envelope: string): string;
   reset_session(did: string, bundle: string, reason: string): string;
-  /** Twelve groups of five digits, the same on both sides. */
+  /** The safety number that two people compare: twelve groups of five digits, the same on both devices. */
   safety_number(did: string, keyHex: string): string;
 
   group_sender_distribution(groupId: string): string;
@@ -100,23 +109,23 @@ export type CryptoEngine = {
   group_accept_distribution(distribution: string): void;
   group_encrypt(groupId: string, plaintext: string, id?: string): string;
   group_decrypt(ciphertext: string): string;
-  /** Drops the keys of everybody in the group. */
+  /** Deletes the sender keys of all members of the group. */
   group_forget(groupId: string): void;
 
   create_backup(passphrase: string, history: string): Promise<string>;
   open_backup(passphrase: string, backup: string): Promise<string>;
   create_account_export(passphrase: string): Promise<string>;
 
-  /** The login signature, 128 hex digits. `ts` is the time of the challenge in milliseconds. */
+  /** The signature for a login at the gateway, 128 hex digits. `ts` is the time of the gateway's challenge in milliseconds. */
   sign_auth(challenge: string, gatewayDid: string, ts: number): string;
-  /** The signature under a change of a group, 128 hex digits. `isCommitOf` checks it. */
+  /** Signs a group commit. The result has 128 hex digits, and `isCommitOf` verifies it. */
   sign_commit(text: string): string;
 };
 
-/** How often closed sessions are looked through for those that have expired. */
-const SWEEP_MS = 3_600_000;
-/** Anybody may send a key for a group that nobody has heard of. */
-const MAX_GROUPS_OF_ONE_SENDER = 200;
+/** How often expired sessions are deleted. */
+const EXPIRED_SESSION_CHECK_MS = 3_600_000;
+/** Limits the stored group keys of one sender, because a stranger can send keys for any number of invented groups. */
+const MAX_GROUPS_WITH_KEYS_PER_SENDER = 200;
 
 const idOf = (text?: string): Bytes | undefined => (text ? bytes(16).read(text) : undefined);
 
@@ -126,7 +135,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
   let loaded: Account | null = null;
   let peerKeys: PeerKeys = new Map();
   const records = createStateRecords();
-  /** What the outside has of the two. */
+  /** The account and peer keys as the caller has stored them. */
   let stored: { account: Account | null; peerKeys: PeerKeys } = { account: null, peerKeys };
 
   function account(): Account {
@@ -135,32 +144,32 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
   }
   const me = () => account().identity;
 
-  function become(next: Account): string {
-    // Sessions and group keys belong to the identity that made them.
+  function setAccount(next: Account): string {
+    // Sessions and group keys belong to the former identity, so they are deleted.
     if (loaded && loaded.identity.did !== next.identity.did) records.load(joinRecords([]));
     loaded = next;
     return describeAccount(next);
   }
-  const becomeSeed = (seed: Bytes, nickname: string) =>
-    become({ identity: identityFromSeed(seed), nickname, createdAt: now(), prekeys: null });
+  const setAccountFromSeed = (seed: Bytes, nickname: string) =>
+    setAccount({ identity: identityFromSeed(seed), nickname, createdAt: now(), prekeys: null });
 
   function prekeys(): Prekeys {
     return account().prekeys ?? setPrekeys(createPrekeys(random, now()));
   }
   function setPrekeys(next: Prekeys): Prekeys {
-    // Whatever is new here gets stored.
+    // Replacing the account object tells `take_changes` that the account changed.
     if (next !== account().prekeys) loaded = { ...account(), prekeys: next };
     return next;
   }
 
-  const peerOf = (did: Did): Peer => records.get('peer', did) ?? stranger;
+  const peerOf = (did: Did): Peer => records.get('peer', did) ?? noSessions;
   function notePeer(did: Did, key: Bytes) {
     if (!peerKeys.has(did)) peerKeys = new Map(peerKeys).set(did, key);
   }
 
-  let sweptAt = 0;
-  function sweep() {
-    sweptAt = now();
+  let lastExpiryCheckAt = 0;
+  function deleteExpiredSessions() {
+    lastExpiryCheckAt = now();
     for (const [did, peer] of records.all('peer')) {
       const kept = forgetExpired(peer, now());
       if (kept !== peer) records.set('peer', did, kept);
@@ -188,15 +197,15 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
   }
   const distribute = (group: GroupId, key: OwnKey) => print(distributionCodec, distributionOf(key, group, me()));
 
-  return guarded<CryptoEngine>({
-    generate_identity: (nickname) => becomeSeed(random(32), nickname),
-    import_private_key: (key, nickname) => becomeSeed(seedFromText(key), nickname),
+  return withSafeErrors<CryptoEngine>({
+    generate_identity: (nickname) => setAccountFromSeed(random(32), nickname),
+    import_private_key: (key, nickname) => setAccountFromSeed(seedFromText(key), nickname),
     load_identity(secretExport) {
-      const described = become(readAccount(secretExport));
+      const described = setAccount(readAccount(secretExport));
       stored = { ...stored, account: loaded };
       return described;
     },
-    set_nickname: (nickname) => become({ ...account(), nickname }),
+    set_nickname: (nickname) => setAccount({ ...account(), nickname }),
     public_identity: () => describeAccount(account()),
     export_identity() {
       prekeys();
@@ -211,7 +220,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
       return prekeys().prekeys.some(({ agreement }) => equal(agreement.public, prekey));
     },
     ensure_prekeys() {
-      if (Math.abs(now() - sweptAt) >= SWEEP_MS) sweep();
+      if (Math.abs(now() - lastExpiryCheckAt) >= EXPIRED_SESSION_CHECK_MS) deleteExpiredSessions();
       const before = prekeys();
       return unused(setPrekeys(refresh(before, random, now()))).length !== unused(before).length;
     },
@@ -291,7 +300,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
       records.set('member', `${group} ${sender}`, next);
       if (known) return;
       const ofSender = records.all('member').filter(([key]) => key.endsWith(` ${sender}`));
-      for (const [key] of ofSender.slice(0, -MAX_GROUPS_OF_ONE_SENDER)) records.set('member', key, null);
+      for (const [key] of ofSender.slice(0, -MAX_GROUPS_WITH_KEYS_PER_SENDER)) records.set('member', key, null);
     },
     group_encrypt(did, plaintext, id) {
       const group = groupId.read(normalizeDid(did));
@@ -323,12 +332,12 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
   });
 }
 
-/** Puts stored records together into the text that `import_sessions` takes. */
+/** Joins the stored session records into the text that `import_sessions` takes. */
 export const join_sessions = (records: Readonly<Record<string, string>>): string =>
   joinRecords(Object.entries(records));
 
-/** Gives the secret export that `load_identity` takes. */
-export const { open_account_export, generate_backup_passphrase } = guarded({
+/** `open_account_export` returns the account's secrets in the form that `load_identity` takes. */
+export const { open_account_export, generate_backup_passphrase } = withSafeErrors({
   open_account_export: openAccountExport,
   generate_backup_passphrase: generatePassphrase,
 });

@@ -1,6 +1,6 @@
-/** The account on this device: who it is, its name, and the secrets of the published keys. One record holds them all. */
+/** The account on this device: its identity, nickname and the secrets of the published keys, stored in one record. */
 import type { CoreIdentity } from '../actions';
-import { anyText, bytes, count, optional, parse, personDid, print, record, unreadable } from './codec';
+import { anyText, bytes, count, failAsUnreadable, optional, parse, personDid, print, record } from './codec';
 import { type Identity, identityFromSeed } from './identity';
 import { type Prekeys, prekeysCodec } from './prekeys';
 
@@ -8,7 +8,7 @@ export type Account = {
   identity: Identity;
   nickname: string;
   createdAt: number;
-  /** Null until they are needed: a start with the seed loads the stored ones right after. */
+  /** The prekeys; null until they are needed. Making them takes long, and some engines only compute the DID of a seed. */
   prekeys: Prekeys | null;
 };
 
@@ -20,11 +20,11 @@ const secretExport = record({
   seed: bytes(),
   prekeys: optional(prekeysCodec),
 });
-const VERSION = 1;
+const ACCOUNT_RECORD_VERSION = 1;
 
 export const printAccount = ({ identity, nickname, createdAt, prekeys }: Account): string =>
   print(secretExport, {
-    version: VERSION,
+    version: ACCOUNT_RECORD_VERSION,
     did: identity.did,
     nickname,
     created_at: createdAt,
@@ -34,10 +34,10 @@ export const printAccount = ({ identity, nickname, createdAt, prekeys }: Account
 
 export function readAccount(text: string): Account {
   const { version, did, seed, nickname, created_at: createdAt, prekeys } = parse(secretExport, text);
-  if (version !== VERSION || (seed.length !== 32 && seed.length !== 64)) unreadable();
+  if (version !== ACCOUNT_RECORD_VERSION || (seed.length !== 32 && seed.length !== 64)) failAsUnreadable();
   const identity = identityFromSeed(seed);
-  // A record that names another account than its seed gives is damaged.
-  if (identity.did !== did) unreadable();
+  // The seed gives another DID than the record says, so the record is damaged.
+  if (identity.did !== did) failAsUnreadable();
   return { identity, nickname, createdAt, prekeys: prekeys?.prekeys.length ? prekeys : null };
 }
 

@@ -1,17 +1,28 @@
 /**
- * What leaves the device under a passphrase: the history, and the account alone. Only here the platform's own key
- * stretching is used, since so many rounds in script would take seconds; that is why these operations are waited for.
+ * Backups of the history and exports of the account, encrypted with a passphrase. They are asynchronous because they
+ * use the browser's own PBKDF2: so many iterations would take seconds in JavaScript.
  */
 import { type Bytes, fromUtf8, utf8 } from '../../foundation/bytes';
 import { CryptoError } from '../CryptoError';
-import { bytes, count, oneOf, parseJson, print, record, SUITE, suite, unreadable, type Value } from './codec';
+import {
+  bytes,
+  CIPHER_SUITE,
+  count,
+  failAsUnreadable,
+  oneOf,
+  parseJson,
+  print,
+  record,
+  suite,
+  type Value,
+} from './codec';
 import { frame } from './frame';
 import { pbkdf2 } from './pbkdf2';
-import { BOX_LENGTH, hkdf, open, type RandomBytes, seal } from './primitives';
+import { hkdf, KEY_AND_NONCE_BYTES, open, type RandomBytes, seal } from './primitives';
 
-const ROUNDS = 600_000;
-/** A file may ask for more, but not for hours. */
-const MAX_ROUNDS = 10 * ROUNDS;
+const PBKDF2_ITERATIONS = 600_000;
+/** A file may have been made with more iterations, but must not keep the device busy for hours. */
+const MAX_PBKDF2_ITERATIONS = 10 * PBKDF2_ITERATIONS;
 
 const sealedFields = { suite, rounds: count, salt: bytes(16), ciphertext: bytes() };
 const sealed = record(sealedFields);
@@ -41,7 +52,7 @@ export async function openAccountExport(passphrase: string, text: string): Promi
   return openFile('account', 1, passphrase, accountExport.read(json));
 }
 
-/** 100 random bits in letters and digits that are not mistaken for each other. */
+/** A random passphrase with 100 bits of entropy, without characters that look alike. */
 export function generatePassphrase(random: RandomBytes): string {
   const symbols = Array.from(random(20), (byte) => '0123456789abcdefghjkmnpqrstvwxyz'[byte % 32]).join('');
   return symbols.replace(/.{4}(?=.)/g, '$&-');
@@ -53,25 +64,30 @@ const boundTo = (kind: Kind, items: number, rounds: number) => frame('halvex/fil
 
 async function sealFile(kind: Kind, items: number, passphrase: string, text: string, random: RandomBytes) {
   const salt = random(16);
-  const box = await stretch(kind, passphrase, salt, ROUNDS);
-  return { suite: SUITE, rounds: ROUNDS, salt, ciphertext: seal(box, boundTo(kind, items, ROUNDS), utf8(text)) };
+  const box = await deriveKeyAndNonce(kind, passphrase, salt, PBKDF2_ITERATIONS);
+  return {
+    suite: CIPHER_SUITE,
+    rounds: PBKDF2_ITERATIONS,
+    salt,
+    ciphertext: seal(box, boundTo(kind, items, PBKDF2_ITERATIONS), utf8(text)),
+  };
 }
 
 async function openFile(kind: Kind, items: number, passphrase: string, file: Sealed): Promise<string> {
-  const box = await stretch(kind, passphrase, file.salt, file.rounds);
-  return fromUtf8(open(box, boundTo(kind, items, file.rounds), file.ciphertext)) ?? unreadable();
+  const box = await deriveKeyAndNonce(kind, passphrase, file.salt, file.rounds);
+  return fromUtf8(open(box, boundTo(kind, items, file.rounds), file.ciphertext)) ?? failAsUnreadable();
 }
 
-/** The salt is new for every file, and so are key and nonce. */
-async function stretch(kind: Kind, passphrase: string, salt: Bytes, rounds: number): Promise<Bytes> {
+/** Derives key and nonce from the passphrase. Every file has a new salt, so no key or nonce is used twice. */
+async function deriveKeyAndNonce(kind: Kind, passphrase: string, salt: Bytes, rounds: number): Promise<Bytes> {
   if ([...passphrase].length < 8) throw new CryptoError(`handshake rejected: ${kind} passphrase too short (min 8)`);
-  if (rounds < ROUNDS || rounds > MAX_ROUNDS) unreadable();
-  // Keyboards differ in how they write an accented letter.
+  if (rounds < PBKDF2_ITERATIONS || rounds > MAX_PBKDF2_ITERATIONS) failAsUnreadable();
+  // Keyboards encode accented letters in different ways; NFKC makes them equal.
   const bytes = await pbkdf2(passphrase.normalize('NFKC'), salt, rounds);
-  return hkdf(bytes, undefined, 'halvex/backup/1', BOX_LENGTH);
+  return hkdf(bytes, undefined, 'halvex/backup/1', KEY_AND_NONCE_BYTES);
 }
 
-/** The line "last backup: n messages" needs this number. */
+/** The number of messages in the history. Settings show it for the last backup. */
 function messagesIn(history: unknown): number {
   const threads = Object.values((history as { conversations?: object } | null)?.conversations ?? {});
   return threads.reduce((sum: number, thread) => sum + (Array.isArray(thread) ? thread.length : 0), 0);

@@ -1,20 +1,23 @@
-/** The public keys that a person publishes, under one signature: nobody can exchange or leave out a single one. */
+/**
+ * A key bundle: the public keys that a person publishes so that others can write to them. One signature covers all of
+ * them, so nobody can replace or remove a single key.
+ */
 import { didFromIdentityKey } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import { CryptoError } from '../CryptoError';
-import { bytes, hexBytes, list, parseJson, print, record, SUITE, suite, type Value } from './codec';
+import { bytes, CIPHER_SUITE, hexBytes, list, parseJson, print, record, suite, type Value } from './codec';
 import { sign, verifies } from './curves';
 import { frame } from './frame';
 import type { Identity } from './identity';
 import { type Prekeys, unused } from './prekeys';
-import { KEM, kemKeys } from './primitives';
+import { kemKeys, ML_KEM_BYTES } from './primitives';
 
 const bundle = record({
   suite,
   identity_key: hexBytes(32),
   agreement_key: bytes(32),
   prekey: bytes(32),
-  kem_key: bytes(KEM.publicKey),
+  kem_key: bytes(ML_KEM_BYTES.publicKey),
   one_time_keys: list(bytes(32), 1_000),
   signature: bytes(64),
 });
@@ -26,7 +29,7 @@ const signedPart = (keys: Omit<Bundle, 'signature'>) =>
 export function printBundle(identity: Identity, own: Prekeys): string {
   const [newest] = own.prekeys;
   const keys = {
-    suite: SUITE,
+    suite: CIPHER_SUITE,
     identity_key: identity.signing.public,
     agreement_key: identity.agreement.public,
     prekey: newest!.agreement.public,
@@ -36,7 +39,10 @@ export function printBundle(identity: Identity, own: Prekeys): string {
   return print(bundle, { ...keys, signature: sign(identity.signing, signedPart(keys)) });
 }
 
-/** The DID is the hash of the identity key, so a bundle proves whose it is; there is no trust on first use. */
+/**
+ * Reads a key bundle and checks that it belongs to `owner`. No trust on first use is needed, because a DID is the hash
+ * of its identity key.
+ */
 export function readBundle(text: string, owner: Did): Bundle {
   let keys: Bundle;
   try {

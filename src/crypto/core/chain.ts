@@ -1,49 +1,56 @@
 /**
- * A chain of message keys (Double Ratchet, section 2.2). Each step gives the key of one message and forgets how it was
- * made, so that who takes the device later cannot read what was read before. Pairwise sessions and group keys use it.
+ * A chain of message keys (Double Ratchet, section 2.2), used by pairwise sessions and group keys. Each step gives the
+ * key of one message and deletes what it was derived from, so a thief of the device cannot decrypt earlier
+ * messages.
  */
 import type { Bytes } from '../../foundation/bytes';
 import { CryptoError } from '../CryptoError';
 import { bytes, count, list, record, type Value } from './codec';
-import { BOX_LENGTH, concat, equal, hkdf, hmac } from './primitives';
+import { concat, equal, hkdf, hmac, KEY_AND_NONCE_BYTES } from './primitives';
 
-/** `n` is the number of the next message. */
+/** The state of a key chain. `n` is the number of the next message. */
 export const chainCodec = record({ key: bytes(32), n: count });
 export type Chain = Value<typeof chainCodec>;
 
-/** The keys of messages of the chain `id` that were overtaken: their numbers, and 32 bytes for each. */
+/**
+ * Kept keys of messages that were skipped in the chain `id`, because later ones arrived first: the messages' numbers,
+ * and 32 bytes of key for each.
+ */
 export const skippedCodec = record({ id: bytes(), numbers: list(count), keys: bytes() });
 export type Skipped = Value<typeof skippedCodec>;
 
-const KEY = 32;
-/** Much mail may wait, but nobody shall make us compute for minutes. */
-const MAX_STEPS = 25_000;
-const MAX_SKIPPED = 1_000;
+const MESSAGE_KEY_BYTES = 32;
+/**
+ * The most messages that can be skipped at once. Many may wait in a mailbox, but a hostile one must not make the device
+ * compute for minutes.
+ */
+const MAX_CHAIN_STEPS = 25_000;
+const MAX_SKIPPED_KEYS = 1_000;
 
 const messageKeyOf = (chain: Chain): Bytes => hmac(chain.key, Uint8Array.of(1));
 export const nextOf = (chain: Chain): Chain => ({ key: hmac(chain.key, Uint8Array.of(2)), n: chain.n + 1 });
 export const step = (chain: Chain) => ({ messageKey: messageKeyOf(chain), next: nextOf(chain) });
 
 /**
- * Key and nonce of one message. Its random id is mixed in: a device that was put back to an older state uses a message
- * key twice, but never encrypts two texts alike.
+ * Key and nonce for encrypting one message. The random message id is part of the input: a device that was restored from
+ * an older state uses message keys again, but must not encrypt two messages with the same key and nonce.
  */
-export const boxOf = (messageKey: Uint8Array, messageId: Bytes, label: string): Bytes =>
-  hkdf(messageKey, messageId, label, BOX_LENGTH);
+export const keyAndNonceOf = (messageKey: Uint8Array, messageId: Bytes, label: string): Bytes =>
+  hkdf(messageKey, messageId, label, KEY_AND_NONCE_BYTES);
 
-/** Goes on to message `n` of the chain `id`, and adds the keys that it passes to those that are kept. */
+/** Advances the chain to message `n`, and adds the keys of the skipped messages to `kept`. */
 export function skipTo(
   from: Chain,
   n: number,
   id: Bytes,
   kept: readonly Skipped[],
 ): { chain: Chain; skipped: readonly Skipped[] } {
-  if (n - from.n > MAX_STEPS) throw new CryptoError('skipped-key window exceeded');
+  if (n - from.n > MAX_CHAIN_STEPS) throw new CryptoError('skipped-key window exceeded');
   const numbers: number[] = [];
   const keys: Bytes[] = [];
   let chain = from;
   for (; chain.n < n; chain = nextOf(chain)) {
-    if (n - chain.n > MAX_SKIPPED) continue;
+    if (n - chain.n > MAX_SKIPPED_KEYS) continue;
     numbers.push(chain.n);
     keys.push(messageKeyOf(chain));
   }
@@ -57,7 +64,7 @@ const find = (skipped: readonly Skipped[], n: number, id: Bytes): Skipped | unde
   skipped.find((entry) => entry.numbers.includes(n) && equal(entry.id, id));
 export const isSkipped = (skipped: readonly Skipped[], n: number, id: Bytes): boolean => !!find(skipped, n, id);
 
-/** The key of message `n`, wherever it is, and what is left without it. */
+/** Finds the key of message `n` in the chain or among the skipped keys, and returns chain and skipped keys without it. */
 export function takeKey(
   chain: Chain,
   skipped: readonly Skipped[],
@@ -67,17 +74,17 @@ export function takeKey(
   const entry = find(skipped, n, id);
   if (entry) {
     const at = entry.numbers.indexOf(n);
-    const messageKey = entry.keys.slice(at * KEY, (at + 1) * KEY);
+    const messageKey = entry.keys.slice(at * MESSAGE_KEY_BYTES, (at + 1) * MESSAGE_KEY_BYTES);
     const rest = without(entry, at, 1);
     return { messageKey, chain, skipped: skipped.flatMap((other) => (other === entry ? rest : other)) };
   }
-  // Used before, or forgotten.
+  // The key was used before, or deleted because too many were skipped.
   if (n < chain.n) throw new CryptoError('decryption failure or authentication tag mismatch');
   const passed = skipTo(chain, n, id, skipped);
   return { messageKey: messageKeyOf(passed.chain), chain: nextOf(passed.chain), skipped: passed.skipped };
 }
 
-/** Nothing when no key is left. */
+/** Removes `length` keys from a list of skipped keys. The result is empty if none is left. */
 function without({ id, numbers, keys }: Skipped, from: number, length: number): Skipped[] {
   if (length === numbers.length) return [];
   const end = from + length;
@@ -85,18 +92,21 @@ function without({ id, numbers, keys }: Skipped, from: number, length: number): 
     {
       id,
       numbers: [...numbers.slice(0, from), ...numbers.slice(end)],
-      keys: concat(keys.subarray(0, from * KEY), keys.subarray(end * KEY)),
+      keys: concat(keys.subarray(0, from * MESSAGE_KEY_BYTES), keys.subarray(end * MESSAGE_KEY_BYTES)),
     },
   ];
 }
 
-/** The oldest chain comes first, and in it the oldest message. The same list when all may stay. */
+/**
+ * Deletes the oldest skipped keys beyond the limit. `skipped` has the oldest chain first. Returns the same list if
+ * nothing has to go.
+ */
 export function keepNewest(skipped: readonly Skipped[]): readonly Skipped[] {
-  let spare = skipped.reduce((sum, { numbers }) => sum + numbers.length, 0) - MAX_SKIPPED;
-  if (spare <= 0) return skipped;
+  let excess = skipped.reduce((sum, { numbers }) => sum + numbers.length, 0) - MAX_SKIPPED_KEYS;
+  if (excess <= 0) return skipped;
   return skipped.flatMap((entry) => {
-    const dropped = Math.min(spare, entry.numbers.length);
-    spare -= dropped;
+    const dropped = Math.min(excess, entry.numbers.length);
+    excess -= dropped;
     return dropped ? without(entry, 0, dropped) : entry;
   });
 }

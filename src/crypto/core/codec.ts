@@ -1,6 +1,6 @@
 /**
- * How the core's values are written as JSON and read back. Each is described once; type, writing and strict reading
- * follow from the description. Whatever does not fit is refused with a text that quotes nothing.
+ * Writes the values of the crypto core as JSON and reads them back. Each value is described once; its type, writer and
+ * strict reader follow from that. Errors never quote what was read.
  */
 import { type Bytes, fromBase64Url, fromHex, toBase64Url, toHex } from '../../foundation/bytes';
 import { CryptoError } from '../CryptoError';
@@ -8,42 +8,45 @@ import { CryptoError } from '../CryptoError';
 export type Codec<T> = { write(value: T): unknown; read(json: unknown): T };
 export type Value<C> = C extends Codec<infer T> ? T : never;
 
-export function unreadable(): never {
+export function failAsUnreadable(): never {
   throw new CryptoError('serialization failure');
 }
 
-/** The protocol's version. It names the primitives; there is nothing to negotiate, so there is nothing to downgrade. */
-export const SUITE = 'halvex/1';
+/**
+ * The version of the encryption protocol, which fixes all its algorithms. Nothing is negotiated, so nobody can force a
+ * weaker version.
+ */
+export const CIPHER_SUITE = 'halvex/1';
 export const suite: Codec<string> = {
   write: (value) => value,
   read: (json) => {
-    if (typeof json !== 'string') unreadable();
-    if (json !== SUITE) throw new CryptoError('handshake rejected: suite mismatch, no downgrade');
-    return SUITE;
+    if (typeof json !== 'string') failAsUnreadable();
+    if (json !== CIPHER_SUITE) throw new CryptoError('handshake rejected: suite mismatch, no downgrade');
+    return CIPHER_SUITE;
   },
 };
 
 export const text = (form: RegExp): Codec<string> => ({
   write: (value) => value,
-  read: (json) => (typeof json === 'string' && form.test(json) ? json : unreadable()),
+  read: (json) => (typeof json === 'string' && form.test(json) ? json : failAsUnreadable()),
 });
 export const anyText = text(/^/);
-/** Exactly as identifiers are compared, so that one person or group has one form only. */
+/** DIDs and group ids are only accepted in their normalized form, so that each person or group has exactly one. */
 export const personDid = text(/^did:quor:[0-9a-f]{32}$/);
 export const groupId = text(/^[!-@[-~]{1,128}$/);
 
 export const oneOf = <const T extends string>(...words: readonly T[]): Codec<T> => ({
   write: (value) => value,
-  read: (json) => words.find((word) => word === json) ?? unreadable(),
+  read: (json) => words.find((word) => word === json) ?? failAsUnreadable(),
 });
 
-/** Whole, from 0. */
+/** A whole number from 0. */
 export const count: Codec<number> = {
   write: (value) => value,
-  read: (json) => (Number.isSafeInteger(json) && (json as number) >= 0 ? (json as number) : unreadable()),
+  read: (json) => (Number.isSafeInteger(json) && (json as number) >= 0 ? (json as number) : failAsUnreadable()),
 };
 
-/** Base64url; any length when none is given. */
+/** Bytes as base64url text. Without `length`, any number of bytes is accepted. */
 export const bytes = (length?: number): Codec<Bytes> => ({
   write: toBase64Url,
   read: (json) => checked(typeof json === 'string' ? fromBase64Url(json) : null, length),
@@ -53,9 +56,9 @@ export const hexBytes = (length: number): Codec<Bytes> => ({
   read: (json) => checked(typeof json === 'string' ? fromHex(json) : null, length),
 });
 const checked = (value: Bytes | null, length = value?.length): Bytes =>
-  value && value.length === length ? value : unreadable();
+  value && value.length === length ? value : failAsUnreadable();
 
-/** Left out when null. */
+/** A field that is left out of the JSON when it is null. */
 export const optional = <T>(inner: Codec<T>): Codec<T | null> => ({
   write: (value) => (value === null ? undefined : inner.write(value)),
   read: (json) => (json === undefined ? null : inner.read(json)),
@@ -63,10 +66,10 @@ export const optional = <T>(inner: Codec<T>): Codec<T | null> => ({
 
 export const list = <T>(item: Codec<T>, max = Number.POSITIVE_INFINITY): Codec<readonly T[]> => ({
   write: (values) => values.map(item.write),
-  read: (json) => (Array.isArray(json) && json.length <= max ? json.map(item.read) : unreadable()),
+  read: (json) => (Array.isArray(json) && json.length <= max ? json.map(item.read) : failAsUnreadable()),
 });
 
-/** Fields that it does not name are ignored: others may add theirs. */
+/** An object with these fields. Other fields are ignored, because callers may add their own. */
 export function record<T extends object>(fields: { readonly [K in keyof T]: Codec<T[K]> }): Codec<T> {
   const entries = Object.entries(fields) as [keyof T & string, Codec<unknown>][];
   return {
@@ -76,7 +79,7 @@ export function record<T extends object>(fields: { readonly [K in keyof T]: Code
       return json;
     },
     read: (json) => {
-      if (typeof json !== 'object' || json === null) unreadable();
+      if (typeof json !== 'object' || json === null) failAsUnreadable();
       const given = json as Record<string, unknown>;
       return Object.fromEntries(
         entries.map(([name, codec]) => [name, codec.read(Object.hasOwn(given, name) ? given[name] : undefined)]),
@@ -85,12 +88,12 @@ export function record<T extends object>(fields: { readonly [K in keyof T]: Code
   };
 }
 
-/** The platform's own message would quote the text. */
+/** Hides the browser's own error, because that would quote the text. */
 export function parseJson(json: string): unknown {
   try {
     return JSON.parse(json);
   } catch {
-    unreadable();
+    failAsUnreadable();
   }
 }
 

@@ -1,6 +1,6 @@
 /**
- * Ann is not the core: she is written here a second time, from the formulas in docs/security/crypto.md and with Node's
- * own cryptography. If she and Ben, who runs the core, still understand each other, code and document agree.
+ * Checks that the crypto core and docs/security/crypto.md agree. Ben uses the core. Ann is written a second time here,
+ * from the formulas in the document and with Node's own cryptography. The two must understand each other.
  */
 import {
   createCipheriv,
@@ -42,7 +42,7 @@ const didOf = (key: Uint8Array) => `did:quor:${H(key).toString('hex').slice(0, 3
 const b64 = (text: string) => Buffer.from(text, 'base64url');
 const text = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64url');
 
-/** Raw keys in the wrapping that Node wants (RFC 8410). */
+/** Raw keys in the format that Node expects (RFC 8410). */
 const curves = { x25519: '6e', ed25519: '70' };
 const secretKey = (curve: keyof typeof curves, raw: Uint8Array) => {
   const head = Buffer.from(`302e020100300506032b65${curves[curve]}04220420`, 'hex');
@@ -78,7 +78,7 @@ const agreement = secretKey('x25519', hkdf(seed, null, 'halvex/identity-dh/x2551
 const [ik, ak] = [rawPublic(signing), rawPublic(agreement)];
 const annDid = didOf(ik);
 
-test('somebody who has only the document can write to the core, and read its answer', () => {
+test('the documented formulas are enough to send a message to the core and read its answer', () => {
   const bundle = JSON.parse(ben.public_bundle());
   const [ikB, akB, prekey, kemKey] = [
     Buffer.from(bundle.identity_key, 'hex'),
@@ -101,7 +101,7 @@ test('somebody who has only the document can write to the core, and read its ans
 
   const own = secretKey('x25519', random(32));
   const turned = hkdf(dh(own, prekey), root, 'halvex/dr/root/1', 64);
-  // The second message arrives first.
+  // Ann's second message arrives first.
   const messageKey = hmac(hmac(turned.subarray(32), 2), 1);
   const id = random(16);
   const aad = F('halvex/dr/aad/1', T, 'PREKEY_MESSAGE', annDid, benDid, id, rawPublic(own), 0, 1, hs);
@@ -126,7 +126,7 @@ test('somebody who has only the document can write to the core, and read its ans
   expect(open(box, bound, b64(answer.ct))).toBe('hi');
 });
 
-test('and can be written to by the core', () => {
+test('the documented formulas are enough to read a first message from the core', () => {
   const [prekey, oneTime] = [secretKey('x25519', random(32)), secretKey('x25519', random(32))];
   const kem = ml_kem768.keygen(random(64));
   const [pk, ok] = [rawPublic(prekey), rawPublic(oneTime)];
@@ -163,7 +163,7 @@ test('and can be written to by the core', () => {
   expect(open(hkdf(hmac(chain, 1), id, 'halvex/dr/msg/1', 44), aad, b64(envelope.ct))).toBe('anew');
 });
 
-test('the same goes for groups', () => {
+test('the documented formulas are enough to read a group message from the core', () => {
   const group = 'did:quor:group:00112233aabbccdd';
   const key = JSON.parse(ben.group_sender_distribution(group));
   const message = JSON.parse(ben.group_encrypt(group, 'to all'));
@@ -180,14 +180,14 @@ test('the same goes for groups', () => {
   expect(open(box, F('halvex/sk/aad/1', ...head), ct)).toBe('to all');
 });
 
-test('and for files under a passphrase', async () => {
+test('the documented formulas are enough to open a backup', async () => {
   const { salt, rounds, ciphertext, item_count } = JSON.parse(await ben.create_backup('correct horse', '{}'));
   const stretched = pbkdf2Sync('correct horse', b64(salt), rounds, 32, 'sha256');
   const aad = F('halvex/file/1', 'backup', item_count, rounds);
   expect(open(hkdf(stretched, null, 'halvex/backup/1', 44), aad, b64(ciphertext))).toBe('{}');
 });
 
-test('both see the same safety number, and a gateway the same login', () => {
+test('safety numbers, login signatures and commit signatures follow the documented formulas', () => {
   const ikB = Buffer.from(ben.identity_ed25519_hex(), 'hex');
   const digits = [ik, ikB].map((key) => {
     let h: Buffer = Buffer.concat([Buffer.alloc(2), key, Buffer.from(didOf(key))]);

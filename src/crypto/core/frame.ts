@@ -1,7 +1,7 @@
 /**
- * The one way in which several values become bytes to be signed, hashed or authenticated: each as its length (32 bits,
- * big-endian) and its bytes, numbers in decimal. No two lists of values give the same bytes, and the label in front
- * keeps what was signed for one purpose from serving another.
+ * Joins several values into bytes that are then signed, hashed or authenticated. Each value is written as its length
+ * (32 bits, big-endian) and its bytes; numbers are written in decimal. Two different lists never give the same bytes.
+ * The label in front says what the bytes are for, so a signature for one purpose is not valid for another.
  */
 import { type Bytes, utf8 } from '../../foundation/bytes';
 import { CryptoError } from '../CryptoError';
@@ -19,7 +19,7 @@ export function frame(label: string, ...fields: readonly (string | number | Uint
   return framed;
 }
 
-/** The fields of a frame that has this label and exactly these lengths. */
+/** The fields of a frame with this label and exactly these lengths. */
 export function unframe<const L extends readonly number[]>(
   label: string,
   framed: Uint8Array,
@@ -30,7 +30,7 @@ export function unframe<const L extends readonly number[]>(
     at += 4 + length;
     return framed.slice(at - length, at);
   });
-  // Framing them again proves the label and the lengths that were written.
+  // Building the frame again checks its label and the lengths written in it.
   const again = frame(label, ...fields);
   if (at !== framed.length || again.some((byte, i) => byte !== framed[i]))
     throw new CryptoError('serialization failure');

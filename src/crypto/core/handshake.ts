@@ -1,13 +1,13 @@
 /**
- * How two people who never spoke agree on a secret while one of them is away: an authenticated key agreement (X3DH)
- * with a post-quantum secret mixed in, as in PQXDH. A writes first; B published a bundle.
+ * The handshake by which two devices get a shared secret while one of them is offline: an authenticated key agreement
+ * (X3DH) with a post-quantum secret, as in PQXDH. A writes first; B has published a key bundle.
  */
 import type { Bytes } from '../../foundation/bytes';
 import { didFromIdentityKey } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import { CryptoError } from '../CryptoError';
 import type { Bundle } from './bundle';
-import { SUITE } from './codec';
+import { CIPHER_SUITE } from './codec';
 import { agree, agreementKeys } from './curves';
 import { frame, unframe } from './frame';
 import { type Identity, ownsAgreementKey } from './identity';
@@ -18,27 +18,33 @@ import {
   encapsulate,
   equal,
   hkdf,
-  KEM,
   type KeyPair,
   kemKeys,
+  ML_KEM_BYTES,
   type RandomBytes,
   sha256,
 } from './primitives';
 
-/** The transcript names the session; the root key starts its ratchet. */
+/**
+ * The result of a handshake: the hash of everything public in it, which identifies the session, and the root key, with
+ * which its ratchet begins.
+ */
 type Agreed = { transcript: Bytes; root: Bytes };
 
-/** The first bytes of the transcript, by which messages name their session. */
+/** The first 8 bytes of the transcript. Messages name their session by them. */
 export const tagOf = (transcript: Bytes): Bytes => transcript.slice(0, 8);
 
-/** A's side. The opening is what B needs, and goes with every message until B has answered. */
+/**
+ * Begins a handshake as A, the person who writes first. `opening` contains what B needs to complete it, and is sent
+ * with every message until B has answered.
+ */
 export function openHandshake(
   { signing, agreement, agreementSignature }: Identity,
   bundle: Bundle,
   random: RandomBytes,
 ): Agreed & { opening: Bytes } {
   const ephemeral = agreementKeys(random(32));
-  // At random, so that two people who hold the same bundle seldom pick the same.
+  // The one-time key is picked at random, because other people use the same key bundle and should pick another one.
   const choice = new DataView(random(4).buffer).getUint32(0) % bundle.one_time_keys.length;
   const oneTime = bundle.one_time_keys[choice]!;
   const kem = encapsulate(bundle.kem_key, random);
@@ -60,7 +66,7 @@ export function openHandshake(
     kem.secret,
   ]);
   const opening = frame(
-    OPENING,
+    HANDSHAKE_OPENING_LABEL,
     signing.public,
     agreement.public,
     agreementSignature,
@@ -72,22 +78,21 @@ export function openHandshake(
   return { transcript, root, opening };
 }
 
-/** B's side. The one-time key is to be marked as used once the message has proved genuine. */
+/**
+ * Completes the handshake as B, who published the key bundle. The caller marks the one-time key as used after the
+ * message was authenticated.
+ */
 export function acceptHandshake(
   { signing, agreement }: Identity,
   prekeys: Prekeys,
   sender: Did,
   opening: Bytes,
 ): Agreed & { prekey: KeyPair; oneTime: OneTimeKey; peerKey: Bytes } {
-  const [identityA, agreementA, signature, prekey, oneTime, ephemeral, kemCiphertext] = unframe(OPENING, opening, [
-    32,
-    32,
-    64,
-    32,
-    32,
-    32,
-    KEM.ciphertext,
-  ]);
+  const [identityA, agreementA, signature, prekey, oneTime, ephemeral, kemCiphertext] = unframe(
+    HANDSHAKE_OPENING_LABEL,
+    opening,
+    [32, 32, 64, 32, 32, 32, ML_KEM_BYTES.ciphertext],
+  );
   if (didFromIdentityKey(identityA) !== sender || !ownsAgreementKey(identityA, agreementA, signature))
     throw new CryptoError('signature verification failed');
   const secrets = findSecrets(prekeys, prekey, oneTime);
@@ -104,7 +109,7 @@ export function acceptHandshake(
     ephemeral,
     kemCiphertext,
   });
-  // It opened a session before, which is gone: a second one would show its messages again.
+  // This handshake already began a session, which was deleted since. Accepting it again would show its messages a second time.
   if (single.tags.some((tag) => equal(tag, tagOf(transcript)))) throw new CryptoError('session not established');
   const root = rootOf(transcript, [
     agree(medium.agreement.secret, agreementA),
@@ -116,12 +121,12 @@ export function acceptHandshake(
   return { transcript, root, prekey: medium.agreement, oneTime: single, peerKey: identityA };
 }
 
-const OPENING = 'halvex/opening/1';
+const HANDSHAKE_OPENING_LABEL = 'halvex/opening/1';
 
 type Side = { identity: Bytes; agreement: Bytes };
 /**
- * Everything public that went in. Bound into the root key and every message, it makes sure that both sides mean the
- * same two people and the same keys, whoever carried them.
+ * The hash of everything public in the handshake. It is part of the root key and of every message, so both sides can
+ * only talk if they mean the same two people and the same keys.
  */
 function transcriptOf(p: {
   a: Side;
@@ -134,9 +139,9 @@ function transcriptOf(p: {
 }): Bytes {
   const sides = [p.a.identity, p.a.agreement, p.b.identity, p.b.agreement];
   const keys = [p.prekey, p.kemKey, p.oneTime, p.ephemeral, p.kemCiphertext];
-  return sha256(frame('halvex/handshake/1', SUITE, ...sides, ...keys));
+  return sha256(frame('halvex/handshake/1', CIPHER_SUITE, ...sides, ...keys));
 }
 
-/** X3DH, section 2.2: 32 bytes of value 255 lead, so that the input is no valid point of the curve. */
+/** Derives the root key. 32 bytes of 0xff come first, so that the input is never a valid curve point (X3DH, section 2.2). */
 const rootOf = (transcript: Bytes, secrets: readonly Bytes[]): Bytes =>
   hkdf(concat(new Uint8Array(32).fill(0xff), ...secrets), undefined, transcript, 32);

@@ -3,8 +3,8 @@ import { createCryptoEngine } from './CryptoEngine';
 import { type Chance, createChance, runSchedules } from './testing/chance';
 import './testing/ready';
 
-/** The only texts that the core may fail with: none of them can carry anything that it was given or holds. */
-const FAILURE =
+/** The only error texts that the crypto core may use here. None of them can contain keys, plaintext or input. */
+const ALLOWED_ERRORS =
   /^(session not established|duplicate message rejected|skipped-key window exceeded|signature verification failed|prekey bundle invalid: [a-z- ]+|decryption failure or authentication tag mismatch|handshake rejected: suite mismatch, no downgrade|invalid key or nonce length|serialization failure)$/;
 
 const GROUP = 'did:quor:group:00112233aabbccdd';
@@ -42,7 +42,7 @@ const strange: unknown[] = [
 
 type Json = Record<string, unknown>;
 
-/** Exchanges one value somewhere in it. */
+/** Replaces one random value anywhere in the JSON. */
 function spoil(text: string, chance: Chance): string {
   const whole = JSON.parse(text) as Json;
   let inner = whole;
@@ -63,12 +63,12 @@ const attempt = (run: () => unknown): unknown => {
   try {
     return run();
   } catch (error) {
-    expect((error as Error).message).toMatch(FAILURE);
+    expect((error as Error).message).toMatch(ALLOWED_ERRORS);
     return undefined;
   }
 };
 
-test('nothing that a peer or the gateway sends yields a text, changes the state or says what it holds', {
+test('a changed message or key bundle is refused, changes no state, and reveals nothing in the error', {
   timeout: 3_600_000,
 }, () => {
   ben.engine.take_changes();
@@ -86,7 +86,7 @@ test('nothing that a peer or the gateway sends yields a text, changes the state 
   expect(ben.engine.group_decrypt(samples.groupMessage)).toBe('secret text');
 });
 
-test('a damaged database never makes the core say what it holds', { timeout: 3_600_000 }, () => {
+test('errors about a damaged database never contain its keys or messages', { timeout: 3_600_000 }, () => {
   runSchedules(60, (chance) => {
     const engine = createCryptoEngine({ random: bytes, now: () => 0 });
     engine.load_identity(samples.identity);

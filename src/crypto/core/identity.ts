@@ -1,6 +1,6 @@
 /**
- * Who somebody is. Everything follows from one seed: an Ed25519 key, whose hash is the DID, and an X25519 key for
- * handshakes, which the Ed25519 key signs. Two keys, since one key should serve one purpose.
+ * A person's identity. One seed gives both keys: an Ed25519 key, whose hash is the DID, and an X25519 key for
+ * handshakes, signed by the Ed25519 key. There are two, because one key should serve one purpose.
  */
 import { type Bytes, fromHex, toHex } from '../../foundation/bytes';
 import { didFromIdentityKey, normalizeDid } from '../../foundation/did';
@@ -27,17 +27,23 @@ export function identityFromSeed(seed: Bytes): Identity {
 export const ownsAgreementKey = (identityKey: Uint8Array, agreementKey: Uint8Array, signature: Uint8Array): boolean =>
   verifies(signature, frame('halvex/dhkey/1', agreementKey), identityKey);
 
-/** Proves whose account this is, to the gateway of that DID only. That a gateway bears its DID rightly is not checked here. */
+/**
+ * Signs a login. The signature is valid only for the gateway with this DID. Whether the gateway really owns that DID is
+ * not checked here.
+ */
 export const signLogin = (identity: Identity, challenge: string, gatewayDid: string, timeMs: number): string =>
   toHex(sign(identity.signing, frame('halvex/auth/1', challenge, gatewayDid, timeMs)));
 
 const commitFrame = (text: string) => frame('halvex/group-commit/1', text);
 
-/** Proves who changed a group, to all members and to the gateway. */
+/** Signs a group commit, so that members and the gateway can verify who made it. */
 export const signCommit = (identity: Identity, text: string): string =>
   toHex(sign(identity.signing, commitFrame(text)));
 
-/** `identityKey` and `signature` in hex, as they came. */
+/**
+ * Whether the person with this DID signed the group commit `text`. `identityKey` and `signature` are hex text from
+ * outside, and may be invalid.
+ */
 export function isCommitOf(did: Did, text: string, identityKey: string, signature: string): boolean {
   const [key, signed] = [fromHex(identityKey), fromHex(signature)];
   if (key?.length !== 32 || signed?.length !== 64 || didFromIdentityKey(key) !== normalizeDid(did)) return false;

@@ -1,9 +1,12 @@
-/** Which messages were opened last, to tell a repeat, which is dropped in silence, from a message whose key is missing. */
+/**
+ * The ids of the messages that were decrypted last. They tell a duplicate, which is dropped silently, from a message
+ * whose key is missing.
+ */
 import { type Bytes, toBase64Url } from '../../foundation/bytes';
 import { CryptoError } from '../CryptoError';
 import { text } from './codec';
 
-/** The beginnings of their ids, each with a blank behind it: quick to search and to store. */
+/** The first 11 characters of each message id, each followed by a blank: quick to search and to store. */
 export const openedCodec = text(/^([\w-]{11} )*$/);
 
 export function addOpened(opened: string, messageId: Bytes, max: number): string {

@@ -1,6 +1,9 @@
 import { type Bytes, utf8 } from '../../foundation/bytes';
 
-/** RFC 8018 with SHA-256, 32 bytes. The platform does it off the page's thread. */
+/**
+ * PBKDF2 (RFC 8018) with SHA-256 and 32 bytes of result. The browser computes it in another thread, so the page does
+ * not freeze.
+ */
 export async function pbkdf2(text: string, salt: Bytes, iterations: number): Promise<Bytes> {
   const key = await crypto.subtle.importKey('raw', utf8(text), 'PBKDF2', false, ['deriveBits']);
   return new Uint8Array(

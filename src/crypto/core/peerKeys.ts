@@ -1,4 +1,4 @@
-/** The identity keys of others. Each proves itself by its hash, so a wrong one cannot get in. */
+/** The identity keys of other people. A DID is the hash of its key, so a wrong key is noticed. */
 import { type Bytes, fromHex, toHex } from '../../foundation/bytes';
 import { didFromIdentityKey } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
@@ -14,7 +14,7 @@ export function keyOf(did: Did, keyHex: string): Bytes | null {
 export const printPeerKeys = (keys: PeerKeys): string =>
   JSON.stringify({ version: 1, keys: Object.fromEntries(Array.from(keys, ([did, key]) => [did, toHex(key)])) });
 
-/** Whatever cannot be read is left out; it comes back with the next bundle. */
+/** Skips unreadable keys: each comes back with the next key bundle of its owner. */
 export function readPeerKeys(text: string): PeerKeys {
   const found = new Map<Did, Bytes>();
   try {

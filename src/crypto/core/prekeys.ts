@@ -1,27 +1,33 @@
 /**
- * The secrets behind what a person publishes, so that others can write to them while they are away: a medium-term
- * X25519 key with an ML-KEM key beside it, and one-time X25519 keys.
+ * The secret keys of a published key bundle, by which others can write to a person who is offline: a medium-term X25519
+ * key with an ML-KEM key beside it, and one-time X25519 keys.
  */
 import type { Bytes } from '../../foundation/bytes';
 import { bytes, count, list, optional, record, type Value } from './codec';
 import { agreementKeys } from './curves';
-import { equal, KEM, keyPair, type RandomBytes } from './primitives';
+import { equal, keyPair, ML_KEM_BYTES, type RandomBytes } from './primitives';
 
 const DAY_MS = 86_400_000;
-/** Mail waits up to 30 days at the gateway, and bundles are cached: older keys are still needed so long. */
-const REPLACED_KEPT_MS = 30 * DAY_MS;
-/** Bundles are handed out whole, so that others may pick a one-time key that somebody has used already. */
-const USED_KEPT_MS = 7 * DAY_MS;
-/** Strangers may start sessions without end, and each new one costs the storing of all these. */
-const MAX_USED = 1_000;
-const ONE_TIME_KEYS = 50;
-/** Handshakes with one one-time key: more than chance could bring. */
-const MAX_USES = 100;
+/** Replaced prekeys are still needed for a while: messages wait up to 30 days in a mailbox, and key bundles are cached. */
+const REPLACED_PREKEY_LIFETIME_MS = 30 * DAY_MS;
+/** Used one-time keys are still needed for a while: everybody gets the whole key bundle, so two people may pick the same one. */
+const USED_ONE_TIME_KEY_LIFETIME_MS = 7 * DAY_MS;
+/**
+ * Limits the used one-time keys that are kept. Strangers can begin any number of sessions, and each new one stores all
+ * these keys again.
+ */
+const MAX_USED_ONE_TIME_KEYS = 1_000;
+const PUBLISHED_ONE_TIME_KEYS = 50;
+/** A one-time key that was used more often than chance explains is refused. */
+const MAX_HANDSHAKES_PER_ONE_TIME_KEY = 100;
 
-const prekey = record({ agreement: keyPair, kemSeed: bytes(KEM.seed), replacedAt: optional(count) });
+const prekey = record({ agreement: keyPair, kemSeed: bytes(ML_KEM_BYTES.seed), replacedAt: optional(count) });
 const oneTimeKey = record({
   keys: keyPair,
-  /** First use, and the tags of the handshakes that used it: none of them may open a second session. */
+  /**
+   * The time of the key's first use. `tags` are those of the handshakes that used it; none of them may begin a second
+   * session.
+   */
   usedAt: optional(count),
   tags: list(bytes(8)),
 });
@@ -29,12 +35,12 @@ export const prekeysCodec = record({ prekeys: list(prekey), oneTime: list(oneTim
 
 export type Prekey = Value<typeof prekey>;
 export type OneTimeKey = Value<typeof oneTimeKey>;
-/** The newest prekey comes first. */
+/** All secret prekeys of a device. In `prekeys`, the newest is first. */
 export type Prekeys = Value<typeof prekeysCodec>;
 
 const newPrekey = (random: RandomBytes): Prekey => ({
   agreement: agreementKeys(random(32)),
-  kemSeed: random(KEM.seed),
+  kemSeed: random(ML_KEM_BYTES.seed),
   replacedAt: null,
 });
 
@@ -48,23 +54,28 @@ export const rotate = (old: Prekeys, random: RandomBytes, nowMs: number): Prekey
   prekeys: [newPrekey(random), ...old.prekeys.map((key) => ({ ...key, replacedAt: key.replacedAt ?? nowMs }))],
 });
 
-/** A time far in the future is that of a clock that was wrong, and no reason to keep a secret for years. */
+/**
+ * Whether `since` is less than `ms` away from now, in either direction. A time far in the future was written while the
+ * clock was wrong, and must not keep a secret for years.
+ */
 export const isWithin = (ms: number, since: number, nowMs: number): boolean => Math.abs(nowMs - since) < ms;
 
-/** Forgets what has expired and fills the one-time keys up. The same object when there was nothing to do. */
+/** Deletes expired keys and replaces used one-time keys. Returns the same object if there was nothing to do. */
 export function refresh(old: Prekeys, random: RandomBytes, nowMs: number): Prekeys {
   const prekeys = old.prekeys.filter(
-    ({ replacedAt }) => replacedAt === null || isWithin(REPLACED_KEPT_MS, replacedAt, nowMs),
+    ({ replacedAt }) => replacedAt === null || isWithin(REPLACED_PREKEY_LIFETIME_MS, replacedAt, nowMs),
   );
-  const used = old.oneTime.filter(({ usedAt }) => usedAt !== null && isWithin(USED_KEPT_MS, usedAt, nowMs));
-  const kept = [...used.slice(-MAX_USED), ...unused(old)];
-  const missing = Math.max(0, ONE_TIME_KEYS - unused(old).length);
+  const used = old.oneTime.filter(
+    ({ usedAt }) => usedAt !== null && isWithin(USED_ONE_TIME_KEY_LIFETIME_MS, usedAt, nowMs),
+  );
+  const kept = [...used.slice(-MAX_USED_ONE_TIME_KEYS), ...unused(old)];
+  const missing = Math.max(0, PUBLISHED_ONE_TIME_KEYS - unused(old).length);
   if (!missing && prekeys.length === old.prekeys.length && kept.length === old.oneTime.length) return old;
   const added = Array.from({ length: missing }, () => ({ keys: agreementKeys(random(32)), usedAt: null, tags: [] }));
   return { prekeys, oneTime: [...kept, ...added] };
 }
 
-/** Notes that a handshake was accepted. */
+/** Marks the one-time key of an accepted handshake as used. */
 export const markUsed = (old: Prekeys, used: OneTimeKey, tag: Bytes, nowMs: number): Prekeys => ({
   ...old,
   oneTime: old.oneTime.map((key) =>
@@ -72,9 +83,9 @@ export const markUsed = (old: Prekeys, used: OneTimeKey, tag: Bytes, nowMs: numb
   ),
 });
 
-/** The secrets that a handshake asks for, unless they are gone. */
+/** The secret keys that belong to the public keys named in a handshake; null if they were deleted. */
 export function findSecrets(own: Prekeys, prekey: Uint8Array, oneTime: Uint8Array) {
   const medium = own.prekeys.find((key) => equal(key.agreement.public, prekey));
   const single = own.oneTime.find((key) => equal(key.keys.public, oneTime));
-  return medium && single && single.tags.length < MAX_USES ? { medium, single } : null;
+  return medium && single && single.tags.length < MAX_HANDSHAKES_PER_ONE_TIME_KEY ? { medium, single } : null;
 }

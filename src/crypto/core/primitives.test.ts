@@ -46,25 +46,26 @@ test.each([
     seal(box, hex('50515253c0c1c2c3c4c5c6c7'), utf8(sunscreen)).slice(-16),
     '1ae10b594f09e26a7e902ecbd0600691',
   ],
-])('%s', (_standard, result, expected) => {
+])('the algorithm gives the result of its standard: %s', (_standard, result, expected) => {
   expect(toHex(result)).toBe(expected);
 });
 
-test('keys and points that would make a secret or a signature worthless are refused', () => {
+test('public keys of small order are refused, because they give the same secret to everybody', () => {
   // All points of small order (https://cr.yp.to/ecdh.html#validate): 0, 1, two of order 8, p - 1, p and p + 1.
-  const worthless = [
+  const smallOrderPoints = [
     '00'.repeat(32),
     `01${'00'.repeat(31)}`,
     'e0eb7a7c3b41b8ae1656e3faf19fc46ada098deb9c32b1fd866205165f49b800',
     '5f9c95bca3508c24b1d0b1559c83ef5b04445cc4581c8e86d8224eddd09f1157',
     ...['ec', 'ed', 'ee'].map((first) => `${first}${'ff'.repeat(30)}7f`),
   ];
-  for (const point of worthless) expect(() => agree(signer.secret, hex(point)), point).toThrow('decryption failure');
+  for (const point of smallOrderPoints)
+    expect(() => agree(signer.secret, hex(point)), point).toThrow('decryption failure');
   expect(() => open(box, new Uint8Array(), new Uint8Array(3))).toThrow('decryption failure');
 });
 
-test('no key of small order signs anything', () => {
-  // Their heights: 0, 1 and -1, each also with p added where that fits, and two of order 8.
+test('no signature is valid for a public key of small order', () => {
+  // The y coordinates of all points of small order: 0, 1 and -1, each also with p added where that fits, and two of order 8.
   const smallOrder = [
     '00'.repeat(32),
     `01${'00'.repeat(31)}`,
@@ -72,7 +73,7 @@ test('no key of small order signs anything', () => {
     '26e8958fc2b227b045c3f489f2ef98f0d5dfac05d3c63339b13802886d53fc05',
     'c7176a703d4dd84fba3c0b760d10670f2a2053fa2c39ccc64ec7fd7792ac037a',
   ];
-  // To a lax reader it fits at least one message in eight, without any secret.
+  // A less strict verification would accept this signature for one message in eight, without any secret key.
   const fitsMany = Uint8Array.of(1, ...new Uint8Array(63));
   for (const point of smallOrder) {
     for (const signBit of [0, 0x80]) {
@@ -85,7 +86,7 @@ test('no key of small order signs anything', () => {
 
 test.each([
   [
-    'as it was made',
+    'that was not changed',
     true,
     'c77a03f5f6d94b0694a45c8eed19cea3af0a76030cde74f88bdc118598d82a273ce95dd5520916b5532100df4e0fd181eb9c00d19143325bc8012d939fb60605',
   ],
@@ -100,21 +101,21 @@ test.each([
     'eeffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f05d76ece7c3e7a7a03e4785dfc6f5b553fc506964528e77f19eaab390405ba0a',
   ],
   [
-    'with the sign bit of a point that has no sign',
+    'with a sign bit on a point that has no sign',
     false,
     '0100000000000000000000000000000000000000000000000000000000000080062cc88f64e6f5e68145b5935da01d1543921223a7c40b949040710be9084d0d',
   ],
-])('a signature %s verifies: %s', (_form, valid, signature) => {
+])('whether a signature %s is valid: %s', (_form, valid, signature) => {
   expect(verifies(hex(signature), utf8('anything'), signer.public)).toBe(valid);
 });
 
-test('safety number of the keys of RFC 8032, tests 1 and 2, in either order', () => {
+test('the safety number of two known keys is as expected, in either order', () => {
   const [a, b] = [signer.public, other].map((identityKey) => ({ did: didFromIdentityKey(identityKey), identityKey }));
   const digits = '76539 78743 85875 48431 55479 24907 99690 04172 17040 24391 21151 91983';
   expect([safetyNumber(a!, b!), safetyNumber(b!, a!)]).toEqual([digits, digits]);
 });
 
-test('a frame gives back its own fields only', () => {
+test('a frame of bytes can only be read with its own label and field lengths', () => {
   const framed = frame('label', range(0, 2), range(9, 3));
   expect(toHex(framed)).toBe('000000056c6162656c000000020001000000030' + '90a0b');
   expect(unframe('label', framed, [2, 3])).toEqual([range(0, 2), range(9, 3)]);
@@ -130,7 +131,7 @@ test('a frame gives back its own fields only', () => {
   for (const [label, bytes, lengths] of refused) expect(() => unframe(label, bytes, lengths)).toThrow('serialization');
 });
 
-test('a chain keeps the newest 1,000 keys that it passes, gives each once, and goes 25,000 messages ahead', () => {
+test('a key chain keeps the newest 1,000 skipped keys, gives each key once, and skips at most 25,000 messages', () => {
   const id = range(0, 8);
   const start: Chain = { key: range(0, 32), n: 0 };
   const inOrder = [0, 1, 2].map((n) => toHex(takeKey(start, [], n, id).messageKey));
@@ -147,7 +148,7 @@ test('a chain keeps the newest 1,000 keys that it passes, gives each once, and g
 
   take(1_003);
   take(1_005);
-  // 3 to 1,002 were passed first; 1,004 pushed the oldest out.
+  // The keys 3 to 1,002 were skipped first, and 1,004 displaced the oldest of them.
   expect(() => take(3)).toThrow('decryption failure');
   for (const n of [4, 1_004, 500, 1_002]) expect(take(n)).toMatch(/^[0-9a-f]{64}$/);
   expect(() => take(500)).toThrow('decryption failure');

@@ -1,6 +1,6 @@
 /**
- * The cryptographic building blocks, each with its standard. Nothing else in this folder calls a library, but for
- * `curves.ts` and the platform's PBKDF2 in `pbkdf2.ts`, and none of these lets a library's own message out.
+ * The cryptographic algorithms, each with its standard. Only this file, `curves.ts` and `pbkdf2.ts` call a crypto
+ * library. Their functions never pass on a library's own error text.
  */
 import { chacha20poly1305 } from '@noble/ciphers/chacha.js';
 import { hkdf as nobleHkdf } from '@noble/hashes/hkdf.js';
@@ -17,25 +17,25 @@ export type RandomBytes = (length: number) => Bytes;
 export const keyPair = record({ secret: bytes(32), public: bytes(32) });
 export type KeyPair = Value<typeof keyPair>;
 
-/** Compares only values that are public: it stops at the first difference. */
+/** Only for public values: it stops at the first difference, so its duration reveals where that is. */
 export const equal = (a: Uint8Array, b: Uint8Array): boolean =>
   a.length === b.length && a.every((byte, i) => byte === b[i]);
 
 export const concat = (...parts: readonly Uint8Array[]): Bytes => concatBytes(...parts) as Bytes;
 
-/** FIPS 180-4. */
+/** SHA-2 (FIPS 180-4). */
 export const sha256 = (data: Uint8Array): Bytes => nobleSha256(data);
 export const sha512 = (data: Uint8Array): Bytes => nobleSha512(data);
 
-/** RFC 2104 with SHA-256. */
+/** HMAC (RFC 2104) with SHA-256. */
 export const hmac = (key: Uint8Array, data: Uint8Array): Bytes => nobleHmac(nobleSha256, key, data);
 
-/** RFC 5869 with SHA-256. No salt means 32 bytes of value 0. */
+/** HKDF (RFC 5869) with SHA-256. Without a salt, 32 zero bytes are used. */
 export const hkdf = (input: Uint8Array, salt: Uint8Array | undefined, info: string | Uint8Array, length: number) =>
   nobleHkdf(nobleSha256, input, salt, typeof info === 'string' ? utf8(info) : info, length) as Bytes;
 
-/** FIPS 203, ML-KEM-768. The 64 bytes of seed are the secret key in its short form. */
-export const KEM = { seed: 64, publicKey: 1184, ciphertext: 1088 } as const;
+/** Lengths in bytes for ML-KEM-768 (FIPS 203). The 64-byte seed is the short form of the secret key. */
+export const ML_KEM_BYTES = { seed: 64, publicKey: 1184, ciphertext: 1088 } as const;
 export const kemKeys = (seed: Uint8Array): KeyPair => {
   const { publicKey, secretKey } = ml_kem768.keygen(seed);
   return { public: publicKey as Bytes, secret: secretKey as Bytes };
@@ -46,12 +46,15 @@ export function encapsulate(publicKey: Uint8Array, random: RandomBytes): { ciphe
   );
   return { ciphertext: cipherText as Bytes, secret: sharedSecret as Bytes };
 }
-/** A changed ciphertext gives another secret, not an error. */
+/**
+ * The shared secret that `encapsulate` put into the ciphertext. If the ciphertext was changed, the result is another
+ * secret, not an error.
+ */
 export const decapsulate = (secretKey: Uint8Array, ciphertext: Uint8Array): Bytes =>
   ml_kem768.decapsulate(ciphertext, secretKey) as Bytes;
 
-/** RFC 8439, ChaCha20-Poly1305. A box is 32 bytes of key and 12 of nonce, used for one text only. */
-export const BOX_LENGTH = 44;
+/** Length of a key (32 bytes) and a nonce (12 bytes) for ChaCha20-Poly1305 (RFC 8439). Each pair encrypts one text only. */
+export const KEY_AND_NONCE_BYTES = 44;
 const cipher = (box: Uint8Array, aad: Uint8Array) => chacha20poly1305(box.subarray(0, 32), box.subarray(32), aad);
 export const seal = (box: Uint8Array, aad: Uint8Array, plain: Uint8Array): Bytes =>
   cipher(box, aad).encrypt(plain) as Bytes;

@@ -1,7 +1,7 @@
 /**
- * The Double Ratchet (section 3 of its public description): a chain of message keys each way, and a fresh key
- * agreement with every change of direction, after which a thief who only listens is shut out again. Pure: each
- * operation gives the next state, and who could not use the result keeps the old one.
+ * The Double Ratchet (section 3 of its public description): a chain of message keys in each direction, and a new key
+ * agreement whenever the direction changes. After that, a thief who copied the keys and only listens cannot decrypt
+ * any more. All functions are pure: they return the next state, and the caller can keep the old one.
  */
 import type { Bytes } from '../../foundation/bytes';
 import { CryptoError } from '../CryptoError';
@@ -11,9 +11,9 @@ import { agree, agreementKeys } from './curves';
 import { equal, hkdf, type KeyPair, keyPair, type RandomBytes } from './primitives';
 
 export const headerCodec = record({
-  /** The sender's present ratchet key. */
+  /** The sender's current ratchet key. */
   dh: bytes(32),
-  /** How many messages its chain before this one had. */
+  /** How many messages the sender's previous chain had. */
   pn: count,
   n: count,
 });
@@ -21,7 +21,10 @@ export type Header = Value<typeof headerCodec>;
 
 export const ratchetCodec = record({
   root: bytes(32),
-  /** Null from the peer's new key until we answer it: ours is made only then, and the old one is of no more use. */
+  /**
+   * Our ratchet key. Null after the peer sent a new one, until we answer: the old key is useless by then, and the new
+   * one is made with the answer.
+   */
   own: optional(keyPair),
   peer: optional(bytes(32)),
   sending: optional(chainCodec),
@@ -31,11 +34,11 @@ export const ratchetCodec = record({
 });
 export type Ratchet = Value<typeof ratchetCodec>;
 
-const fresh = { own: null, peer: null, sending: null, receiving: null, previousCount: 0, skipped: [] };
+const noKeysYet = { own: null, peer: null, sending: null, receiving: null, previousCount: 0, skipped: [] };
 
-/** B's prekey serves as B's first ratchet key. */
-export const ratchetOfA = (root: Bytes, prekeyB: Bytes): Ratchet => ({ ...fresh, root, peer: prekeyB });
-export const ratchetOfB = (root: Bytes, prekeyB: KeyPair): Ratchet => ({ ...fresh, root, own: prekeyB });
+/** The first state of a session: for A, who began the handshake, and for B, whose prekey is B's first ratchet key. */
+export const ratchetOfA = (root: Bytes, prekeyB: Bytes): Ratchet => ({ ...noKeysYet, root, peer: prekeyB });
+export const ratchetOfB = (root: Bytes, prekeyB: KeyPair): Ratchet => ({ ...noKeysYet, root, own: prekeyB });
 
 export function nextToSend(
   ratchet: Ratchet,
@@ -43,10 +46,10 @@ export function nextToSend(
 ): { ratchet: Ratchet; header: Header; messageKey: Bytes } {
   let { own, root, sending } = ratchet;
   if (!own || !sending) {
-    // A session can be sent on only after something was agreed with the peer's key.
+    // Without a ratchet key of the peer there is no shared secret to encrypt with.
     if (!ratchet.peer) throw new CryptoError('session not established');
     own = agreementKeys(random(32));
-    [root, sending] = turnRoot(root, agree(own.secret, ratchet.peer));
+    [root, sending] = stepRootKey(root, agree(own.secret, ratchet.peer));
   }
   const { messageKey, next } = step(sending);
   return {
@@ -65,10 +68,10 @@ export function keyToOpen(ratchet: Ratchet, { dh, pn, n }: Header): { ratchet: R
 
 function takePeerKey(ratchet: Ratchet, dh: Bytes, pn: number): Ratchet {
   const { own, peer, receiving, sending, skipped } = ratchet;
-  // A peer makes a new key only in answer to a new one of ours.
+  // The peer makes a new ratchet key only as an answer to a new one of ours, so this message is invalid.
   if (!own) throw new CryptoError('decryption failure or authentication tag mismatch');
   const kept = peer && receiving ? skipTo(receiving, pn, peer, skipped).skipped : skipped;
-  const [root, chain] = turnRoot(ratchet.root, agree(own.secret, dh));
+  const [root, chain] = stepRootKey(ratchet.root, agree(own.secret, dh));
   return {
     root,
     own: null,
@@ -80,8 +83,8 @@ function takePeerKey(ratchet: Ratchet, dh: Bytes, pn: number): Ratchet {
   };
 }
 
-/** Section 5.2, KDF_RK. */
-function turnRoot(root: Bytes, agreed: Bytes): [root: Bytes, chain: Chain] {
+/** Derives the next root key and a new chain (KDF_RK in section 5.2). */
+function stepRootKey(root: Bytes, agreed: Bytes): [root: Bytes, chain: Chain] {
   const output = hkdf(agreed, root, 'halvex/dr/root/1', 64);
   return [output.slice(0, 32), { key: output.slice(32), n: 0 }];
 }

@@ -1,15 +1,15 @@
-/** The seed that an account follows from. The page reads it too, before there is a worker. */
+/** The seed, from which all keys of an account are derived. The page uses this file too, while no crypto worker runs yet. */
 import { type Bytes, fromHex, toHex } from '../../foundation/bytes';
 import { CryptoError } from '../CryptoError';
 import { hkdf } from './primitives';
 
-/** The secret half of the Ed25519 key whose hash is the DID. */
+/** The secret part of the Ed25519 key whose hash is the DID. */
 export const signingSecretOf = (seed: Uint8Array): Bytes => hkdf(seed, undefined, 'halvex/identitykey/ed25519/1', 32);
 
-/** The text in which a secret key is shown, scanned and typed: the seed in hex, 32 or 64 bytes. */
+/** The seed as text for showing, scanning and typing: 32 or 64 bytes in hex. */
 export const seedToText = (seed: Uint8Array): string => `0x${toHex(seed)}`;
 
-/** Takes no half of a key, and no nothing: either would make an account that others can guess. */
+/** Refuses incomplete and empty keys, because others could guess the account that they give. */
 export function seedFromText(text: string): Bytes {
   const digits = text
     .trim()

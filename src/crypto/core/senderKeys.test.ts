@@ -17,32 +17,32 @@ const createEngine = (random: RandomBytes, seed: string): CryptoEngine => {
   return engine;
 };
 
-type Member = { seed: string; engine: CryptoEngine; shown: Set<string>; waiting: Mail[]; backup?: Backup };
+type Member = { seed: string; engine: CryptoEngine; shown: Set<string>; waiting: SentMessage[]; backup?: Backup };
 type Backup = { sessions: string; shown: Set<string> };
-type Mail = { text: string; ciphertext: string };
+type SentMessage = { text: string; ciphertext: string };
 
 test.each([
-  ['whatever order messages and keys come in, each member reads each text once', false],
-  ['members who were put back in time are understood again after the next change of keys', true],
-])('%s', { timeout: 3_600_000 }, (_, isHarmful) => {
+  ['each group member reads each message once, in whatever order messages and keys arrive', false],
+  ['messages of members who were restored from an older state are readable after new keys', true],
+])('with random events, %s', { timeout: 3_600_000 }, (_, isHarmful) => {
   runSchedules(4, (chance) => {
     const group = SEEDS.map(
       (seed): Member => ({ seed, engine: createEngine(chance.bytes, seed), shown: new Set(), waiting: [] }),
     );
-    /** What is on its way: a text, or the key of a sender. */
-    const inTransit: { to: Member; mail?: Mail; key?: string }[] = [];
+    /** What is on its way to a member: a message, or the sender key of another member. */
+    const inTransit: { to: Member; mail?: SentMessage; key?: string }[] = [];
     const delivered: typeof inTransit = [];
     let texts = 0;
     let rotations = 0;
 
-    const toOthers = (from: Member, item: { mail?: Mail; key?: string }) => {
+    const toOthers = (from: Member, item: { mail?: SentMessage; key?: string }) => {
       for (const to of group) if (to !== from) inTransit.push({ to, ...item });
     };
     const write = (member: Member) => {
       const text = `text ${++texts}`;
       toOthers(member, { mail: { text, ciphertext: member.engine.group_encrypt(GROUP, text) } });
     };
-    const open = (to: Member, mail: Mail) => {
+    const open = (to: Member, mail: SentMessage) => {
       try {
         expect(to.engine.group_decrypt(mail.ciphertext)).toBe(mail.text);
       } catch (error) {
@@ -83,7 +83,7 @@ test.each([
       () => delivered.length && deliver(chance.pick(delivered)),
       (member) => toOthers(member, { key: member.engine.group_sender_distribution(GROUP) }),
       (member) => {
-        // As the app does: with every new key all members get it.
+        // All members get each new key, as in the app.
         rotations++;
         toOthers(member, { key: member.engine.group_sender_distribution(GROUP) });
         toOthers(member, { key: member.engine.group_advance_epoch(GROUP, rotations + 1) });
@@ -107,14 +107,14 @@ test.each([
         write(member);
       }
     }
-    // Asked for it, each sends the key once more.
+    // Each member sends their key once more, as if somebody had asked for it.
     for (const member of group) toOthers(member, { key: member.engine.group_sender_distribution(GROUP) });
     while (inTransit.length) deliver(inTransit.splice(chance.below(inTransit.length), 1)[0]!);
     expect(group.map(({ waiting }) => waiting)).toEqual([[], [], []]);
   });
 });
 
-test('a member cannot write, or hand out a key, in the name of another', () => {
+test('a group member cannot send messages or keys in the name of another member', () => {
   const { bytes } = createChance(3);
   const [reader, author, forger] = SEEDS.map((seed) => createEngine(bytes, seed)) as [
     CryptoEngine,
@@ -125,7 +125,7 @@ test('a member cannot write, or hand out a key, in the name of another', () => {
   for (const member of [reader, forger]) member.group_accept_distribution(distribution);
   const genuine = author.group_encrypt(GROUP, 'genuine');
 
-  // The forger knows the author's chain, but signs with another key.
+  // The forger has the author's message keys, but not the author's signing key.
   const own = createOwnKey(1, bytes);
   const forgerMe = identityFromSeed(seedFromText(SEEDS[2]!));
   const me = { ...forgerMe, did: JSON.parse(genuine).sender_did };
@@ -139,7 +139,7 @@ test('a member cannot write, or hand out a key, in the name of another', () => {
   expect(reader.group_decrypt(genuine)).toBe('genuine');
 });
 
-test('a key that is handed out late opens the last 200 messages, and none before them', () => {
+test('a sender key that arrives late decrypts the last 200 messages and no older ones', () => {
   const { bytes } = createChance(4);
   const [author, late] = SEEDS.map((seed) => createEngine(bytes, seed)) as [CryptoEngine, CryptoEngine];
   const sent = Array.from({ length: 250 }, (_, n) => author.group_encrypt(GROUP, `text ${n}`));
@@ -147,14 +147,14 @@ test('a key that is handed out late opens the last 200 messages, and none before
   expect(late.group_decrypt(sent[50]!)).toBe('text 50');
   expect(late.group_decrypt(sent[249]!)).toBe('text 249');
   expect(() => late.group_decrypt(sent[49]!)).toThrow('group key begins later');
-  // One that was read is no older message, however often it comes.
+  // A message that was already read counts as a duplicate, not as one that is too old for the key.
   expect(() => late.group_decrypt(sent[50]!)).toThrow('duplicate message rejected');
-  // The same key once more changes nothing.
+  // Handing out the same key again does not let a message be read twice.
   late.group_accept_distribution(author.group_sender_distribution(GROUP));
   expect(() => late.group_decrypt(sent[249]!)).toThrow('duplicate message rejected');
 });
 
-test('a former key opens what was sent with it as long as mail may wait, however many follow', () => {
+test('a replaced sender key still decrypts its messages for 30 days, however many keys follow', () => {
   const DAY = 86_400_000;
   const { bytes } = createChance(6);
   const author = createEngine(bytes, SEEDS[0]!);
@@ -181,14 +181,14 @@ test('a former key opens what was sent with it as long as mail may wait, however
   expect(opened(first.slice(0, 20))).toEqual(Array(20).fill(true));
   time = 31 * DAY;
   const last = Array.from({ length: 4 }, textOfNextKey);
-  // The last of the first ones was in use until two days ago.
+  // The last of the first 40 keys was in use until two days ago.
   expect(opened([...first.slice(20), ...last])).toEqual([...Array(19).fill(false), ...Array(5).fill(true)]);
-  // What one sender can have others keep has an end.
+  // At most 100 sender keys of one member are kept.
   const flood = Array.from({ length: 150 }, textOfNextKey);
   expect(opened(flood).filter(Boolean)).toHaveLength(100);
 });
 
-test('a stranger who hands out keys without end pushes out their own only', () => {
+test('a stranger who sends keys for hundreds of groups only displaces their own keys', () => {
   const { bytes } = createChance(5);
   const [reader, stranger, friend] = SEEDS.map((seed) => createEngine(bytes, seed)) as [
     CryptoEngine,
@@ -203,7 +203,7 @@ test('a stranger who hands out keys without end pushes out their own only', () =
   expect(reader.group_decrypt(stranger.group_encrypt(groups.at(-1)!, 'the newest too'))).toBe('the newest too');
 });
 
-test('however many keys somebody makes, all of them share the room for texts that were overtaken', () => {
+test('all sender keys of one member together keep at most 1,000 keys of skipped messages', () => {
   const { bytes } = createChance(6);
   const [reader, author] = SEEDS.map((seed) => createEngine(bytes, seed)) as [CryptoEngine, CryptoEngine];
   const overtaken = Array.from({ length: 6 }, (_, epoch) => {
@@ -219,6 +219,6 @@ test('however many keys somebody makes, all of them share the room for texts tha
       return 0;
     }
   };
-  // A thousand keys, of 299 texts each.
+  // The limit of 1,000 keeps all 299 skipped keys of the latest three sender keys, and 103 of the one before.
   expect(overtaken.map((texts) => opened(texts.slice(-100)))).toEqual([0, 0, 100, 100, 100, 100]);
 });

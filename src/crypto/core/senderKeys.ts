@@ -1,24 +1,24 @@
 /**
- * Group messages are encrypted once for all members. Each member has a chain of message keys and a signing key of their
- * own for that, which the others get one by one through their pairwise sessions ("sender keys").
+ * The keys of group messages. A message is encrypted once for all members, with the writer's own sender key: a chain of
+ * message keys and a signing key. Each member gets it through their session with the writer ("sender keys").
  */
 import { type Bytes, fromUtf8, utf8 } from '../../foundation/bytes';
 import { didFromIdentityKey } from '../../foundation/did';
 import type { GroupId } from '../../foundation/records';
 import { CryptoError } from '../CryptoError';
-import { boxOf, chainCodec, keepNewest, nextOf, skippedCodec, step, takeKey } from './chain';
+import { chainCodec, keepNewest, keyAndNonceOf, nextOf, skippedCodec, step, takeKey } from './chain';
 import {
   bytes,
+  CIPHER_SUITE,
   count,
+  failAsUnreadable,
   groupId,
   hexBytes,
   list,
   optional,
   personDid,
   record,
-  SUITE,
   suite,
-  unreadable,
   type Value,
 } from './codec';
 import { sign, signingKeys, verifies } from './curves';
@@ -28,20 +28,20 @@ import { addOpened, openedCodec } from './openedMessages';
 import { isWithin } from './prekeys';
 import { equal, keyPair, open, type RandomBytes, seal } from './primitives';
 
-/** As long as mail may wait at the gateway: what was sent before a rotation may come after it, and after many more. */
-const FORMER_KEPT_MS = 30 * 86_400_000;
-/** So many keys of one sender in one group are kept whatever the clock says, and never more than the second number. */
-const [MIN_CHAINS, MAX_CHAINS] = [5, 100];
-const MAX_OPENED = 32;
-/** So far back a distribution reaches: who missed the key can still open what was sent with it. */
-const REPAIR_WINDOW = 200;
+/** A message may wait in a mailbox for 30 days, so it can arrive after many newer sender keys. */
+const REPLACED_SENDER_KEY_LIFETIME_MS = 30 * 86_400_000;
+/** A group member's latest 5 sender keys are always kept, and never more than 100. */
+const [MIN_KEPT_SENDER_KEYS, MAX_KEPT_SENDER_KEYS] = [5, 100];
+const MAX_REMEMBERED_MESSAGE_IDS = 32;
+/** A sender key also opens this many messages from before it was handed out, for members who missed it. */
+const EARLIER_MESSAGES_A_KEY_OPENS = 200;
 
 export const ownKeyCodec = record({
   id: bytes(16),
   epoch: count,
   signing: keyPair,
   next: chainCodec,
-  /** The chain as it stood up to 200 messages ago. */
+  /** The chain's state up to 200 messages ago, which is what other members get. */
   shared: chainCodec,
 });
 export type OwnKey = Value<typeof ownKeyCodec>;
@@ -50,16 +50,16 @@ export const memberKeysCodec = list(
   record({
     id: bytes(16),
     signer: bytes(32),
-    /** The first message that it opens. */
+    /** The number of the first message that this sender key can decrypt. */
     first: count,
     chain: chainCodec,
     skipped: list(skippedCodec),
     opened: openedCodec,
-    /** When a newer one came, unless this one has opened something since. */
+    /** When a newer sender key arrived. Null again if this one decrypted a message since. */
     replacedAt: optional(count),
   }),
 );
-/** The keys that one member has had in one group, oldest first. */
+/** The sender keys of one member in one group, oldest first. */
 export type MemberKeys = Value<typeof memberKeysCodec>;
 
 export const distributionCodec = record({
@@ -93,10 +93,13 @@ export function createOwnKey(epoch: number, random: RandomBytes): OwnKey {
   return { id: random(16), epoch, signing: signingKeys(random(32)), next: chain, shared: chain };
 }
 
-/** The identity key signs it, so that nobody can hand out a key in another's name. */
+/**
+ * The sender key in the form that other members get. It is signed with the identity key, so nobody can hand out a key
+ * in another person's name.
+ */
 export function distributionOf(own: OwnKey, group: GroupId, me: Identity): Distribution {
   const content = {
-    suite: SUITE,
+    suite: CIPHER_SUITE,
     group_id: group,
     sender_did: me.did,
     epoch: own.epoch,
@@ -105,27 +108,33 @@ export function distributionOf(own: OwnKey, group: GroupId, me: Identity): Distr
     signer: own.signing.public,
     identity_key: me.signing.public,
   };
-  return { ...content, signature: sign(me.signing, distributed(content)) };
+  return { ...content, signature: sign(me.signing, signedPartOf(content)) };
 }
 
-const distributed = (d: Omit<Distribution, 'signature'>): Bytes =>
+const signedPartOf = (d: Omit<Distribution, 'signature'>): Bytes =>
   frame('halvex/skdist/1', d.group_id, d.sender_did, d.epoch, d.chain_id, d.chain.key, d.chain.n, d.signer);
 
-/** A chain that is known stays as it is: starting it again would open its messages again. */
+/**
+ * Adds a sender key that another member handed out. A known key is not replaced: its chain would begin again and
+ * decrypt old messages a second time.
+ */
 export function acceptDistribution(known: MemberKeys, d: Distribution, nowMs: number): MemberKeys {
-  if (didFromIdentityKey(d.identity_key) !== d.sender_did || !verifies(d.signature, distributed(d), d.identity_key))
+  if (didFromIdentityKey(d.identity_key) !== d.sender_did || !verifies(d.signature, signedPartOf(d), d.identity_key))
     throw new CryptoError('signature verification failed');
   if (known.some(({ id }) => equal(id, d.chain_id))) return known;
   const former = known
     .map((key) => ({ ...key, replacedAt: key.replacedAt ?? nowMs }))
-    .filter(({ replacedAt }, i) => known.length - i < MIN_CHAINS || isWithin(FORMER_KEPT_MS, replacedAt, nowMs));
+    .filter(
+      ({ replacedAt }, i) =>
+        known.length - i < MIN_KEPT_SENDER_KEYS || isWithin(REPLACED_SENDER_KEY_LIFETIME_MS, replacedAt, nowMs),
+    );
   const { chain_id: id, signer, chain } = d;
   const added = { id, signer, first: chain.n, chain, skipped: [], opened: '', replacedAt: null };
-  return [...former, added].slice(-MAX_CHAINS);
+  return [...former, added].slice(-MAX_KEPT_SENDER_KEYS);
 }
 
 type Head = Omit<GroupCiphertext, 'ct' | 'signature'>;
-const named = (label: string, h: Head, ...rest: Bytes[]): Bytes =>
+const framedHead = (label: string, h: Head, ...rest: Bytes[]): Bytes =>
   frame(label, h.group_id, h.sender_did, h.epoch, h.chain_id, h.n, h.id, ...rest);
 
 export function sealForGroup(
@@ -135,7 +144,7 @@ export function sealForGroup(
 ): { own: OwnKey; ciphertext: GroupCiphertext } {
   const { messageKey, next } = step(own.next);
   const head = {
-    suite: SUITE,
+    suite: CIPHER_SUITE,
     group_id: group,
     sender_did: me.did,
     epoch: own.epoch,
@@ -143,35 +152,42 @@ export function sealForGroup(
     n: own.next.n,
     id: id ?? random(16),
   };
-  const ct = seal(boxOf(messageKey, head.id, MESSAGE_LABEL), named('halvex/sk/aad/1', head), utf8(plaintext));
-  const shared = next.n - own.shared.n > REPAIR_WINDOW ? nextOf(own.shared) : own.shared;
+  const ct = seal(
+    keyAndNonceOf(messageKey, head.id, GROUP_MESSAGE_KEY_LABEL),
+    framedHead('halvex/sk/aad/1', head),
+    utf8(plaintext),
+  );
+  const shared = next.n - own.shared.n > EARLIER_MESSAGES_A_KEY_OPENS ? nextOf(own.shared) : own.shared;
   return {
     own: { ...own, next, shared },
-    ciphertext: { ...head, ct, signature: sign(own.signing, named(SIGNED, head, ct)) },
+    ciphertext: { ...head, ct, signature: sign(own.signing, framedHead(GROUP_MESSAGE_SIGNATURE_LABEL, head, ct)) },
   };
 }
 
-const MESSAGE_LABEL = 'halvex/sk/msg/1';
-const SIGNED = 'halvex/sk/1';
+const GROUP_MESSAGE_KEY_LABEL = 'halvex/sk/msg/1';
+const GROUP_MESSAGE_SIGNATURE_LABEL = 'halvex/sk/1';
 
-/** The signature comes first: members share the chain, so only it tells who wrote. */
+/** Decrypts a group message. All members have the keys of the chain, so only the signature proves who wrote the message. */
 export function openFromGroup(known: MemberKeys, message: GroupCiphertext): { known: MemberKeys; plaintext: string } {
   const key = known.find(({ id }) => equal(id, message.chain_id));
   if (!key) throw new CryptoError('session not established');
-  if (!verifies(message.signature, named(SIGNED, message, message.ct), key.signer))
+  if (!verifies(message.signature, framedHead(GROUP_MESSAGE_SIGNATURE_LABEL, message, message.ct), key.signer))
     throw new CryptoError('signature verification failed');
   if (message.n < key.first) throw new CryptoError('group key begins later');
-  const opened = addOpened(key.opened, message.id, MAX_OPENED);
+  const opened = addOpened(key.opened, message.id, MAX_REMEMBERED_MESSAGE_IDS);
 
   const { messageKey, ...rest } = takeKey(key.chain, key.skipped, message.n, key.id);
-  const box = boxOf(messageKey, message.id, MESSAGE_LABEL);
-  const plaintext = fromUtf8(open(box, named('halvex/sk/aad/1', message), message.ct)) ?? unreadable();
+  const box = keyAndNonceOf(messageKey, message.id, GROUP_MESSAGE_KEY_LABEL);
+  const plaintext = fromUtf8(open(box, framedHead('halvex/sk/aad/1', message), message.ct)) ?? failAsUnreadable();
   const next = { ...key, ...rest, opened, replacedAt: null };
-  return { known: withinRoom(known.map((entry) => (entry === key ? next : entry))), plaintext };
+  return { known: limitSkippedKeys(known.map((entry) => (entry === key ? next : entry))), plaintext };
 }
 
-/** One sender's chains share the room that a single one has for keys of what was overtaken: anybody can make many, in many groups. */
-function withinRoom(known: MemberKeys): MemberKeys {
+/**
+ * Limits the skipped keys of one sender in one group, for all their sender keys together, because a member can make any
+ * number of these.
+ */
+function limitSkippedKeys(known: MemberKeys): MemberKeys {
   const all = known.flatMap(({ skipped }) => skipped);
   const kept = keepNewest(all);
   return kept === all ? known : known.map((key) => ({ ...key, skipped: kept.filter(({ id }) => equal(id, key.id)) }));

@@ -5,16 +5,16 @@ import './testing/ready';
 
 const HOUR = 3_600_000;
 
-/** One person's device, and the little that the app does around the core. */
+/** One person's device, with the parts of the app that surround the crypto core. */
 type Side = {
   did: string;
   engine: CryptoEngine;
-  /** Written after each operation, record by record. */
+  /** The stored state, updated after each operation. */
   disk: { identity: string; peer_keys: string; sessions: Record<string, string>; shown: string[] };
   backups: Side['disk'][];
   resetAt: number;
 };
-type Mail = { to: Side; envelope: string; text: string };
+type SentMessage = { to: Side; envelope: string; text: string };
 
 const setUp = createChance(1);
 const identities = ['A', 'B'].map((nickname) => {
@@ -27,8 +27,8 @@ function createWorld(chance: Chance) {
   let time = 1_700_000_000_000;
   let texts = 0;
   const bundles = new Map<string, string>();
-  const inTransit: Mail[] = [];
-  const delivered: Mail[] = [];
+  const inTransit: SentMessage[] = [];
+  const delivered: SentMessage[] = [];
   const failures: string[] = [];
 
   const newEngine = () => createCryptoEngine({ random: chance.bytes, now: () => time });
@@ -48,7 +48,7 @@ function createWorld(chance: Chance) {
       else disk.sessions[name] = text;
     }
   }
-  /** The app publishes at every login. */
+  /** Restarts the device from its stored state. The app publishes its key bundle at every login. */
   function restart(side: Side) {
     side.engine = newEngine();
     side.engine.load_identity(side.disk.identity);
@@ -61,7 +61,7 @@ function createWorld(chance: Chance) {
     store(side);
     bundles.set(side.did, side.engine.public_bundle());
   }
-  function send(from: Side, isReset = false): Mail {
+  function send(from: Side, isReset = false): SentMessage {
     const to = other(from);
     const text = `${isReset ? 'reset' : 'text'} ${++texts}`;
     const bundle = bundles.get(to.did)!;
@@ -73,7 +73,7 @@ function createWorld(chance: Chance) {
     inTransit.push(mail);
     return mail;
   }
-  function deliver(mail: Mail) {
+  function deliver(mail: SentMessage) {
     const { to, envelope, text } = mail;
     const wasShown = to.disk.shown.includes(text);
     delivered.push(mail);
@@ -150,7 +150,7 @@ const usual: Record<string, Step> = {
     expect(to.engine.take_changes(), 'a failure changes nothing').toEqual({ sessions: {} });
   },
 };
-/** These cost sessions, of which a dozen is kept. */
+/** These steps are rare, because each one begins new sessions, and only twelve are kept. */
 const rare: Record<string, Step> = {
   reset: ({ send }, side) => void send(side, true),
   drop({ other, store }, side) {
@@ -171,7 +171,7 @@ const harmful: Record<string, Step> = {
   },
 };
 
-/** Messages that do not cross must soon go through, on one session and without a handshake. */
+/** Checks that both devices soon agree on one session without handshakes, if their messages do not cross. */
 function expectToSettle({ sides, inTransit, deliver, take, send, wait, failures }: World) {
   let calm = 0;
   for (let round = 0; calm < 3; round++) {
@@ -188,7 +188,9 @@ function expectToSettle({ sides, inTransit, deliver, take, send, wait, failures 
   }
 }
 
-test('whatever is lost, repeated, overtaken or crosses, every text arrives once', { timeout: 3_600_000 }, () => {
+test('every message is shown once, even if messages are lost, repeated, reordered or cross', {
+  timeout: 3_600_000,
+}, () => {
   runSchedules(6, (chance) => {
     const world = createWorld(chance);
     for (let steps = chance.below(80); steps > 0; steps--) {
@@ -201,7 +203,9 @@ test('whatever is lost, repeated, overtaken or crosses, every text arrives once'
   });
 });
 
-test('a side that lost its sessions or was put back in time is healed', { timeout: 3_600_000 }, () => {
+test('two devices can talk again after one lost its sessions or was restored from an older state', {
+  timeout: 3_600_000,
+}, () => {
   runSchedules(6, (chance) => {
     const world = createWorld(chance);
     for (let steps = chance.below(100); steps > 0; steps--) {

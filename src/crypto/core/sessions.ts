@@ -1,13 +1,26 @@
 /**
- * What two people's devices know of each other: up to twelve sessions and the latest messages. Several, because first
- * messages and resets may cross, get lost or come late, and whatever was sent on any of them shall still be readable.
+ * The sessions between this device and one other person, up to twelve, and the ids of the latest messages. There can be
+ * several, because first messages and resets may cross, get lost or arrive late, and messages on each of these sessions
+ * must stay readable.
  */
 import { type Bytes, fromUtf8, utf8 } from '../../foundation/bytes';
 import type { Did } from '../../foundation/records';
 import { CryptoError } from '../CryptoError';
 import type { Bundle } from './bundle';
-import { boxOf } from './chain';
-import { bytes, count, list, oneOf, optional, personDid, record, SUITE, suite, unreadable, type Value } from './codec';
+import { keyAndNonceOf } from './chain';
+import {
+  bytes,
+  CIPHER_SUITE,
+  count,
+  failAsUnreadable,
+  list,
+  oneOf,
+  optional,
+  personDid,
+  record,
+  suite,
+  type Value,
+} from './codec';
 import { frame } from './frame';
 import { acceptHandshake, openHandshake, tagOf } from './handshake';
 import type { Identity } from './identity';
@@ -16,30 +29,30 @@ import { isWithin, type OneTimeKey, type Prekeys } from './prekeys';
 import { equal, open, type RandomBytes, seal } from './primitives';
 import { headerCodec, keyToOpen, nextToSend, ratchetCodec, ratchetOfA, ratchetOfB } from './ratchet';
 
-const MESSAGE_LABEL = 'halvex/dr/msg/1';
-const MAX_SESSIONS = 12;
-const MAX_OPENED = 256;
-const MAX_UNANSWERED = 10;
-/** As long as mail may wait at the gateway. */
-const CLOSED_KEPT_MS = 30 * 86_400_000;
+const MESSAGE_KEY_LABEL = 'halvex/dr/msg/1';
+const MAX_SESSIONS_PER_PEER = 12;
+const MAX_REMEMBERED_MESSAGE_IDS = 256;
+const MAX_UNANSWERED_MESSAGES = 10;
+/** Closed sessions are kept for 30 days, because an envelope may wait that long in a mailbox. */
+const CLOSED_SESSION_LIFETIME_MS = 30 * 86_400_000;
 
 const session = record({
   transcript: bytes(32),
-  /** Goes with every message until the first answer shows that the peer has the session. */
+  /** The handshake data, sent with every message until the peer's first answer shows that they have the session. */
   opening: optional(bytes()),
-  /** Nothing more is sent on it, but what comes is read. */
+  /** When the session was closed. A closed session encrypts nothing, but still decrypts. */
   closedAt: optional(count),
   ratchet: ratchetCodec,
 });
 type Session = Value<typeof session>;
 
 export const peerCodec = record({
-  /** In the order of their last use. */
+  /** The sessions with this person, in the order of their last use. */
   sessions: list(session),
   opened: openedCodec,
 });
 export type Peer = Value<typeof peerCodec>;
-export const stranger: Peer = { sessions: [], opened: '' };
+export const noSessions: Peer = { sessions: [], opened: '' };
 
 export const envelopeCodec = record({
   suite,
@@ -47,7 +60,7 @@ export const envelopeCodec = record({
   sender_did: personDid,
   recipient_did: personDid,
   id: bytes(16),
-  /** Which session: the beginning of its transcript. */
+  /** The first 8 bytes of the session's transcript, by which the receiver finds the session. */
   s: bytes(8),
   h: headerCodec,
   hs: optional(bytes()),
@@ -56,11 +69,12 @@ export const envelopeCodec = record({
 export type Envelope = Value<typeof envelopeCodec>;
 
 /**
- * The session to send on. A session moves to the end when it is made and when it opens a message, so this is one that
- * the peer is known to hold, if there is any. Thus both sides come to agree with the next message that does not cross.
+ * The session for new messages. A session moves to the end of the list when it begins and when it decrypts a message,
+ * so this is one that the peer is known to have, if there is any. So both sides settle on one session after the next
+ * message that does not cross another one.
  */
-const present = (peer: Peer): Session | undefined => peer.sessions.findLast((entry) => entry.closedAt === null);
-export const hasSession = (peer: Peer): boolean => present(peer) !== undefined;
+const sessionToSendOn = (peer: Peer): Session | undefined => peer.sessions.findLast((entry) => entry.closedAt === null);
+export const hasSession = (peer: Peer): boolean => sessionToSendOn(peer) !== undefined;
 
 export const closeSessions = (peer: Peer, nowMs: number): Peer => ({
   ...peer,
@@ -68,18 +82,19 @@ export const closeSessions = (peer: Peer, nowMs: number): Peer => ({
 });
 
 /**
- * Each side may come to send on a session that the other has closed, when one of them was put back in time: all is read,
- * but nothing is ever answered, so neither session heals. A new one brings them together.
+ * Whether too many messages in a row got no answer on this session. If one device was restored from an older state,
+ * each side may send on a session that the other one has closed. Everything can then be decrypted, but no session gets
+ * new keys, so a new session is needed.
  */
 function isStuck(peer: Peer): boolean {
-  const ratchet = present(peer)?.ratchet;
-  return ratchet?.own != null && (ratchet.sending?.n ?? 0) >= MAX_UNANSWERED;
+  const ratchet = sessionToSendOn(peer)?.ratchet;
+  return ratchet?.own != null && (ratchet.sending?.n ?? 0) >= MAX_UNANSWERED_MESSAGES;
 }
 
-/** Null when nothing is left to remember. */
+/** Deletes expired sessions. Null if none is left. */
 export function forgetExpired(peer: Peer, nowMs: number): Peer | null {
   const sessions = peer.sessions.filter(
-    ({ closedAt }) => closedAt === null || isWithin(CLOSED_KEPT_MS, closedAt, nowMs),
+    ({ closedAt }) => closedAt === null || isWithin(CLOSED_SESSION_LIFETIME_MS, closedAt, nowMs),
   );
   if (sessions.length === peer.sessions.length) return peer;
   return sessions.length ? { ...peer, sessions } : null;
@@ -87,7 +102,9 @@ export function forgetExpired(peer: Peer, nowMs: number): Peer | null {
 
 const withSession = (peer: Peer, used: Session): Peer => ({
   ...peer,
-  sessions: [...peer.sessions.filter((entry) => !equal(entry.transcript, used.transcript)), used].slice(-MAX_SESSIONS),
+  sessions: [...peer.sessions.filter((entry) => !equal(entry.transcript, used.transcript)), used].slice(
+    -MAX_SESSIONS_PER_PEER,
+  ),
 });
 
 export function startSession(peer: Peer, me: Identity, bundle: Bundle, random: RandomBytes): Peer {
@@ -109,11 +126,11 @@ export function sealMessage(
   }: { sender: Did; recipient: Did; plaintext: string; isReset?: boolean; id?: Bytes },
   random: RandomBytes,
 ): { peer: Peer; envelope: Envelope } {
-  const current = present(peer);
+  const current = sessionToSendOn(peer);
   if (!current) throw new CryptoError('session not established');
   const { ratchet, header, messageKey } = nextToSend(current.ratchet, random);
   const head = {
-    suite: SUITE,
+    suite: CIPHER_SUITE,
     type: isReset ? 'SESSION_RESET' : current.opening ? 'PREKEY_MESSAGE' : 'MESSAGE',
     sender_did: sender,
     recipient_did: recipient,
@@ -122,19 +139,23 @@ export function sealMessage(
     h: header,
     hs: current.opening,
   } as const;
-  const ct = seal(boxOf(messageKey, head.id, MESSAGE_LABEL), boundTo(current.transcript, head), utf8(plaintext));
+  const ct = seal(
+    keyAndNonceOf(messageKey, head.id, MESSAGE_KEY_LABEL),
+    boundTo(current.transcript, head),
+    utf8(plaintext),
+  );
   return { peer: withSession(peer, { ...current, ratchet }), envelope: { ...head, ct } };
 }
 
 export type Opened = {
   peer: Peer;
   plaintext: string;
-  /** What the message brought, if it opened a session. */
+  /** The keys of the handshake, if the message began a session. */
   accepted: Accepted | null;
 };
 type Accepted = { peerKey: Bytes; oneTime: OneTimeKey; tag: Bytes };
 
-/** Answers the next state and touches nothing: who sends nonsense changes nothing. */
+/** Decrypts a message and returns the next state. Nothing is changed in place, so an invalid message has no effect. */
 export function openMessage(
   peer: Peer,
   envelope: Envelope,
@@ -142,12 +163,12 @@ export function openMessage(
   prekeys: () => Prekeys,
   nowMs: number,
 ): Opened {
-  const opened = addOpened(peer.opened, envelope.id, MAX_OPENED);
+  const opened = addOpened(peer.opened, envelope.id, MAX_REMEMBERED_MESSAGE_IDS);
   const known = peer.sessions.find(({ transcript }) => equal(tagOf(transcript), envelope.s));
   const { current, accepted } = known ? { current: known, accepted: null } : acceptSession(envelope, me, prekeys());
   const { ratchet, messageKey } = keyToOpen(current.ratchet, envelope.h);
-  const box = boxOf(messageKey, envelope.id, MESSAGE_LABEL);
-  const plaintext = fromUtf8(open(box, boundTo(current.transcript, envelope), envelope.ct)) ?? unreadable();
+  const box = keyAndNonceOf(messageKey, envelope.id, MESSAGE_KEY_LABEL);
+  const plaintext = fromUtf8(open(box, boundTo(current.transcript, envelope), envelope.ct)) ?? failAsUnreadable();
   const next = withSession(current.closedAt !== null && isStuck(peer) ? closeSessions(peer, nowMs) : peer, {
     ...current,
     ratchet,

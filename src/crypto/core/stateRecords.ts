@@ -1,8 +1,8 @@
 /**
- * Sessions and group keys in memory, one record for each peer, own group key and group member. They remember which of
- * them the outside has not seen yet, so that a message costs the storing of one record.
+ * Sessions and group keys in memory, one record for each peer, own sender key and group member. Changed records are
+ * remembered, so that sending a message stores one record and not all of them.
  */
-import { type Codec, parseJson, print, unreadable } from './codec';
+import { type Codec, failAsUnreadable, parseJson, print } from './codec';
 import { type MemberKeys, memberKeysCodec, type OwnKey, ownKeyCodec } from './senderKeys';
 import { type Peer, peerCodec } from './sessions';
 
@@ -10,15 +10,15 @@ type Kinds = { peer: Peer; own: OwnKey; member: MemberKeys };
 type Kind = keyof Kinds;
 const codecs: { [K in Kind]: Codec<Kinds[K]> } = { peer: peerCodec, own: ownKeyCodec, member: memberKeysCodec };
 
-/** A record's name is its kind and its key. The text is made when it is first asked for. */
+/** A record in memory. Its name consists of its kind and its key. `text` is its JSON, made when it is first needed. */
 type Entry = { kind: Kind; value: Kinds[Kind]; text?: string };
 
-const STATE_VERSION = 1;
+const STORED_STATE_VERSION = 1;
 
 export function joinRecords(records: Iterable<readonly [name: string, text: string]>): string {
   let members = '';
   for (const [name, text] of records) members += `${members && ','}${JSON.stringify(name)}:${text}`;
-  return `{"version":${STATE_VERSION},"sessions":{${members}}}`;
+  return `{"version":${STORED_STATE_VERSION},"sessions":{${members}}}`;
 }
 
 function readEntry(name: string, json: unknown): Entry | null {
@@ -55,12 +55,16 @@ export function createStateRecords() {
         kind === wanted ? [[name.slice(kind.length + 1), value as Kinds[K]]] : [],
       ),
 
-    /** A record that cannot be read is left out: its peer heals by a new session, and the others are not harmed. */
+    /** Skips unreadable records. Only the session with that peer is lost, and a new one will replace it. */
     load(text: string) {
       const state = parseJson(text) as { version?: unknown; sessions?: unknown } | null;
       const sessions = state?.sessions;
-      if ((state?.version ?? STATE_VERSION) !== STATE_VERSION || typeof sessions !== 'object' || !sessions)
-        unreadable();
+      if (
+        (state?.version ?? STORED_STATE_VERSION) !== STORED_STATE_VERSION ||
+        typeof sessions !== 'object' ||
+        !sessions
+      )
+        failAsUnreadable();
       const loaded = new Map<string, Entry>();
       for (const [name, json] of Object.entries(sessions)) {
         const entry = readEntry(name, json);
@@ -73,7 +77,7 @@ export function createStateRecords() {
 
     print: () => joinRecords(Array.from(entries, ([name, entry]) => [name, textOf(entry)] as const)),
 
-    /** Null for a record that is gone. */
+    /** The changed records by name; null for a deleted one. */
     takeChanges(everything: boolean): Record<string, string | null> {
       const names = everything ? [...entries.keys(), ...changed] : [...changed];
       changed.clear();

@@ -1,7 +1,7 @@
 /**
- * Browsers with several tabs in one test. Time, locks, channels and storage are simulated and every answer comes after
- * a random moment, so that a seed decides in which order things happen; workers, core and ciphers are the real ones.
- * A tab can be frozen, thawed and closed at any point.
+ * Simulates browsers with several tabs. Time, locks, channels and storage are simulated, and each answer comes after a
+ * random delay, so a seed decides the order of events. The crypto workers and their encryption are real. A tab can be
+ * frozen, thawed and closed at any moment.
  */
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import type { ActionName, Payload, Result } from '../actions';
@@ -16,7 +16,7 @@ import '../core/testing/ready';
 
 export type Random = () => number;
 
-/** Mulberry32. */
+/** The Mulberry32 random number generator. */
 function seededRandom(seed: number): Random {
   let state = seed | 0;
   return () => {
@@ -62,7 +62,7 @@ export function createWorld(seed: number, startMs = 1_700_000_000_000) {
     deriveKey: counted(subtle.deriveKey.bind(subtle)),
   } as unknown as Subtle;
 
-  /** Lets everything happen that needs no time. */
+  /** Waits until everything has run that needs no simulated time. */
   async function settle(): Promise<void> {
     do await new Promise((resolve) => setImmediate(resolve));
     while (ciphering);
@@ -77,7 +77,7 @@ export function createWorld(seed: number, startMs = 1_700_000_000_000) {
     bytes: (length: number) => Uint8Array.from({ length }, () => Math.floor(random() * 256)),
     settle,
 
-    /** Lets time pass until `done`, or fails after `limitMs` of it. */
+    /** Advances the simulated time until `done` returns true, and fails after `limitMs`. */
     async until(done: () => boolean, what: string, limitMs = 120_000): Promise<void> {
       const end = now + limitMs;
       for (;;) {
@@ -126,7 +126,7 @@ export type Tab = ReturnType<Browser['openTab']>;
 
 export type BrowserOptions = { locks?: 'work' | 'none' | 'never answer' };
 
-/** One person's browser: what its tabs share. */
+/** One person's browser, with the storage and locks that its tabs share. */
 export function createBrowser(
   world: World,
   fetch: CryptoWorkerDeps['fetch'],
@@ -152,7 +152,7 @@ export function createBrowser(
     let ended = false;
     let requests = 0;
 
-    /** Whatever reaches the tab reaches it here: not while it is frozen, and never once it is closed. */
+    /** Runs every event of the tab. While the tab is frozen, events wait; once it is closed, they are dropped. */
     function enter(run: () => void): void {
       if (state === 'running') run();
       else if (state === 'frozen') frozen.push(run);
@@ -161,7 +161,7 @@ export function createBrowser(
 
     const clock: Clock = { now: world.now, after: (ms, run) => soon(run, ms) };
 
-    /** An operation takes effect at one moment, and its answer comes later: the tab may be gone in between. */
+    /** A storage operation takes effect at one moment and answers later, so the tab may be closed in between. */
     const stored = <A extends unknown[], R>(operation: (...args: A) => Promise<R>) =>
       function inStorage(...args: A): Promise<R> {
         return new Promise((resolve, reject) => {
@@ -234,7 +234,7 @@ export function createBrowser(
           for (const other of tabs) if (other !== tab) other.hear(message);
         },
         deliver(data) {
-          // In the order in which they were sent.
+          // Messages arrive in the order in which they were sent.
           lastAt = Math.max(lastAt, world.now() + world.below(4));
           soon(
             () => channels.has(channel) && channel.onmessage?.call(channel as never, { data } as MessageEvent),
@@ -285,12 +285,12 @@ export function createBrowser(
     const tab = {
       tabId,
       notices,
-      /** Called after every message from the worker. */
+      /** Called after each message from the crypto worker. */
       onNotice: undefined as (() => void) | undefined,
       isLeader: () => state !== 'closed' && notices.at(-1) === true,
       isEnded: () => ended,
       isOpen: () => state !== 'closed',
-      /** Requests without an answer. */
+      /** The number of requests that have no answer yet. */
       waiting: () => answers.size,
       hear(message: unknown) {
         for (const channel of channels) (channel as Channel & { deliver(data: unknown): void }).deliver(message);
@@ -302,7 +302,7 @@ export function createBrowser(
           enter(() => void worker.receive({ id, action, payload: structuredClone(payload) }));
         });
       },
-      /** Work of the page itself, which stops with the tab. */
+      /** Runs something as the tab's page, so it stops when the tab is closed. */
       soon,
       freeze() {
         if (state === 'running') state = 'frozen';

@@ -1,9 +1,9 @@
 import type { NativeBridge } from '../nativeBridge';
 
-/** What the phone answers, by "Plugin.operation": a value, or an error to fail with. */
+/** The phone's answers by "Plugin.operation". If the answer is an Error, the call fails with it. */
 type Answers = Record<string, unknown>;
 
-/** A phone's shell that records what it is asked. Operations without an answer give nothing back. */
+/** A fake phone app that records all calls. Operations without an answer return undefined. */
 export function createFakeNativeBridge(answers: Answers = {}) {
   const calls: [operation: string, ...args: unknown[]][] = [];
   const listeners = new Set<{ event: string; handler: (data: never) => void }>();

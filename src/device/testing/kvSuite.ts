@@ -3,9 +3,9 @@ import type { Kv } from '../kv';
 
 const count = (stored: unknown) => (typeof stored === 'number' ? stored : 0) + 1;
 
-/** What every key-value store does: the real one in a page, and the one that stands for it in Node. */
+/** Tests for all key-value stores: the real one in a browser, and the one in memory that replaces it in Node. */
 export function testKv(kv: Kv, otherTab: Kv = kv): void {
-  test('fifty changes over two connections at once keep fifty changes', async () => {
+  test('fifty simultaneous updates over two database connections are all stored', async () => {
     const updates = Array.from({ length: 50 }, (_, i) =>
       (i % 2 ? kv.update : otherTab.update)('halvex_unread_v1', count),
     );
@@ -13,7 +13,7 @@ export function testKv(kv: Kv, otherTab: Kv = kv): void {
     expect(await kv.get('halvex_unread_v1')).toBe(50);
   });
 
-  test('a change that throws writes nothing; null deletes, undefined leaves alone', async () => {
+  test('an update that throws writes nothing, one that returns null deletes the record, and undefined leaves it alone', async () => {
     await kv.put('halvex_drafts_v1', { a: 'text' });
     const broken = kv.updateMany(['halvex_drafts_v1'], function* () {
       yield ['halvex_drafts_v1', 'half'];
@@ -27,7 +27,7 @@ export function testKv(kv: Kv, otherTab: Kv = kv): void {
     expect(await kv.get('halvex_drafts_v1')).toBe(null);
   });
 
-  test('what was read or written is a copy: changing it changes nothing that is stored', async () => {
+  test('changing an object after it was read or written does not change the stored record', async () => {
     const drafts = { a: ['text'] };
     await kv.put('halvex_drafts_v1', drafts);
     drafts.a.push('later');
@@ -35,7 +35,7 @@ export function testKv(kv: Kv, otherTab: Kv = kv): void {
     expect(await kv.get('halvex_drafts_v1')).toEqual({ a: ['text'] });
   });
 
-  test('a store with one record per thread is read and cleared by its prefix', async () => {
+  test('records with the same key prefix are read and deleted together', async () => {
     await kv.put('halvex_history_v1:b', [2]);
     await kv.put('halvex_history_v1:a', [1]);
     await kv.put('halvex_groups_v1', []);

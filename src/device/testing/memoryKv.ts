@@ -1,6 +1,8 @@
 import type { Kv, KvRecordKey, KvSelection } from '../kv';
 
-/** The key-value store for tests in Node: values are copied in and out and changes are all or nothing, as in a database. */
+/**
+ * A key-value store in memory, for tests in Node. As in a database, values are copied, and an update is stored completely or not at all.
+ */
 export function createMemoryKv<K extends string = KvRecordKey>(initial: Partial<Record<K, unknown>> = {}): Kv<K> {
   const records = new Map(Object.entries(initial)) as Map<K, unknown>;
 
@@ -13,7 +15,7 @@ export function createMemoryKv<K extends string = KvRecordKey>(initial: Partial<
     return new Map(structuredClone(chosen.sort(([a], [b]) => (a < b ? -1 : 1))));
   };
   const updateMany: Kv<K>['updateMany'] = async (keys, change) => {
-    // Nothing is written when one of them cannot be.
+    // Copy all values first: if one of them cannot be stored, nothing is written.
     const changes = [...change(select(keys))].map(([key, value]): [K, unknown] => [key, structuredClone(value)]);
     for (const [key, value] of changes) {
       if (value === null) records.delete(key);

@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { vi } from 'vitest';
 
-/** Local storage that lives in memory. */
+/** A local storage that exists only in memory. */
 export function memoryStorage(): Storage {
   const items = new Map<string, string>();
   return {
@@ -16,7 +16,7 @@ export function memoryStorage(): Storage {
   };
 }
 
-/** A page's address and empty local storage for tests in Node. Undo it with `vi.unstubAllGlobals()`. */
+/** Gives a test in Node a page address and an empty local storage. Undo it with `vi.unstubAllGlobals()`. */
 export function stubPage(address = 'https://halvex.example/'): void {
   vi.stubGlobal('location', new URL(address));
   vi.stubGlobal('localStorage', memoryStorage());

@@ -1,6 +1,6 @@
 import type { Kv } from '../kv';
 
-/** Whatever is written goes by `pass`, which may hold it up or have it fail. */
+/** Runs every write of a key-value store through `pass`, which can delay it or make it fail. */
 export function watchedKv<K extends string>(kv: Kv<K>, pass: <R>(write: () => Promise<R>) => Promise<R>): Kv<K> {
   const watched =
     <A extends unknown[], R>(write: (...given: A) => Promise<R>) =>

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Taking the account to another phone, and exporting or importing its keys. */
+/** Texts for moving the account to another phone, and for exporting or importing its keys. */
 export const account = {
   importFail: ['导入失败', 'Import failed'],
   softReconnectMsg: [

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** The sheet that adds a friend, and the own card in it. */
+/** Texts of the sheet that adds a friend, and of the user's own card in it. */
 export const addFriend = {
   title: ['添加好友', 'Add Friend'],
   mineHint: ['把你的 QuorID 告诉朋友，对方就能加你', 'Share your QuorID so that friends can add you'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** The lock in front of the app. */
+/** Texts of the lock screen, which asks for the PIN. */
 export const applock = {
   title: ['应用已锁定', 'App locked'],
   hint: [

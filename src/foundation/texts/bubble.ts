@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** What stands in and under message bubbles. */
+/** Texts in and below the bubbles of messages. */
 export const bubble = {
   openLink: ['打开链接', 'Open link'],
   forwardFrom: ['转发自 {name}', 'Forwarded from {name}'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** The banner of a conversation whose messages disappear. */
+/** Texts of the banner in a conversation with disappearing messages. */
 export const burn = {
   activeTitle: ['限时消息已开启', 'Disappearing messages are on'],
   activeHint: ['消息会在到时后自动消失', 'Messages disappear when their time is up'],

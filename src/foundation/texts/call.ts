@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** How calls appear in the conversation. Their other texts come with them. */
+/** Notices about calls in a conversation. The other texts about calls are loaded with the calls. */
 export const call = {
   kindVideo: ['视频', 'Video'],
   kindAudio: ['语音', 'Voice'],

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { addTexts, type Catalog, catalogs } from './catalogs';
 import type { Rows } from './rows';
 
-/** Those of features, too, also of features that are still to come. */
+/** All files with texts, including those of features. */
 const files = import.meta.glob<Record<string, Rows>>(
   ['./**/*.ts', '!./{catalogs,sessionTexts}*', '../../**/texts.ts'],
   {
@@ -11,7 +11,7 @@ const files = import.meta.glob<Record<string, Rows>>(
 );
 for (const file of Object.values(files)) addTexts(file);
 
-/** Every text by its full key. */
+/** All texts of a language, by their full keys. */
 const flatten = (catalog: Catalog, prefix = ''): [key: string, text: string][] =>
   Object.entries(catalog).flatMap(([name, value]) =>
     typeof value === 'string' ? [[prefix + name, value] as [string, string]] : flatten(value, `${prefix}${name}.`),
@@ -21,7 +21,7 @@ const placeholders = (text: string) => [...new Set(text.match(/\{\w+\}/g))].sort
 const chinese = new Map(flatten(catalogs.zh));
 const english = new Map(flatten(catalogs.en));
 
-test('both languages fill in the same words', () => {
+test('both languages of a text have the same placeholders', () => {
   const different = [...chinese].filter(([key, text]) => placeholders(text) !== placeholders(english.get(key)!));
   expect(different).toEqual([]);
 });

@@ -1,6 +1,6 @@
 /**
- * The texts that the first screens need, in Chinese and English. A full key is `namespace.key`. What many rooms need once an account
- * is open stands in `sessionTexts`, and the texts of a single feature lie in its folder.
+ * The texts that the first screens need, in Chinese and English. A full key is `namespace.key`. Texts that are only needed with an open
+ * account are in `sessionTexts`, and those of a single feature in its folder.
  */
 import { account } from './account';
 import { ai } from './ai';
@@ -53,23 +53,23 @@ const namespaces = {
   wallet,
 };
 
-/** Texts that come with their feature, by namespace. Each feature adds its own by declaration merging. */
+/** The texts of features, by namespace. Each feature declares its own by declaration merging. */
 // biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
 export interface FeatureTexts {}
 
 type KeyOf<T> = { [N in keyof T & string]: `${N}.${keyof T[N] & string}` }[keyof T & string];
 export type TextKey = KeyOf<typeof namespaces> | KeyOf<SessionTexts> | KeyOf<FeatureTexts> | keyof typeof screenSharing;
 
-/** Texts by their namespace. */
+/** Texts in both languages, by their namespace. */
 export type Namespaces = Readonly<Record<string, Rows>>;
 
-/** The texts of one language, by name: those of a namespace, or a text that stands without one. */
+/** The texts of one language, by name. A name stands for a namespace or for a single text. */
 export type Catalog = { readonly [name: string]: string | Catalog };
 
 const column = (rows: Rows, language: 0 | 1): Catalog =>
   Object.fromEntries(Object.entries(rows).map(([key, row]) => [key, row[language]]));
 
-/** `known` with further texts. */
+/** The texts in `known`, with further ones added. */
 const withTexts = (known: Catalog, texts: Namespaces, language: 0 | 1): Catalog => ({
   ...known,
   ...Object.fromEntries(
@@ -82,7 +82,7 @@ export const catalogs = {
   en: withTexts(column(screenSharing, 1), namespaces, 1),
 };
 
-/** Adds the texts of a feature that has just been fetched. */
+/** Adds the texts of a feature when it has been loaded. */
 export function addTexts(texts: Namespaces): void {
   catalogs.zh = withTexts(catalogs.zh, texts, 0);
   catalogs.en = withTexts(catalogs.en, texts, 1);

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Making a broadcast channel, and reading one. */
+/** Texts for creating and reading a broadcast channel. */
 export const channel = {
   createTitle: ['创建广播频道', 'Create Broadcast Channel'],
   onlyHere: [

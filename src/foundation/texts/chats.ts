@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** The chat list and the global search. */
+/** Texts of the chat list and the global search. */
 export const chats = {
   archived: ['已归档', 'Archived'],
   empty: ['还没有聊天', 'No chats yet'],

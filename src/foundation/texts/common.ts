@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Words that all screens share. */
+/** Texts that many screens share. */
 export const common = {
   me: ['我', 'Me'],
   cancel: ['取消', 'Cancel'],

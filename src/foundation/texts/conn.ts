@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** The dot that shows the connection. */
+/** Texts for the dot that shows the state of the connection to the gateway. */
 export const conn = {
   ok: ['已连接', 'Connected'],
   bad: ['连接失败', 'Connection failed'],

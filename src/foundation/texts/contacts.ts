@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** The contact list. */
+/** Texts of the contact list. */
 export const contacts = {
   searchPlaceholder: ['搜索昵称、备注或账号', 'Search name, remark, or number'],
   section: ['联系人', 'Contacts'],

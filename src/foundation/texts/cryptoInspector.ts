@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** How one message was protected. */
+/** Texts of the view that shows how a message was encrypted. */
 export const cryptoInspector = {
   title: ['消息安全详情', 'Message security'],
   pfsGuaranteed: ['端到端加密，每条消息单独保护', 'End-to-end encrypted, each message on its own'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Messages that speak of money. */
+/** Texts for messages that claim to send money. */
 export const cryptoTransfer = {
   title: ['转账', 'Transfer'],
   claim: [

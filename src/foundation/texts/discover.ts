@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** The Discover tab. */
+/** Texts of the Discover tab. */
 export const discover = {
   title: ['发现', 'Discover'],
   securityBadge: ['全方位安全守护', 'All-around secure protection'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** When messages disappear, and who wanted it. */
+/** Texts for the timers of disappearing messages, and notices about who has changed them. */
 export const expire = {
   off: ['关闭', 'Off'],
   sec: ['{n} 秒', '{n} sec'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Choosing where to forward a message. */
+/** Texts for choosing to whom a message is forwarded. */
 export const forward = {
   title: ['转发给', 'Forward to'],
   empty: ['没有可转发的聊天', 'No other chats to forward to'],

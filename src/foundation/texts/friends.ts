@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Friend requests. */
+/** Texts about friend requests. */
 export const friends = {
   title: ['新的朋友', 'New friends'],
   hint: [

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Making a group, its information and its administration. */
+/** Texts for creating a group, its information and its administration. */
 export const group = {
   noticeTitle: ['群公告', 'Announcement'],
   mentionAll: ['所有人', 'All members'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** What went wrong in a group, and what its encryption reports. */
+/** Errors in groups and of their encryption. */
 export const groupErr = {
   syncGroupKey: ['同步群密钥', 'Sync group key'],
   undecrypted: [

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** The notice in a group of which the gateway has shown another history. */
+/** Texts of the notice in a group whose log at the gateway is not the one that this device has read. */
 export const groupFork = {
   title: ['网关显示的群记录与之前不同', 'The gateway showed another history of this group'],
   missing: [

@@ -1,15 +1,15 @@
 import type { Rows } from './rows';
 
-/** Who has no name of their own. */
+/** The names for groups and people without a name. */
 export const nameless = {
   defaultName: ['群聊', 'Group'],
   someone: ['有人', 'Someone'],
   userFallback: ['用户 {code}', 'User {code}'],
 } satisfies Rows;
 
-/** What happened in a group or conversation, as lines between the messages. */
+/** Notices between the messages about what happened in a group or conversation. */
 export const groupSys = {
-  /** Among others to whom something happened. */
+  /** The user, in a list of people to whom something happened. */
   you: ['你', 'you'],
   system: ['系统', 'System'],
   peerOfflineQueued: ['{name} 不在线，上线后会收到消息', '{name} is offline and will get your message later'],
@@ -73,7 +73,7 @@ export const groupSys = {
   youMutedMember: ['你禁言了 {name}（{duration}）', 'You muted {name} for {duration}'],
   peerMutedMember: ['{by} 禁言了 {name}（{duration}）', '{by} muted {name} for {duration}'],
   mutedYou: ['{by} 将你禁言（{duration}）', '{by} muted you for {duration}'],
-  /** In place of the duration. */
+  /** Shown instead of a duration, for members who are muted for good. */
   forGood: ['永久', 'good'],
   youUnmutedMember: ['你解除了 {name} 的禁言', 'You unmuted {name}'],
   peerUnmutedMember: ['{by} 解除了 {name} 的禁言', '{by} unmuted {name}'],

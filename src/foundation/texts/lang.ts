@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** The choice of language. Each language is named in itself. */
+/** Texts for choosing the language. Each language is named in its own language. */
 export const lang = {
   title: ['Language / 语言', 'Language / 语言'],
   zh: ['中文', '中文'],

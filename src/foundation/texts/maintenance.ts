@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** The banner during maintenance. */
+/** Texts of the banner that is shown while the gateway is under maintenance. */
 export const maintenance = {
   title: ['系统维护中：', 'Maintenance:'],
   body: [

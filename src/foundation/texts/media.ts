@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Pictures, recordings and files in a conversation, and the gallery of them. */
+/** Texts about pictures, recordings and files in a conversation, and their gallery. */
 export const media = {
   loadFail: ['媒体加载失败', 'Could not load media'],
   quotaBlocked: ['存储空间不足，没有自动下载媒体', 'Low storage — media was not auto-downloaded'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Kinds of messages in one line, and what can be done with a message. */
+/** Short names for kinds of messages, and the actions for a message. */
 export const msg = {
   actions: ['消息操作', 'Message actions'],
   reply: ['回复', 'Reply'],

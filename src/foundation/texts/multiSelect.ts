@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** The bar under selected messages. */
+/** Texts of the bar that is shown while messages are selected. */
 export const multiSelect = {
   selected: ['已选 {count} 条', '{count} selected'],
   forward: ['转发', 'Forward'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** The strip that says whether the app is online, and notices of the connection. */
+/** Texts of the strip that shows whether the app is online, and notices about the connection. */
 export const network = {
   reconnected: ['网络已恢复', 'Network reconnected'],
   offlineMode: ['离线模式', 'Offline mode'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** The first steps of a new user. */
+/** Texts of the introduction for new users. */
 export const onboarding = {
   profileNickRequired: ['请输入昵称', 'Please enter a nickname'],
   profileAvatarPending: [

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** When someone was last online. */
+/** Texts that say when a person was last online. */
 export const presence = {
   online: ['在线', 'Online'],
   withinHour: ['1 小时内', 'Within 1h'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** What is said of the profile and the settings outside the Me tab, which brings the rest. */
+/** Texts about the profile and the settings that are also needed outside of the Me tab. */
 export const profile = {
   nickname: ['昵称', 'Display name'],
   lockPinInvalid: ['请设置 4–6 位数字 PIN', 'Set a 4–6 digit PIN'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Bubbles that show a red packet, and who opened it. */
+/** Texts for red packets (presents of money): their bubble, and who has opened one. */
 export const redPacket = {
   title: ['红包', 'Red packet'],
   bubbleLucky: ['拼手气红包', 'Lucky red packet'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Notices about an encrypted session that was set up anew. */
+/** Notices about encryption sessions that were started again. */
 export const reset = {
   title: ['安全码已改变', 'Safety number changed'],
   body: [

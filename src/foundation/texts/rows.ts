@@ -1,5 +1,5 @@
-/** One text in both languages. Words in braces are filled in by `translate`; both languages name the same ones. */
+/** A text in both languages. `translate` replaces the words in braces, which have to be the same in both. */
 export type Row = readonly [zh: string, en: string];
 
-/** The texts of one screen or area: each file beside this one holds one such table. */
+/** The texts of one screen or area, by key. */
 export type Rows = Readonly<Record<string, Row>>;

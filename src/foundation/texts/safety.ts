@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** What other rooms say of safety numbers. */
+/** Texts about safety numbers that are needed outside of the sheet for comparing them. */
 export const safety = {
   title: ['安全码', 'Safety number'],
   resetFail: ['校准失败', 'Calibration failed'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** What leads to the scanner, and what comes of it. */
+/** Texts about scanning QR codes, outside of the scanner itself. */
 export const scanner = {
   title: ['扫一扫', 'Scan QR Code'],
   copySuccess: ['扫描内容已复制', 'Scanned content copied'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Sharing the screen in calls and meetings. These keys stand without a namespace. */
+/** Texts for sharing the screen in calls and meetings. Their keys have no namespace. */
 export const screenSharing = {
   sharingScreen: ['正在共享屏幕', 'Sharing screen'],
   stopShare: ['停止共享', 'Stop Sharing'],

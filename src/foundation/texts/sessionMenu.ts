@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** What can be done with a whole conversation. */
+/** Texts of the menu with the actions for a whole conversation. */
 export const sessionMenu = {
   open: ['打开聊天', 'Open chat'],
   pin: ['置顶', 'Pin'],

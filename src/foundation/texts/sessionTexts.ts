@@ -1,4 +1,4 @@
-/** The texts that many rooms need once an account is open. They come with the session's script. */
+/** The texts that several parts of the app need once an account is open. They are loaded with the code of the session. */
 import { addFriend } from './addFriend';
 import { app } from './app';
 import { bubble } from './bubble';

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Notices above the screens: on a phone held sideways, and on one without any room. */
+/** Texts of notices above all screens: that the phone should be held upright, and that the disk is full. */
 export const shell = {
   rotateTitle: ['请竖屏使用', 'Use portrait mode'],
   rotateBody: [

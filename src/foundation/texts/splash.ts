@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** The welcome and waiting screen before anything else. */
+/** Texts of the screen that welcomes people and is shown while the app starts. */
 export const splash = {
   createIdentity: ['创建主权去中心化身份', 'Create your identity'],
   syncing: ['正在同步最新消息...', 'Syncing your latest messages…'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** The tab bar. */
+/** Texts of the tab bar. */
 export const tabs = {
   chats: ['聊天', 'Chats'],
   contacts: ['通讯录', 'Contacts'],

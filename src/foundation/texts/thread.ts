@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** An open conversation. */
+/** Texts of an open conversation. */
 export const thread = {
   groupReadCount: ['{n} 人已读', 'Read by {n}'],
   groupUnreadAll: ['还没有人读过', 'Not read yet'],

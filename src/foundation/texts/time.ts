@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Names of days. */
+/** The names of days, such as "Yesterday". */
 export const time = {
   today: ['今天', 'Today'],
   yesterday: ['昨天', 'Yesterday'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Short notices after an action. */
+/** Short notices that appear after an action of the user. */
 export const toast = {
   archived: ['已归档', 'Archived'],
   unarchived: ['已取消归档', 'Unarchived'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** What the shared components say by themselves. */
+/** Texts inside of the shared components, such as buttons. */
 export const ui = {
   back: ['返回', 'Back'],
   clear: ['清空', 'Clear'],

@@ -3,7 +3,7 @@ import type { Rows } from './rows';
 
 const HANDLE_LENGTH = `${MIN_HANDLE_LENGTH}-${MAX_HANDLE_LENGTH}`;
 
-/** Opening, creating and restoring the account on this device. */
+/** Texts for opening, creating and restoring the account on this device. */
 export const vault = {
   copiedMnemonic: ['助记词已复制到剪贴板', 'Mnemonic copied to clipboard'],
   copyMnemonic: ['复制全部 12 个词', 'Copy all 12 words'],
@@ -26,7 +26,6 @@ export const vault = {
     '即使用 {n} 块显卡，猜中这样的密码也要一千年以上。',
     'Even with {n} graphics cards, guessing such a password takes over 1,000 years.',
   ],
-  // English puts nothing after the number, so this text is empty on purpose.
   quorIdInvalid: ['QuorID 格式不正确', 'Invalid QuorID format'],
   unlockIncorrectPwd: ['密码错误，请重试', 'Incorrect password, please try again'],
   pwdTooShort: ['密码至少需要 6 个字符', 'Password must be at least 6 characters'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Recording a voice message. */
+/** Texts for recording a voice message. */
 export const voice = {
   tooShort: ['按住说话', 'Hold to talk'],
   empty: ['没有录到声音', 'Empty recording'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** The question for fingerprint or face. */
+/** Text with which the system asks for a fingerprint or face. */
 export const wallet = {
   bioPrompt: ['请验证指纹或面容以继续', 'Please verify biometrics to proceed'],
 } satisfies Rows;

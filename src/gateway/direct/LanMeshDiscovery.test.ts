@@ -27,7 +27,7 @@ async function open({ did, keyHex }: { did: string; keyHex?: string }, name = 'S
   return { lan, signals };
 }
 
-test('two pages find each other by their beacons, pass a signal on, and forget who has gone silent', async () => {
+test('two pages find each other by beacons, exchange signals, and forget a page that has gone silent', async () => {
   const idle = createLanMeshDiscovery({ now: () => time });
   expect([idle.sendLanSignal(ben.did, 'x'), idle.isPeerDiscovered(ben.did)]).toEqual([false, false]);
 
@@ -51,7 +51,7 @@ test('two pages find each other by their beacons, pass a signal on, and forget w
   expect(onPeers.mock.lastCall).toEqual([[]]);
 });
 
-test('without the key that belongs to its DID, a page only listens', async () => {
+test('a page without the private key of its DID can see others in the network, but cannot be seen', async () => {
   const a = await open({ did: ada.did, keyHex: eve.keyHex });
   const b = await open(ben);
   vi.advanceTimersByTime(5_000);
@@ -59,7 +59,7 @@ test('without the key that belongs to its DID, a page only listens', async () =>
   expect([a.lan.sendLanSignal(ben.did, 'x'), b.lan.isPeerDiscovered(ada.did)]).toEqual([false, false]);
 });
 
-test('a beacon counts only if its own key has signed all of it, and lately', async () => {
+test("a beacon is ignored unless it is recent and signed with the sender's own key", async () => {
   const { lan } = await open(ben);
   const channel = new BroadcastChannel(LAN_MESH_CHANNEL);
   onTestFinished(() => channel.close());

@@ -1,6 +1,6 @@
 /**
- * Devices in the same network find each other by signed beacons, and can hand each other signals without a gateway. What carries
- * them here reaches no further than the other pages of this browser. Idle until somebody initialises it.
+ * Finds other devices in the same network by signed beacons, and exchanges signals with them without a gateway. So far, beacons only reach
+ * other pages of the same browser. Does nothing before `initialize` is called.
  */
 import { fromHex, toHex, utf8 } from '../../foundation/bytes';
 import { didFromIdentityKey, normalizeDid, sameDid } from '../../foundation/did';
@@ -11,8 +11,8 @@ export const LAN_MESH_CHANNEL = 'quor_lan_mesh_beacon_v1';
 export const LAN_BEACON_INTERVAL_MS = 5_000;
 export const LAN_PEER_TTL_MS = 15_000;
 export const LAN_PACKET_MAX_SKEW_MS = 120_000;
-const PRUNE_INTERVAL_MS = 5_000;
-const TRANSPORT = 'lan_broadcast';
+const LAN_PEER_CLEANUP_INTERVAL_MS = 5_000;
+const LAN_TRANSPORT_NAME = 'lan_broadcast';
 
 export type LanPeer = { did: Did; nickname: string; lastSeen: number; transport: string; directAvailable: true };
 
@@ -42,7 +42,7 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
   let signing: { key: Uint8Array; pubKeyHex: string } | null = null;
   let channel: BroadcastChannel | undefined;
   let timers: ReturnType<typeof setInterval>[] = [];
-  /** Counts the starts and ends, so that one that was overtaken while it fetched the curve opens nothing. */
+  /** Counts starts and stops, so that a start does not open a channel if it was stopped while it was still loading the cryptography. */
   let run = 0;
 
   const getDiscoveredPeers = (): LanPeer[] => [...peers.values()];
@@ -58,18 +58,18 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
   function broadcastBeacon() {
     const { did, nickname } = self;
     const timestamp = now();
-    const proof = did && identify(beaconText(did, timestamp, TRANSPORT), timestamp);
+    const proof = did && identify(beaconText(did, timestamp, LAN_TRANSPORT_NAME), timestamp);
     if (!channel || !proof) return;
     try {
       channel.postMessage({
         type: 'LAN_BEACON',
         did,
         nickname,
-        transport: TRANSPORT,
+        transport: LAN_TRANSPORT_NAME,
         ...proof,
       } satisfies LanMeshPacket);
     } catch {
-      // The next one follows soon.
+      // Ignore the error, because the next beacon follows soon.
     }
   }
 
@@ -95,7 +95,7 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
   function takeBeacon(packet: Fields) {
     const did = normalizeDid(readDid(packet.did) ?? '');
     if (!did || did === self.did) return;
-    const transport = readFilledText(packet.transport) ?? TRANSPORT;
+    const transport = readFilledText(packet.transport) ?? LAN_TRANSPORT_NAME;
     if (!verifyPacketSignature(packet, did, (timestamp) => beaconText(did, timestamp, transport))) return;
     const isNew = !peers.has(did);
     const nickname = readFilledText(packet.nickname) ?? 'LAN Peer';
@@ -129,7 +129,7 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
   }
 
   return {
-    /** Without the key that belongs to the DID it only listens. */
+    /** Without the private key that belongs to the DID, this device only listens. */
     async initialize(did: Did, nickname: string, privateKeyHex = ''): Promise<void> {
       shutdown();
       const ownRun = run;
@@ -148,10 +148,13 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
         console.warn('[LanMeshDiscovery] no channel', error);
       }
       broadcastBeacon();
-      timers = [setInterval(broadcastBeacon, LAN_BEACON_INTERVAL_MS), setInterval(prunePeers, PRUNE_INTERVAL_MS)];
+      timers = [
+        setInterval(broadcastBeacon, LAN_BEACON_INTERVAL_MS),
+        setInterval(prunePeers, LAN_PEER_CLEANUP_INTERVAL_MS),
+      ];
     },
 
-    /** Hears at once who is there now. */
+    /** Calls the listener at once with the devices that are there now, and again when the list changes. */
     onPeersChanged(listener: (peers: readonly LanPeer[]) => void): () => void {
       peersListeners.add(listener);
       listener(getDiscoveredPeers());
@@ -166,7 +169,7 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
     getDiscoveredPeers,
     isPeerDiscovered: (did: Did): boolean => peers.has(normalizeDid(did)),
 
-    /** Whether it was posted. */
+    /** Sends a signal to a device in the same network. Returns false if that is impossible. */
     sendLanSignal(did: Did, signalPayload: string): boolean {
       const targetDid = normalizeDid(did);
       const timestamp = now();
@@ -182,7 +185,7 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
       }
     },
 
-    /** Forgets everybody. */
+    /** Stops sending and listening, and forgets all devices. */
     shutdown,
   };
 }

@@ -1,8 +1,8 @@
 /**
- * Direct links to other people's devices, one for each. It knows nothing of what travels over them. Offers, answers and candidates
- * take another way, which is handed in, and so do the pings that hold a link while it is used.
+ * Direct connections (WebRTC) to other people's devices, one for each person. This file does not know what is sent over them. The signals
+ * that set up a connection and keep it open go through the gateway.
  *
- * Whoever gets an answer learns this device's network address: an offer counts only from somebody with whom a link is wanted.
+ * An answer reveals this device's network address. So an offer is only answered if a connection with that person is wanted.
  */
 import { randomHex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
@@ -15,13 +15,16 @@ import type { LanMeshDiscovery } from './LanMeshDiscovery';
 
 export const P2P_HEARTBEAT_INTERVAL_MS = 15_000;
 export const P2P_SESSION_IDLE_MS = 45_000;
-/** Each link costs the gateway two signals a heartbeat: one that carries nothing is closed. */
-const UNUSED_MS = 60_000;
-/** Where no way leads from device to device, the next attempt fails too. */
-const RETRY_MS = 30_000;
+/** A direct connection that carries nothing for this long is closed, because each one costs the gateway two signals per heartbeat. */
+const CLOSE_UNUSED_CONNECTION_AFTER_MS = 60_000;
+/**
+ * The shortest time between two attempts to connect to the same person. If there is no direct way between two devices, the next attempt
+ * fails, too.
+ */
+const MIN_TIME_BETWEEN_ATTEMPTS_MS = 30_000;
 
 type Deps = {
-  /** False when the text did not leave. Texts that are handed over one after the other arrive in that order. */
+  /** Returns false if the signal could not be sent. Signals must arrive in the order of the calls. */
   sendSignal(did: Did, text: string): Promise<boolean>;
   getIceServers(): Promise<readonly RTCIceServer[]>;
   createPeerConnection: typeof createPeerConnection;
@@ -31,13 +34,15 @@ type Deps = {
 };
 
 export type P2pDirectMesh = DirectLinks & {
-  /** Those that connect too. */
+  /** All direct connections, including those that are still being set up. */
   readonly sessions: ReadonlyMap<Did, DirectSession>;
-  /** Takes what the other device says of the link. Returns at once: nothing else of that person has to wait for it. */
+  /**
+   * Handles the other device's signal about the direct connection. Returns at once, so that other deliveries of that person do not wait.
+   */
   handleSignal(did: Did, signal: DirectSignal): void;
-  /** Ends the links with those of whom it answers false. */
+  /** Closes the connections with all people for whom `mayStay` returns false. */
   closeUnless(mayStay: (did: Did) => boolean): void;
-  /** Ends all connections for good. */
+  /** Closes all direct connections for good. */
   closeAll(): void;
 };
 
@@ -60,7 +65,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
       ...{ peerDid, sessionId, isInitiator, now },
       connect: async () => deps.createPeerConnection(await deps.getIceServers()),
       signal: (action, fields) => {
-        // The other side ignores the time; candidates go without.
+        // The receiver ignores `timestamp`, and ICE candidates are sent without it.
         const timestamp = action === 'ice' ? undefined : now();
         return dispatchSignal(peerDid, encodeP2pDirectControl({ action, sessionId, timestamp, ...fields }));
       },
@@ -68,7 +73,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
         for (const handle of [...textHandlers]) handle(peerDid, text);
       },
       onStatus(status, before) {
-        // A later link with the same person stays.
+        // Do not remove a newer connection with the same person.
         if (status === 'closed' && sessions.get(peerDid) === session) sessions.delete(peerDid);
         if (!sessions.size) stopHeartbeat();
         if (status === 'connected' || before === 'connected')
@@ -83,7 +88,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
   function beat() {
     for (const session of [...sessions.values()]) {
       const isSilent = now() - session.lastSeen() > P2P_SESSION_IDLE_MS;
-      if (isSilent || now() - session.usedAt() > UNUSED_MS) session.close();
+      if (isSilent || now() - session.usedAt() > CLOSE_UNUSED_CONNECTION_AFTER_MS) session.close();
       else if (session.status() === 'connected') void session.signal('ping');
     }
   }
@@ -95,7 +100,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
   function handleOffer(did: Did, { sessionId, sdp }: DirectSignal) {
     if (!sdp || !isLinkWanted(did)) return;
     const own = sessions.get(did);
-    // When two offers cross, the same one counts at both ends.
+    // If both devices send an offer at the same time, both keep the one with the higher session id.
     if (own?.isInitiator && own.status() === 'connecting' && own.sessionId > sessionId) return;
     void startSession(did, sessionId, false).answer(sdp);
   }
@@ -128,7 +133,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
       const did = normalizeDid(peerDid);
       const status = sessions.get(did)?.status();
       if (status === 'connecting' || status === 'connected' || !isLinkWanted(did)) return;
-      if (now() - (triedAt.get(did) ?? Number.NEGATIVE_INFINITY) < RETRY_MS) return;
+      if (now() - (triedAt.get(did) ?? Number.NEGATIVE_INFINITY) < MIN_TIME_BETWEEN_ATTEMPTS_MS) return;
       triedAt.set(did, now());
       await startSession(did, `p2p_${now()}_${randomHex(6)}`, true).offer();
     },

@@ -1,29 +1,31 @@
-/** What a direct link between two devices offers to whoever has something to send over it. */
+/** The functions by which other parts of the app send data over direct connections. */
 import type { Did } from '../../foundation/records';
 
 export type DirectLinks = {
   /**
-   * Opens a link to this person's device, unless there is one, one is being made, none is wanted, or the last attempt has just
-   * failed: it may be called as often as something is to be sent. Resolves once the offer is on its way; `onLinkChange` tells when
-   * the link stands.
+   * Starts a direct connection to this person's device. Does nothing if there already is one, if none is wanted, or if the last attempt
+   * failed a moment ago, so it can be called before every send. Resolves when the offer was sent. `onLinkChange` reports when the
+   * connection can be used.
    */
   ensureDirectConnection(did: Did): Promise<void>;
   isDirectConnected(did: Did): boolean;
-  /** False when the text has to take another way: there is no link, too much waits on it, or the other end takes no text so long. */
+  /**
+   * Returns false if the text must go another way: there is no direct connection, too much is waiting on it, or the text is too long for
+   * the other browser.
+   */
   sendDirect(did: Did, text: string): boolean;
   /**
-   * Waits until there is room, then sends. False as with `sendDirect`, only that a full link is waited for. What was on its way
-   * when a link breaks may be lost.
+   * Like `sendDirect`, but waits while too much else is being sent. Texts can be lost if the connection breaks while they are on their way.
    */
   sendWhenRoom(did: Did, text: string): Promise<boolean>;
-  /** Every text that arrives over a link, with the person at its other end. */
+  /** Called for each text that arrives over a direct connection. */
   onInboundMessage(handler: (did: Did, text: string) => void): () => void;
-  /** True when a link can be used from now on, false when it has ended. */
+  /** `isOpen` is true when a direct connection can be used, and false when it has ended. */
   onLinkChange(handler: (did: Did, isOpen: boolean) => void): () => void;
 };
 
 /**
- * Whether a link with this person serves anything: they are friends, neither is blocked, and something that they share is on offer
- * or on its way. Offers and answers tell the other side this device's network address.
+ * Whether a direct connection with this person is useful: both are friends, neither has blocked the other, and they are sharing a file. The
+ * setup reveals this device's network address, so there must be a reason for it.
  */
 export type IsLinkWanted = (did: Did) => boolean;

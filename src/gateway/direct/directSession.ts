@@ -1,4 +1,4 @@
-/** One link to one person's device, from the first signal to its end. It never opens a second time. */
+/** A single direct connection to another person's device, from the first signal until it closes. It cannot be opened again. */
 import { utf8 } from '../../foundation/bytes';
 import type { Did } from '../../foundation/records';
 import type { DirectSignal } from '../../protocol/controlMessage';
@@ -6,18 +6,18 @@ import { createRemoteEnd } from '../peerConnection';
 
 export const P2P_MESH_CHANNEL_LABEL = 'quor_p2p_mesh_v1';
 export const P2P_MAX_BUFFERED_BYTES = 1_048_576;
-/** Whoever waits for room goes on here, so that the line never runs dry meanwhile. */
-const ROOM_BYTES = P2P_MAX_BUFFERED_BYTES / 2;
-/** What a channel tells when the other side has closed it together with its connection (RFC 4960, 3.3.10.12). */
-const CLOSED_BY_USER = 12;
+/** Waiting texts are sent when less than this is left in the buffer, so that the connection is never idle meanwhile. */
+const RESUME_SENDING_BELOW_BYTES = P2P_MAX_BUFFERED_BYTES / 2;
+/** The error code of a connection that the other side has closed normally (RFC 4960, 3.3.10.12). */
+const SCTP_CLOSED_NORMALLY = 12;
 
-/** "disconnected": neither sent over nor pinged, and soon closed. */
+/** "disconnected": the network is interrupted. Nothing can be sent any more, and the connection closes soon. */
 export type DirectStatus = 'connecting' | 'connected' | 'disconnected' | 'closed';
 
 type Options = {
   peerDid: Did;
   sessionId: string;
-  /** This side makes the offer. */
+  /** Whether this device made the offer for the connection. */
   isInitiator: boolean;
   now(): number;
   connect(): Promise<RTCPeerConnection>;
@@ -35,7 +35,7 @@ export function createDirectSession(options: Options) {
   let usedAt = now();
   let pc: RTCPeerConnection | undefined;
   let channel: RTCDataChannel | undefined;
-  /** They wait for room on the line, and hear too when there will be none. */
+  /** Functions that continue the sends that wait for room. They also run when the connection ends. */
   const waiting: (() => void)[] = [];
   const wake = () => {
     for (const go of waiting.splice(0)) go();
@@ -84,11 +84,11 @@ export function createDirectSession(options: Options) {
       lastSeen = usedAt = now();
       if (typeof data === 'string') options.onText(data);
     };
-    channel.bufferedAmountLowThreshold = ROOM_BYTES;
+    channel.bufferedAmountLowThreshold = RESUME_SENDING_BELOW_BYTES;
     channel.onbufferedamountlow = wake;
     channel.onclose = close;
     channel.onerror = ({ error }) => {
-      if (error.sctpCauseCode !== CLOSED_BY_USER)
+      if (error.sctpCauseCode !== SCTP_CLOSED_NORMALLY)
         console.warn(`[P2pDirectMesh] DataChannel error with ${peerDid}`, error);
       close();
     };
@@ -106,10 +106,10 @@ export function createDirectSession(options: Options) {
     setStatus('closed');
   }
 
-  /** Without this step there is no link; one that answers false has failed. */
+  /** Runs one step of the connection's setup. If the step throws or returns false, the connection is closed. */
   async function step(name: string, run: (ends: Awaited<typeof opening>) => Promise<unknown>) {
     try {
-      // Browsers never answer what they were asked on a connection that was closed meanwhile.
+      // Also wait for the end of the connection, because browsers never answer a request on a closed one.
       if ((await Promise.race([run(await opening), ended])) === false) close();
     } catch (error) {
       if (status !== 'closed') console.warn(`[P2pDirectMesh] Failed to ${name} ${peerDid}`, error);
@@ -119,7 +119,7 @@ export function createDirectSession(options: Options) {
 
   const isOpen = () => status === 'connected' && channel?.readyState === 'open';
 
-  /** Not every browser takes as much at once as this one would send. */
+  /** The other browser may only accept shorter texts. */
   const isTooLong = (text: string) => {
     const most = pc?.sctp?.maxMessageSize ?? Number.POSITIVE_INFINITY;
     return text.length * 3 > most && utf8(text).length > most;
@@ -147,9 +147,9 @@ export function createDirectSession(options: Options) {
     isInitiator,
     status: () => status,
     isOpen,
-    /** The last sign of life of the other side. */
+    /** When the other device was last heard, in milliseconds. */
     lastSeen: () => lastSeen,
-    /** When something last went or came over the link. */
+    /** When the last text was sent or received, in milliseconds. */
     usedAt: () => usedAt,
     noteLife: () => {
       lastSeen = now();

@@ -13,7 +13,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-/** As often as the heart beats, with as much time between. */
+/** Lets time pass in steps of one heartbeat. */
 function pass(seconds: number) {
   for (let i = 0; i < seconds; i += 15) {
     time += 15_000;
@@ -23,7 +23,10 @@ function pass(seconds: number) {
 
 type Sent = { to: Did; action: string };
 
-/** People whose signals reach each other in order, after a while. `holds` keeps some of them back. */
+/**
+ * Creates people whose signals reach each other in order after a short delay. `holds` selects signals that are held back until `release` is
+ * called.
+ */
 function createPeople(isLinkWanted = (_own: Did, _other: Did) => true) {
   const meshes = new Map<Did, P2pDirectMesh>();
   const sent: Sent[] = [];
@@ -68,7 +71,7 @@ const linked = async (...meshes: [P2pDirectMesh, Did][]) => {
   for (const [mesh, other] of meshes) await expect.poll(() => mesh.isDirectConnected(other)).toBe(true);
 };
 
-test('two devices link, also when the candidates come before the answer, and hear of the end', async () => {
+test('two devices connect directly even if ICE candidates arrive before the answer, and both notice when the connection ends', async () => {
   const people = createPeople();
   people.line.holds = ({ action }) => action === 'answer';
   const [a, b] = [people.join(ada), people.join(ben)];
@@ -89,7 +92,7 @@ test('two devices link, also when the candidates come before the answer, and hea
   expect([a.mesh.sessions.size, b.mesh.sessions.size, b.states.at(-1)]).toEqual([0, 0, false]);
 });
 
-test('what waits for room all arrives, and what does not wait is refused once a megabyte is on its way', async () => {
+test('when a direct connection is full, texts that can wait are all sent, and others are refused', async () => {
   const people = createPeople();
   const [a, b] = [people.join(ada), people.join(ben)];
   await a.mesh.ensureDirectConnection(ben);
@@ -104,12 +107,12 @@ test('what waits for room all arrives, and what does not wait is refused once a 
   const waited = await Promise.all(Array.from({ length: 60 }, () => a.mesh.sendWhenRoom(ben, piece)));
   expect(waited).not.toContain(false);
   await expect.poll(() => b.heard.length).toBe(outcomes.filter(Boolean).length + 60);
-  // Longer than the browser at the other end takes.
+  // This text is longer than the other browser accepts.
   expect(await a.mesh.sendWhenRoom(ben, '中'.repeat(100_000))).toBe(false);
   expect(a.mesh.isDirectConnected(ben)).toBe(true);
 });
 
-test('of two offers that cross, one link comes', async () => {
+test('if two devices send each other an offer at the same time, they end up with one connection', async () => {
   const people = createPeople();
   const [a, b] = [people.join(ada), people.join(ben)];
   await Promise.all([a.mesh.ensureDirectConnection(ben), b.mesh.ensureDirectConnection(ada)]);
@@ -121,24 +124,24 @@ test('of two offers that cross, one link comes', async () => {
   await expect.poll(() => b.heard).toEqual([`${ada} over the one`]);
 });
 
-test('a new offer takes the place of a link, and the end of the old one does not end it', async () => {
+test('a new direct connection replaces the former one, and stays open when the former one ends', async () => {
   const people = createPeople();
   const [a, b] = [people.join(ada), people.join(ben)];
   await a.mesh.ensureDirectConnection(ben);
   await linked([a.mesh, ben], [b.mesh, ada]);
-  // Ada's page was closed without a word and has come back.
+  // Ada's page was killed and opened again.
   const again = people.join(ada);
   await again.mesh.ensureDirectConnection(ben);
   await linked([again.mesh, ben], [b.mesh, ada]);
   await expect.poll(() => a.mesh.sessions.size).toBe(0);
   expect([b.mesh.isDirectConnected(ada), b.states]).toEqual([true, [true, false, true]]);
-  // Signals of another session change nothing.
+  // Signals of another session are ignored.
   for (const action of ['close', 'answer', 'ping'] as const)
     b.mesh.handleSignal(ada, { kind: 'p2p_direct', action, sessionId: 'p2p_other', sdp: 'v=0' });
   expect(b.mesh.isDirectConnected(ada)).toBe(true);
 });
 
-test('whoever has nothing to share gets no answer, and no connection is made for them', async () => {
+test('an offer for a direct connection gets no answer from a person who shares nothing', async () => {
   const people = createPeople((own) => own === ada);
   const [a, b] = [people.join(ada), people.join(ben)];
   await a.mesh.ensureDirectConnection(ben);
@@ -150,7 +153,7 @@ test('whoever has nothing to share gets no answer, and no connection is made for
   expect(a.mesh.sessions.size).toBe(0);
 });
 
-test('a link in use is held by pings; one that carries nothing for a minute is closed, and then nothing is sent', async () => {
+test('a direct connection is kept open while it is used, and closed after a minute without use', async () => {
   const people = createPeople();
   const [a, b] = [people.join(ada), people.join(ben)];
   await a.mesh.ensureDirectConnection(ben);
@@ -173,7 +176,7 @@ test('a link in use is held by pings; one that carries nothing for a minute is c
   expect(people.sent).toHaveLength(length);
 });
 
-test('an offer that cannot leave ends the attempt, and the next one waits', async () => {
+test('if the offer for a direct connection cannot be sent, the next attempt has to wait', async () => {
   const people = createPeople();
   const [a, b] = [people.join(ada), people.join(ben)];
   people.line.isCut = true;
@@ -187,7 +190,7 @@ test('an offer that cannot leave ends the attempt, and the next one waits', asyn
   await linked([a.mesh, ben], [b.mesh, ada]);
 });
 
-test('nobody’s signals can break it', () => {
+test('incomplete signals of another person cause no error', () => {
   const { mesh } = createPeople().join(ada);
   for (const action of ['offer', 'answer', 'ice', 'ping', 'close'] as const) {
     const signal = parseControlMessage(encodeP2pDirectControl({ action, sessionId: 'p2p_1' }));

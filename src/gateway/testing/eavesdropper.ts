@@ -1,11 +1,14 @@
-/** Somebody who stands between two devices, rewrites what they say of themselves, and hears what passes. */
+/** An attacker between two devices, who changes their session descriptions and listens to the connection. */
 import { onTestFinished } from 'vitest';
 
 const certificateLine = /^a=fingerprint:.*$/gm;
-/** The line that names the certificate of the description's writer. */
+/** The line of a session description that names the writer's certificate. */
 const certificateIn = (sdp: string): string => sdp.match(certificateLine)![0].trim();
 
-/** Names the certificate of another description, too. Of two lines, one browser believes the first and another the last. */
+/**
+ * Ways to add the attacker's certificate to a session description. If a description names two, some browsers use the first one and others
+ * the last.
+ */
 export const disguises: Record<string, (own: string, foreign: string) => string> = {
   'for the whole session': (own, foreign) => own.replace(/^m=/m, `${certificateIn(foreign)}\r\nm=`),
   'before the own one': (own, foreign) => own.replace(certificateLine, `${certificateIn(foreign)}\r\n$&`),
@@ -13,7 +16,7 @@ export const disguises: Record<string, (own: string, foreign: string) => string>
     own.replace(certificateLine, (line) => `${line.trim()}\r\n${certificateIn(foreign)}`),
 };
 
-/** A connection to one of the two. All that it says of itself stands in its one description. */
+/** The attacker's connection to one of the two devices. Its session description already contains all ICE candidates. */
 export function createEar() {
   const pc = new RTCPeerConnection();
   const sound = new AudioContext();

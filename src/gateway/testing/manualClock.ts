@@ -1,6 +1,6 @@
 import type { GatewayPorts } from '../gatewayPorts';
 
-/** A clock that moves only when told to, and runs the timers that fall due on the way. */
+/** A clock for tests. Time only passes when the test calls `advance`, which also runs the timers that are due. */
 export function createManualClock(startMs = 1_700_000_000_000) {
   let nowMs = startMs;
   const timers = new Set<{ at: number; run: () => void }>();
@@ -15,12 +15,12 @@ export function createManualClock(startMs = 1_700_000_000_000) {
   };
   return {
     ...clock,
-    /** The user or the system sets it to another time. Timers run on. */
+    /** Sets the clock to another time, as a user could. Timers still run after the same delay. */
     set(toMs: number) {
       for (const timer of timers) timer.at += toMs - nowMs;
       nowMs = toMs;
     },
-    /** What a timer sets in motion without waiting for anything has happened before the next one runs. */
+    /** Lets time pass. After each timer, waits until the code that it started has run. */
     async advance(ms: number) {
       const end = nowMs + ms;
       for (;;) {

@@ -4,7 +4,7 @@ import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { AuthSigner } from '../GatewayClient';
 import '../../crypto/core/testing/ready';
 
-/** Somebody with keys of their own, who can log in and write. */
+/** A person with their own keys, who can log in and write messages. */
 export function createPerson(seed = randomBytes(32)) {
   const identity = identityFromSeed(seed);
   const { did } = identity;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, vi } from 'vitest';
 
-/** Lost connections are logged; where a test loses them on purpose, nobody needs to read that. */
+/** Hides the log messages about lost connections in tests that cause them on purpose. */
 export function keepQuiet(): void {
   beforeEach(() => {
     vi.spyOn(console, 'warn').mockReturnValue();

@@ -5,7 +5,10 @@ import { GatewayClient, type GatewayRole } from '../GatewayClient';
 import type { GatewayPorts, TabChannel } from '../gatewayPorts';
 import type { Person } from './person';
 
-/** Ports for Node with real sockets, channels and timers. `die` ends them as a closed tab does: without a word. */
+/**
+ * Lets the gateway client run in Node, with real sockets, channels and timers. `die` stops everything at once, like a browser tab that is
+ * killed.
+ */
 export function nodePorts(changes: Partial<GatewayPorts> = {}): GatewayPorts & { die(): void } {
   const sockets = new Set<WebSocket>();
   const channels = new Set<TabChannel>();
@@ -13,7 +16,7 @@ export function nodePorts(changes: Partial<GatewayPorts> = {}): GatewayPorts & {
   return {
     openSocket(url) {
       const socket = new WebSocket(url);
-      // Closing one that is still connecting is an error to Node, and unheard ones end the process.
+      // Closing a socket that is still connecting causes an error in Node, which would end the process if nobody handled it.
       socket.on('error', () => {});
       sockets.add(socket);
       return socket;
@@ -49,7 +52,7 @@ export function nodePorts(changes: Partial<GatewayPorts> = {}): GatewayPorts & {
   };
 }
 
-/** What a test opens is closed when it ends. */
+/** Opens gateway clients for a test file. Call `closeAll` after each test. */
 export function openTabs() {
   const clients: GatewayClient[] = [];
   return {
@@ -66,7 +69,7 @@ export function openTabs() {
   };
 }
 
-/** Keeps every message until the gateway has it; what was refused is tried again after the next login. */
+/** Keeps each message until the gateway has it. Refused messages are sent again after the next login. */
 export function createOutbox(client: GatewayClient, onSent: (envelope: CipherEnvelope) => void = () => {}) {
   const refused = new Set<CipherEnvelope>();
   let count = 0;
@@ -87,12 +90,12 @@ export function createOutbox(client: GatewayClient, onSent: (envelope: CipherEnv
   };
 }
 
-/** A line to a server on this machine that can go dead without either end noticing. */
+/** A network connection to a local server. It can stop working without either side noticing. */
 export async function createLine(port: number) {
   const ends = new Set<Socket>();
   let isCut = false;
   let bytesPerSecond = Infinity;
-  /** A piece every tenth of a second, and meanwhile no more is taken in. */
+  /** Limits the speed: sends one part every tenth of a second, and reads no new data meanwhile. */
   async function pass(data: Buffer, from: Socket, to: Socket) {
     if (bytesPerSecond === Infinity) return void to.write(data);
     from.pause();
@@ -119,16 +122,16 @@ export async function createLine(port: number) {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   return {
     port: (server.address() as { port: number }).port,
-    /** What is under way is lost, and new connections are refused. */
+    /** Loses all data that is on its way, and refuses new connections. */
     cut() {
       isCut = true;
       for (const end of ends) end.removeAllListeners('data').removeAllListeners('close').resume();
     },
-    /** In either direction, for each connection. */
+    /** Limits each connection to this many bytes per second in each direction. */
     slowDown(to: number) {
       bytesPerSecond = to;
     },
-    /** Lets new connections through again. */
+    /** Accepts new connections again. */
     mend() {
       isCut = false;
     },
@@ -139,7 +142,7 @@ export async function createLine(port: number) {
   };
 }
 
-/** Real sockets need real time: waits until something holds. */
+/** Waits until the condition is true. Tests with real sockets need this, because these take real time. */
 export async function until(holds: () => boolean, what = 'it'): Promise<void> {
   const start = Date.now();
   while (!holds()) {

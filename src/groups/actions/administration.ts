@@ -1,4 +1,6 @@
-/** What owner and admins change in a group. The reducer decides; here stands what the user reads when it says no. */
+/**
+ * What the owner and the admins can change in a group. The reducer decides whether a change is allowed; if not, the user reads the reason.
+ */
 
 import { includesDid, normalizeDid } from '../../foundation/did';
 import { formatDisplayName, groupDisplayName } from '../../foundation/displayNames';
@@ -23,9 +25,9 @@ import {
 import type { ActionDeps } from '../groupServices';
 import type { OwnGroup, OwnGroups } from './ownGroups';
 
-const CONNECT_WITHIN_MS = 15_000;
+const CONNECT_TIMEOUT_MS = 15_000;
 
-type Returned = { known?: Did[] };
+type ReadmittedMembers = { known?: Did[] };
 
 const mustEdit = ({ role }: OwnGroup) => {
   if (!canEditGroupInfo(role)) throw new ErrorForUser('groupErr.notAdmin');
@@ -35,25 +37,28 @@ const mustOwn = ({ role }: OwnGroup) => {
 };
 
 export function createAdministration({ store, services, now }: ActionDeps, own: OwnGroups) {
-  /** A photo is uploaded before anything changes. */
+  /** Returns the session for uploading a group photo. Waits for a connection if there is none. */
   async function connected() {
     const { session } = services;
     if (session && isConnected(store.get(), session)) return session;
     session?.gateway.resume();
-    if (session && (await session.gateway.waitForAuth(CONNECT_WITHIN_MS))) return session;
+    if (session && (await session.gateway.waitForAuth(CONNECT_TIMEOUT_MS))) return session;
     throw new ErrorForUser('groupErr.needOnlineGroupAvatar');
   }
 
   /**
-   * An admin may have put out half of the group, and nobody could let these in again. So the owner is asked when they take that admin their
-   * say: whoever is named in such a change is back by it.
+   * Asks the owner whether people whom these admins had removed should come back, because removed people cannot be added again in any other
+   * way. Everybody whom the change lists in `known` is a member afterwards.
    */
-  async function withThoseBack({ id, name: title, members }: GroupRecord, admins: readonly Did[]): Promise<Returned> {
-    const putOutBy = (did: Did) => services.groupLogs.putOutBy(id, did);
-    const back = admins.flatMap(putOutBy).slice(0, MAX_GROUP_MEMBERS + 1 - members.length);
+  async function askWhomToReadmit(
+    { id, name: title, members }: GroupRecord,
+    admins: readonly Did[],
+  ): Promise<ReadmittedMembers> {
+    const removedBy = (did: Did) => services.groupLogs.removedBy(id, did);
+    const back = admins.flatMap(removedBy).slice(0, MAX_GROUP_MEMBERS + 1 - members.length);
     if (!back.length) return {};
     const named = selectNamed(store.get());
-    const by = admins.flatMap((did) => (putOutBy(did).length ? displayNameForDid(named, did) : [])).join(', ');
+    const by = admins.flatMap((did) => (removedBy(did).length ? displayNameForDid(named, did) : [])).join(', ');
     const question = {
       title: groupDisplayName(title),
       text: translate('group.letBackIn', { by, n: back.length }),
@@ -81,7 +86,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       await own.change(groupId, { kind: 'avatar', avatar }, 'groupErr.cannotAvatar');
     },
 
-    /** An empty text removes it. */
+    /** An empty text removes the notice. */
     async handleUpdateGroupNotice(groupId: GroupId, typed: string): Promise<void> {
       mustEdit(own.open(groupId, 'groupErr.cannotNotice'));
       await own.change(
@@ -106,7 +111,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       const open = own.open(groupId, 'groupErr.groupMissing');
       mustOwn(open);
       const former = (open.group.admins ?? []).filter((did) => !includesDid(dids, did));
-      const back = await withThoseBack(open.group, former);
+      const back = await askWhomToReadmit(open.group, former);
       await own.change(groupId, { kind: 'admins', dids: [...dids], ...back }, 'groupErr.groupMissing');
     },
 
@@ -117,8 +122,8 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       const expiresAt = durationMs > 0 ? now() + durationMs : Math.sign(durationMs);
       const mute = { kind: 'mute', did, name: own.publicNameOf(did), expiresAt } as const;
       await own.change(groupId, mute, 'groupErr.groupMissing');
-      const isSo = ({ mutedMembers }: GroupRecord) => mutedMembers?.[normalizeDid(did)] !== undefined;
-      if (expiresAt >= 0) void own.say(groupId, translate('group.muteSuccess'), isSo);
+      const isInEffect = ({ mutedMembers }: GroupRecord) => mutedMembers?.[normalizeDid(did)] !== undefined;
+      if (expiresAt >= 0) void own.announce(groupId, translate('group.muteSuccess'), isInEffect);
     },
 
     async handleKickMember(groupId: GroupId, did: Did, shownName: string, withThem?: readonly Did[]): Promise<void> {
@@ -128,10 +133,10 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       const name = formatDisplayName(shownName, did);
       const question = translate('confirm.kickMember', { name }) + translate('confirm.staysOut');
       if (!withThem && !(await own.agrees(group, question, translate('group.kickAria', { name })))) return;
-      const back = includesDid(group.admins, did) ? await withThoseBack(group, [did]) : {};
-      // Those whom they had added go with them, unless the removal names them as known.
+      const back = includesDid(group.admins, did) ? await askWhomToReadmit(group, [did]) : {};
+      // Removing a member also removes the people whom they had added, unless the change lists these in `known`.
       const known = withThem && (back.known ?? group.members).filter((one) => !withThem.includes(one));
-      // They know the old link. Where there was none, there is none afterwards.
+      // The removed member knows the old invite link, so a new one replaces it. If there was no link, none is created.
       const { link: old } = own.open(groupId, 'groupErr.groupMissing').group;
       const link = old && createInviteLink(me.did, old.expiresAt, now());
       if (link) await services.groupLogs.learn(groupId, { inviteLink: link });
@@ -144,14 +149,14 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
         ...(known && { known }),
       } as const;
       await own.change(groupId, kick, 'groupErr.notAdmin');
-      // Somebody who was added by one who stays does not go by that.
+      // People whom somebody else had added are not removed along with this member. If the user picked them, they are removed one by one.
       const going = known ? services.groupLogs.addedBy(groupId, did, known) : [];
       for (const one of withThem ?? []) {
         const more = { kind: 'kick', did: one, name: own.publicNameOf(one), link: kick.link } as const;
         if (!includesDid(going, one)) await own.change(groupId, more, 'groupErr.notAdmin');
       }
-      const isSo = ({ bannedDids }: GroupRecord) => isBanned(bannedDids, normalizeDid(did));
-      void own.say(groupId, translate('toast.kickOut', { name }), isSo);
+      const isInEffect = ({ bannedDids }: GroupRecord) => isBanned(bannedDids, normalizeDid(did));
+      void own.announce(groupId, translate('toast.kickOut', { name }), isInEffect);
     },
 
     async handleCreateGroupInviteLink(groupId: GroupId, expiresAt = 0): Promise<InviteLink> {
@@ -168,8 +173,8 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       if (!canManageInviteLink(role)) throw new ErrorForUser('groupErr.notAdmin');
       if (!group.link) return;
       await own.change(groupId, { kind: 'link' }, 'groupErr.notAdmin');
-      const isSo = ({ link }: GroupRecord) => link?.hash !== group.link?.hash;
-      void own.say(groupId, translate('group.linkRevoked'), isSo);
+      const isInEffect = ({ link }: GroupRecord) => link?.hash !== group.link?.hash;
+      void own.announce(groupId, translate('group.linkRevoked'), isInEffect);
     },
   };
 }

@@ -1,4 +1,4 @@
-/** Who is in a group: founding one, adding people, leaving and ending it. */
+/** Creating a group, adding people, leaving and dissolving it. */
 import { Haptics } from '../../device/haptics';
 import { mustBeHere } from '../../foundation/departure';
 import { includesDid, toDidSet } from '../../foundation/did';
@@ -17,7 +17,7 @@ function checkSize(count: number) {
 
 export function createMembership({ store, services }: ActionDeps, own: OwnGroups) {
   return {
-    /** There at once, also without a connection: everybody else hears of it when there is one. */
+    /** The group appears at once, even without a connection. The other members learn of it when there is one. */
     async handleCreateGroup(name: string, memberDids: readonly Did[]): Promise<void> {
       mustBeHere();
       const { myIdentity: me } = store.get();
@@ -49,14 +49,14 @@ export function createMembership({ store, services }: ActionDeps, own: OwnGroups
       const group = findGroup(store.get().groups, groupId);
       if (!group || !(await own.agrees(group, translate('confirm.leaveGroup'), translate('group.leaveGroup')))) return;
       Haptics.warning();
-      // Whoever only waits to be let in has nothing to tell.
+      // If nobody has let the user in yet, only their request is withdrawn. Otherwise the other members see that the user left.
       if (!(await services.groupLogs.withdraw(groupId))) {
         await services.groupLogs.change(groupId, { kind: 'leave' });
         await services.groupLogs.forget(groupId);
       }
       await services.conversationActions.purgePeerLocal(groupId, false);
       services.toast(translate('toast.leftGroup'));
-      // If that fails, the next login does it.
+      // If the keys cannot be deleted now, the next login does it.
       services.groupKeys.forget(groupId).catch((error) => console.warn('[Groups] keys not forgotten yet', error));
     },
 
@@ -66,7 +66,7 @@ export function createMembership({ store, services }: ActionDeps, own: OwnGroups
       if (!(await own.agrees(group, translate('confirm.dissolveGroup'), translate('group.dissolveGroup')))) return;
       Haptics.warning();
       await own.change(groupId, { kind: 'dissolve' }, 'groupErr.notOwner');
-      void own.say(groupId, translate('toast.dissolved'), ({ isClosed = false }) => isClosed);
+      void own.announce(groupId, translate('toast.dissolved'), ({ isClosed = false }) => isClosed);
     },
   };
 }

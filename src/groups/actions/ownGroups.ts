@@ -1,4 +1,4 @@
-/** A group as the user may change it, or the reason why not. */
+/** Checks whether the user may change a group, and makes the change. */
 
 import type { Store } from '../../foundation/app';
 import { mustBeHere } from '../../foundation/departure';
@@ -15,18 +15,18 @@ import type { GroupChange } from '../../protocol/groups/groupChange';
 import { type GroupRole, groupRoleOf, isGroupMember } from '../../protocol/groups/roles';
 import type { ActionDeps } from '../groupServices';
 
-/** An open line takes no longer. */
-const SOON_MS = 3_000;
+/** With a working connection, the gateway confirms a change of a group within this time. */
+const CONFIRMATION_TIMEOUT_MS = 3_000;
 
-/** Whether it became so in time. */
-const whenTrue = (store: Store, isTrue: () => boolean): Promise<boolean> =>
+/** Resolves with true as soon as the condition holds, or with false after the timeout. */
+const waitUntil = (store: Store, isTrue: () => boolean): Promise<boolean> =>
   new Promise((done) => {
     const finish = () => {
       clearTimeout(timer);
       stop();
       done(isTrue());
     };
-    const timer = setTimeout(finish, SOON_MS);
+    const timer = setTimeout(finish, CONFIRMATION_TIMEOUT_MS);
     const stop = store.subscribe(() => isTrue() && finish());
   });
 
@@ -34,7 +34,7 @@ export type OwnGroup = { me: Identity; group: GroupRecord; role: GroupRole };
 
 export function createOwnGroups({ store, services }: ActionDeps) {
   return {
-    /** Fails with `refusal` where the user does not belong, or no longer. */
+    /** Throws an error with the text `refusal` if the user is not a member of the group or it was dissolved. */
     open(groupId: GroupId, refusal: TextKey): OwnGroup {
       mustBeHere();
       const { myIdentity: me, groups } = store.get();
@@ -46,31 +46,34 @@ export function createOwnGroups({ store, services }: ActionDeps) {
       return { me, group, role: groupRoleOf(me.did, group.createdBy, group.admins) };
     },
 
-    /** The reducer has the last word: the group may have changed since the user looked. */
+    /** Changes a group. Throws if the change is refused, because the group may have changed since the user opened the screen. */
     async change(groupId: GroupId, change: GroupChange, refusal: TextKey): Promise<void> {
       if ((await services.groupLogs.change(groupId, change)) === 'refused') throw new ErrorForUser(refusal);
     },
 
     /**
-     * What was done, once everybody can know it, or that it waits for that. Whoever has lost their say meanwhile hears so from the log.
+     * Tells the user that a change is done once the gateway has it, or that it still waits. Says nothing if the change had no effect
+     * because the user lost their rights meanwhile: the user is told about that when the log is read.
      */
-    async say(groupId: GroupId, what: string, isSo: (group: GroupRecord) => boolean): Promise<void> {
+    async announce(groupId: GroupId, what: string, isInEffect: (group: GroupRecord) => boolean): Promise<void> {
       const group = () => findGroup(store.get().groups, groupId);
       const isTaken = () => !group()?.waiting?.length;
-      const isSoon = isTaken() || (isConnected(store.get(), services.session) && (await whenTrue(store, isTaken)));
+      const isSoon = isTaken() || (isConnected(store.get(), services.session) && (await waitUntil(store, isTaken)));
       const present = group();
       if (!isSoon) services.toast(translate('group.changeWaits', { what }));
-      else if (!present || isSo(present)) services.toast(what);
+      else if (!present || isInEffect(present)) services.toast(what);
     },
 
-    /** As they call themselves: everybody in the group reads it, so never the user's own remark. */
+    /**
+     * The name that this person gave themselves. Everybody in the group reads it, so the user's private remark about them is never used.
+     */
     publicNameOf(did: Did): string {
       const { contacts, nicknames } = store.get();
       const name = findContact(contacts, did)?.name ?? nicknames[normalizeDid(did)];
       return name ? callName(displayNickname(name)) : '';
     },
 
-    /** Names the group, which need not be the one on the screen. */
+    /** Asks the user to confirm. The question names the group, because another chat may be on the screen. */
     agrees: (group: GroupRecord, question: string, confirmLabel: string): Promise<boolean> =>
       services.overlays.confirm({ title: groupDisplayName(group.name), text: question, confirmLabel, danger: true }),
   };

@@ -1,6 +1,6 @@
 /**
- * The user's own keys for groups at rest. The one in use lies in the crypto worker alone: its copy would open whatever was written
- * since it began. Those before it are sealed like the worker's own records, for as long as somebody may ask for them.
+ * Stores the user's sender keys of each group. The key in use stays in the crypto worker, because a copy could decrypt everything written
+ * since it began. Replaced keys are stored encrypted, for as long as members may ask for them.
  */
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import type { Kv, KvRecordKey } from '../../device/kv';
@@ -10,13 +10,21 @@ import { normalizeDid } from '../../foundation/did';
 import { readDid, readFields, readList, readNumber, readText, readTime } from '../../foundation/readers';
 import type { GroupId } from '../../foundation/records';
 import type { Session } from '../../messaging/session';
-import { GROUP_RETRY_TTL_MS, MAIL_LIFETIME_MS } from './lateMessageStore';
-import { chainOf, MAX_CHAINS, type OwnChain, type OwnChains, waitingFor, withChain, withSealed } from './ownChains';
+import { GROUP_RETRY_TTL_MS, MAILBOX_LIFETIME_MS } from './lateMessageStore';
+import {
+  chainOf,
+  MAX_STORED_KEYS_PER_GROUP,
+  type OwnChain,
+  type OwnChains,
+  waitingFor,
+  withChain,
+  withSealed,
+} from './ownChains';
 
 export const SENDER_KEY_OUTBOX_KEY: KvKey = 'halvex_sk_outbox_v1';
 
-/** So long after the next one took its place somebody may find a text that needs it, and ask. */
-const FORMER_KEPT_MS = MAIL_LIFETIME_MS + GROUP_RETRY_TTL_MS;
+/** How long a replaced key is kept, because a member may still find a message that needs it, and ask for it. */
+const FORMER_KEY_LIFETIME_MS = MAILBOX_LIFETIME_MS + GROUP_RETRY_TTL_MS;
 
 function readChain(value: unknown): OwnChain | null {
   const fields = readFields(value);
@@ -47,7 +55,7 @@ type Deps = {
 
 export function createChainStore({ services, kv, now, clock }: Deps) {
   const keyFor = (groupId: GroupId): KvRecordKey => `${SENDER_KEY_OUTBOX_KEY}:${normalizeDid(groupId)}`;
-  const readChains = (stored: unknown): OwnChains => readList(stored, MAX_CHAINS, readChain) ?? [];
+  const readChains = (stored: unknown): OwnChains => readList(stored, MAX_STORED_KEYS_PER_GROUP, readChain) ?? [];
 
   async function update(groupId: GroupId, change: (chains: OwnChains) => OwnChains): Promise<OwnChains> {
     let next: OwnChains = [];
@@ -63,8 +71,8 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
   const present = (groupId: GroupId) => services.session!.crypto.groupSenderDistribution(groupId);
   const seal = (key: SenderKeyDistribution) => services.session!.crypto.seal(JSON.stringify(key));
 
-  /** Each key that is not in use any more lies here. As the worker has it now, it opens no more than the last messages. */
-  async function tidy(groupId: GroupId, chains: OwnChains): Promise<OwnChains> {
+  /** Stores replaced keys whose encrypted copy is missing. In the worker's present state, such a key opens only the last messages. */
+  async function sealReplaced(groupId: GroupId, chains: OwnChains): Promise<OwnChains> {
     const isMissing = ({ replacedAt, sealed }: OwnChain) => replacedAt !== undefined && !sealed;
     if (!services.session || !chains.some(isMissing)) return chains;
     const inWorker = await present(groupId);
@@ -76,39 +84,42 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
 
   return {
     update,
-    tidy,
+    sealReplaced,
     read: async (groupId: GroupId): Promise<OwnChains> => readChains(await kv.get(keyFor(groupId))),
 
-    /** To be called before the next one begins: from then on the worker has it no more. A power cut must not take it, either. */
+    /**
+     * Has to be called before the next key begins, because the worker then forgets this one. Written to the disk at once, so that no power
+     * cut loses the key.
+     */
     async keep(groupId: GroupId, key: SenderKeyDistribution): Promise<void> {
       const sealed = await seal(key);
       await update(groupId, (all) => withSealed(withChain(all, key, now()), chainOf(key).id, sealed));
       await kv.flush();
     },
 
-    /** What opens the messages of a chain; null for one that is gone. */
+    /** Returns the sender key with this chain id; null if it is lost. */
     async keyOf(groupId: GroupId, chain: OwnChain): Promise<SenderKeyDistribution | null> {
       const { id, sealed } = chain;
-      // The worker makes a key where it has none.
+      // Only ask the worker for a key that is in use: if it has none, it creates a new one.
       const inWorker = isPutAway(chain) ? null : await present(groupId);
       if (inWorker && chainOf(inWorker).id === id) return inWorker;
       const text = sealed && (await services.session!.crypto.unseal(sealed));
       return text ? JSON.parse(text) : null;
     },
 
-    /** Looks through all groups, also those where nobody writes, and answers in which of them somebody still waits for a key. */
-    async lookThrough(): Promise<GroupId[]> {
+    /** Deletes expired keys in all groups, and returns the groups in which members still wait for a key. */
+    async cleanUpAllGroups(): Promise<GroupId[]> {
       const records = await kv.getMany({ prefix: `${SENDER_KEY_OUTBOX_KEY}:` });
-      const isKept = ({ replacedAt = Infinity }: OwnChain) => !clock.isOver(replacedAt + FORMER_KEPT_MS);
+      const isKept = ({ replacedAt = Infinity }: OwnChain) => !clock.isOver(replacedAt + FORMER_KEY_LIFETIME_MS);
       const waiting: GroupId[] = [];
       for (const [key, stored] of records) {
         const groupId = key.slice(SENDER_KEY_OUTBOX_KEY.length + 1);
         let chains = readChains(stored);
         try {
           if (!chains.every(isKept)) chains = await update(groupId, (all) => all.filter(isKept));
-          chains = await tidy(groupId, chains);
+          chains = await sealReplaced(groupId, chains);
         } catch (error) {
-          // The disk may be full: then it stays as it is.
+          // The disk may be full. Then the stored keys stay as they are.
           console.warn('[Groups] own keys not cleared up yet', error);
         }
         if (chains.some((chain) => waitingFor(chain).length)) waiting.push(groupId);

@@ -1,4 +1,4 @@
-/** Encrypts what goes to a whole group: for those who belong to it at this moment, with a key that all of them have or get. */
+/** Encrypts messages to a whole group: for the people who are members at this moment, with a key that they have or are about to get. */
 import type { GroupCiphertext } from '../../crypto/actions';
 import { toDidSet } from '../../foundation/did';
 import type { GroupId } from '../../foundation/records';
@@ -8,40 +8,43 @@ import type { GroupDeps } from '../groupServices';
 import type { KeySharing } from './keySharing';
 
 /**
- * How long a message waits until its readers have its key. Those who lack it by then get it right behind. People who never had a key of the
- * user may be invented, and would hold up every message.
+ * How long a message waits for its readers to get its key. After that, the message leaves before the key. New members get less time,
+ * because invented accounts would delay every message.
  */
-const KEYS_WAIT_MS = 5_000;
-const NEW_MEMBERS_WAIT_MS = 500;
-/** A member may be removed at each try. */
-const MOST_TRIES = 3;
-/** How long it waits until the log names the people whom the user has just added: they drop what comes earlier. */
-const NAMES_WAIT_MS = 5_000;
-/** A gateway that does not answer must not hold up what else waits. */
-const LOG_WAIT_MS = 15_000;
+const KEY_DELIVERY_TIMEOUT_MS = 5_000;
+const NEW_MEMBER_KEY_TIMEOUT_MS = 500;
+/** The message is encrypted again if a member was removed meanwhile. */
+const MAX_ENCRYPTION_ATTEMPTS = 3;
+/** How long a message waits until people whom the user has just added are in the group's log. Before that, their apps would drop it. */
+const MEMBERS_IN_LOG_TIMEOUT_MS = 5_000;
+/** A gateway that does not send the log must not block all other messages. */
+const LOG_READING_TIMEOUT_MS = 15_000;
 
-/** False when it took longer. */
-function inTime(work: Promise<unknown>, ms: number): Promise<boolean> {
+/** Resolves with false if the work takes longer than this. */
+function finishesWithin(work: Promise<unknown>, ms: number): Promise<boolean> {
   return new Promise((done, fail) => {
     const timer = setTimeout(() => done(false), ms);
     work.then(() => done(true), fail).finally(() => clearTimeout(timer));
   });
 }
 
-/** `answered`: the user writes for the first time where strangers have brought them in. */
+/** `answered` is called when the user first writes in a group to which a stranger has added them. */
 export function createGroupFanouts(
   { store, services, now }: GroupDeps,
   sharing: KeySharing,
   answered: (groupId: GroupId) => void,
 ) {
-  /** After connecting nothing is sent to a group before its log was read. */
+  /** After connecting, nothing is sent to a group before its log was read. */
   async function readLog(groupId: GroupId): Promise<void> {
-    const isRead = await inTime(services.groupLogs.whenRead(groupId), LOG_WAIT_MS);
+    const isRead = await finishesWithin(services.groupLogs.whenRead(groupId), LOG_READING_TIMEOUT_MS);
     if (!isRead || services.groupLogs.needsUpdate(groupId)) throw new Error('The log of the group was not read yet');
   }
 
-  /** Only for those who are members now: where many people follow a link, the log always lacks the latest of them. */
-  function untilNamed(groupId: GroupId): Promise<void> {
+  /**
+   * Waits until everybody who is a member now is in the log. People who join during the wait do not extend it, because while many join by a
+   * link, the latest are always missing.
+   */
+  function untilMembersAreInLog(groupId: GroupId): Promise<void> {
     const present = toDidSet(sharing.openGroup(groupId)?.members);
     const isNamed = () => {
       const named = toDidSet(services.groupLogs.logged(groupId)?.members);
@@ -54,26 +57,31 @@ export function createGroupFanouts(
         stop();
         done();
       };
-      const timer = setTimeout(finish, NAMES_WAIT_MS);
+      const timer = setTimeout(finish, MEMBERS_IN_LOG_TIMEOUT_MS);
       const stop = store.subscribe(() => isNamed() && finish());
     });
   }
 
   async function handOutKeys(groupId: GroupId): Promise<void> {
-    const isDone = await inTime(sharing.finish([groupId]), NEW_MEMBERS_WAIT_MS);
-    if (!isDone) await inTime(sharing.finishKnown(groupId), KEYS_WAIT_MS - NEW_MEMBERS_WAIT_MS);
+    const isDone = await finishesWithin(sharing.finish([groupId]), NEW_MEMBER_KEY_TIMEOUT_MS);
+    if (!isDone)
+      await finishesWithin(sharing.finishKnown(groupId), KEY_DELIVERY_TIMEOUT_MS - NEW_MEMBER_KEY_TIMEOUT_MS);
   }
 
-  /** Encrypted first: where members come and go without end, each key that is handed over before is old by then. */
+  /**
+   * Encrypts the message first and hands out its key then. In the opposite order, members who keep leaving and joining would make every key
+   * outdated before it is used.
+   */
   async function encrypt(groupId: GroupId, text: string, id?: string, former?: GroupCiphertext) {
     for (let tries = 1; ; tries++) {
       const { members } = sharing.mustBeOpen(groupId);
       const sk = await sharing.encrypt(groupId, text, id, former);
       await handOutKeys(groupId);
       const recipients = await sharing.readersOf(groupId, sk);
-      // Somebody who was removed meanwhile may have been handed the key.
+      // A member who was removed meanwhile may have got the key. Then the message is encrypted again.
       const { bannedDids } = sharing.mustBeOpen(groupId);
-      if (tries === MOST_TRIES || !members.some((did) => isBanned(bannedDids, did))) return { sk, recipients };
+      if (tries === MAX_ENCRYPTION_ATTEMPTS || !members.some((did) => isBanned(bannedDids, did)))
+        return { sk, recipients };
     }
   }
 
@@ -83,12 +91,12 @@ export function createGroupFanouts(
     if (!session) throw new Error('Not connected');
     await readLog(groupId);
     const group = sharing.mustBeOpen(groupId);
-    // Whoever writes there wants to belong to it.
+    // A user who writes in a stranger's group wants to be a member.
     if (group.standing) {
       await services.groupLogs.learn(groupId, { isAnswered: true });
       answered(groupId);
     }
-    await untilNamed(groupId);
+    await untilMembersAreInLog(groupId);
     if (!services.groupLogs.logged(groupId)) throw new Error('The gateway has not confirmed the group yet');
     const { sk, recipients } = await encrypt(groupId, text, id, former?.sk as GroupCiphertext | undefined);
     const fanout = {
@@ -99,7 +107,7 @@ export function createGroupFanouts(
       sk,
       timestamp: now(),
       suite_id: 'SENDER_KEYS_V1',
-      // Whoever has not read so far reads on before they judge it.
+      // Readers who have not read the log this far do so before they judge the message.
       seq: services.groupLogs.seqOf(groupId),
       ...(notify === false && { notify }),
       ...(service && { service }),

@@ -1,6 +1,6 @@
 /**
- * After how long messages of a group disappear. Whoever may choose that tells all, and it travels with every key, so that new members
- * know it. The chat's entry in the contact list shows it; the group's own keeps it when the chat is deleted.
+ * The timer after which messages of a group disappear. The owner and admins set it. It is sent with every key, so that new members get it.
+ * The contact list shows it, and the group's own record keeps it when the chat is deleted.
  */
 import type { Did, GroupId, GroupRecord, GroupTimer } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
@@ -8,22 +8,30 @@ import { findContact, findGroup } from '../../messaging/contactList';
 import { canEditGroupInfo, groupRoleOf, isGroupMember } from '../../protocol/groups/roles';
 import type { GroupDeps } from '../groupServices';
 
-/** Older than any choice. */
-const HEARSAY = 1;
-const NEVER_CHOSEN = 2;
+/**
+ * Dates for a timer that was only reported by a plain member, and for having no timer. Both are older than any real choice, so a real
+ * choice replaces them.
+ */
+const UNCONFIRMED_TIMER_DATE = 1;
+const NO_TIMER_DATE = 2;
 
-/** Whoever may choose it also says that there is none: what a plain member told somebody new ends by that. */
+/**
+ * The timer that is sent to other members. The owner and admins also send that there is no timer, which overrides what a plain member told
+ * a new one.
+ */
 export function timerToTell(
   { timer, createdBy, admins }: Omit<GroupRecord, 'bannedDids'>,
   me: Did,
 ): GroupTimer | undefined {
   if (timer || !canEditGroupInfo(groupRoleOf(me, createdBy, admins))) return timer;
-  return { seconds: 0, setAt: NEVER_CHOSEN };
+  return { seconds: 0, setAt: NO_TIMER_DATE };
 }
 
 export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'store' | 'services' | 'now'>) {
   return {
-    /** Whoever is new believes a plain member who lets them in, until somebody says so who may choose it. */
+    /**
+     * Takes over a timer that another member sent. A new member also believes a plain member, until the owner or an admin sends a timer.
+     */
     async hear(
       groupId: GroupId,
       { seconds, setAt }: GroupTimer,
@@ -37,10 +45,12 @@ export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'sto
       if (!group || !isGroupMember(group, by)) return;
       const mayChoose = canEditGroupInfo(groupRoleOf(by, group.createdBy, group.admins));
       if (mayChoose || isNewHere)
-        await groupLogs.learn(groupId, { timer: { seconds, setAt: mayChoose ? Math.min(setAt, now()) : HEARSAY } });
+        await groupLogs.learn(groupId, {
+          timer: { seconds, setAt: mayChoose ? Math.min(setAt, now()) : UNCONFIRMED_TIMER_DATE },
+        });
     },
 
-    /** Follows what is chosen in the chats. Returns the undo. */
+    /** Stores the timers that the user chooses in chats. Returns a function that ends it. */
     start: (): (() => void) =>
       watch(
         store,

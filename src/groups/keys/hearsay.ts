@@ -1,6 +1,6 @@
 /**
- * Somebody speaks of a group that nobody here knows, or of a change that has not come yet: then the gateway is asked. Other mail may
- * wait behind such a question, and anybody can name what does not exist, so each has a share of questions that bring nothing.
+ * Asks the gateway about groups and commits that other people mention and this device does not know. Other messages may have to wait for
+ * the answer, and anybody can mention what does not exist. So each person can only cause a few questions that bring nothing.
  */
 import type { App } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
@@ -8,21 +8,25 @@ import { createQueues } from '../../foundation/queues';
 import type { Did, GroupId } from '../../foundation/records';
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 
-/** On one connection. Letters of one person are taken one after the other, so each question may hold up the next. */
-const MOST_IN_VAIN = { friend: 20, stranger: 4 };
+/**
+ * How many questions without a result one person may cause per connection. The envelopes of one person are handled one after the other, so
+ * each question may delay the next envelope.
+ */
+const MAX_USELESS_QUESTIONS = { friend: 20, stranger: 4 };
 
-/** `isSettled`: there is nothing to ask, or no longer. `ask` tells whether it brought anything. */
+/** A question to the gateway. `isSettled`: the answer is already known. `ask` resolves with whether the question brought anything new. */
 type Question = { isSettled(): boolean; ask(): Promise<boolean> };
 
-export function createHearsay({ store, services }: App) {
-  /** Those that are still open count until they have brought something. */
-  const inVain = new Map<Did, number>();
+export function createGatewayQuestions({ store, services }: App) {
+  /** How many questions to the gateway each person has caused that brought nothing. Open questions are included. */
+  const uselessQuestions = new Map<Did, number>();
   const inTurnOf = createQueues();
-  /** What is being asked about a group, and by the word of a person. */
+  /** Open questions to the gateway, by the group and by the person who mentioned it. */
   const underWay = new Map<GroupId | Did, Promise<unknown>>();
-  const count = (did: Did, more: number) => void inVain.set(did, (inVain.get(did) ?? 0) + more);
-  const isSpent = (did: Did) =>
-    (inVain.get(did) ?? 0) >= MOST_IN_VAIN[isConfirmedPeer(store.get(), did) ? 'friend' : 'stranger'];
+  const count = (did: Did, more: number) => void uselessQuestions.set(did, (uselessQuestions.get(did) ?? 0) + more);
+  const hasAskedTooMuch = (did: Did) =>
+    (uselessQuestions.get(did) ?? 0) >=
+    MAX_USELESS_QUESTIONS[isConfirmedPeer(store.get(), did) ? 'friend' : 'stranger'];
 
   function note(name: GroupId | Did, asked: Promise<unknown>) {
     const all = Promise.allSettled([underWay.get(name), asked]);
@@ -31,8 +35,8 @@ export function createHearsay({ store, services }: App) {
   }
 
   /**
-   * Resolves when nothing more will be learned; false where it was not asked. What is asked already is not asked for everybody who says
-   * the same.
+   * Asks the gateway about something that this person has mentioned. Resolves when the answer is there, or with false if the person has
+   * already caused too many useless questions. If several people mention the same, the gateway is asked only once.
    */
   async function follow(groupId: GroupId, by: Did, { isSettled, ask }: Question): Promise<boolean> {
     const [id, did] = [normalizeDid(groupId), normalizeDid(by)];
@@ -41,8 +45,9 @@ export function createHearsay({ store, services }: App) {
       await underWay.get(id);
       if (isSettled()) return true;
     }
-    // Many texts may come at once from somebody whose word is true, and none of them may be dropped before that is known.
-    while (isSpent(did)) {
+    // Many messages may arrive at once from a person who tells the truth. None of them may be dropped before the open questions are
+    // answered.
+    while (hasAskedTooMuch(did)) {
       const open = underWay.get(id) ?? underWay.get(did);
       if (!open) return false;
       await open;
@@ -63,14 +68,17 @@ export function createHearsay({ store, services }: App) {
   return {
     follow,
 
-    /** Many words in vain make the next one no less true: it is asked behind those before it, and only what is about its group waits. */
+    /**
+     * Asks the gateway about a group that a friend has mentioned, even if this friend has caused too many useless questions. Such questions
+     * are asked one after the other, and only messages of the same group wait for them.
+     */
     async askLater(groupId: GroupId, by: Did, ask: () => Promise<unknown>): Promise<void> {
       const asked = inTurnOf(normalizeDid(by), ask);
       note(normalizeDid(groupId), asked);
       await asked;
     },
 
-    /** `by` has read the log up to this commit. An app that is too old for the log learns no more by asking. */
+    /** Reads the log up to a commit that another member says they have read. Asks nothing if the app is too old for the log. */
     readUpTo(groupId: GroupId, seq: number, by: Did): Promise<boolean> {
       const { groupLogs } = services;
       const hasRead = () => groupLogs.needsUpdate(groupId) || groupLogs.seqOf(groupId) >= seq;
@@ -78,7 +86,7 @@ export function createHearsay({ store, services }: App) {
       return follow(groupId, by, { isSettled: hasRead, ask });
     },
 
-    beginAnew: (): void => inVain.clear(),
+    beginAnew: (): void => uselessQuestions.clear(),
   };
 }
-export type Hearsay = ReturnType<typeof createHearsay>;
+export type GatewayQuestions = ReturnType<typeof createGatewayQuestions>;

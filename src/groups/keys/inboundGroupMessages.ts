@@ -1,6 +1,6 @@
 /**
- * What arrives for a group: whose word counts is judged by the group's log, then it is opened and takes the way of every other
- * message.
+ * Receives what is sent to a whole group. Whether the sender may write there is judged by the group's log. Then the message is decrypted
+ * and handled like any other.
  */
 import type { GroupCiphertext } from '../../crypto/actions';
 import { codeOf, costOf } from '../../crypto/CryptoError';
@@ -21,34 +21,34 @@ import { type PayloadOf, parsePayload } from '../../protocol/groups/parseGroupPa
 import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
 import type { GroupDeps } from '../groupServices';
 import type { GroupTimers } from './groupTimers';
-import type { Hearsay } from './hearsay';
+import type { GatewayQuestions } from './hearsay';
 import type { Key } from './keyRequests';
 import { createLateMessages, type Opened } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
 
-/** Whoever is put into a group by strangers gives it nothing before they write there. */
+/** A group to which a stranger has added the user is unconfirmed: the app sends nothing there before the user writes. */
 export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: Did): GroupRecord['standing'] =>
   isConfirmedPeer(state, did) ? undefined : 'unconfirmed';
 
-/** What was taken before its writer was put out has come by then, unless the reader was not connected. */
-const LATE_MS = 60_000;
+/** A message that the gateway accepted before its writer was removed arrives within this time, unless its reader was offline. */
+const LATE_DELIVERY_TOLERANCE_MS = 60_000;
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
-/** How far the sender had read the log, and the key of their text. */
-type Said = { seq: number; chainId?: string };
+/** How far the sender had read the group's log, and the id of the key with which the message is encrypted. */
+type SenderProgress = { seq: number; chainId?: string };
 
-type Parts = { payloads: PayloadOutbox; hearsay: Hearsay; timers: GroupTimers };
+type Parts = { payloads: PayloadOutbox; gatewayQuestions: GatewayQuestions; timers: GroupTimers };
 
-export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay, timers }: Parts) {
+export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQuestions, timers }: Parts) {
   const { store, services, now } = deps;
-  /** Since when everything comes as soon as it was taken. */
+  /** When this connection began. Since then, envelopes arrive as soon as the gateway has accepted them. */
   let connectedAt = Number.POSITIVE_INFINITY;
   const inTurnOf = createQueues();
   /**
-   * Whose word of which group was in vain on this connection, with which key, and how far they said they had read. It settles nothing for
-   * others: the user may be let in. When the gateway was put back to an older log, commits get the same numbers again, but everybody
-   * begins a new key.
+   * People who wrote to groups in which they or the user are not members, with their key and how far they said they had read the log. Such
+   * a claim is not checked twice on one connection. The key is included because a restored gateway uses the same commit numbers again, but
+   * everybody then has a new key.
    */
   const lookedUp = new Map<string, number>();
 
@@ -57,28 +57,28 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   function wasIn(groupId: GroupId, did: Did, at: number, cameAt: number): boolean {
     const records = [services.groupLogs.logged(groupId), findGroup(store.get().groups, groupId)];
     if (records.some((group) => group && !group.isClosed && includesDid(group.members, did))) return true;
-    const wentAt = services.groupLogs.wentAt(groupId, did) ?? 0;
-    return at < wentAt && (at < connectedAt || cameAt < wentAt + LATE_MS);
+    const leftAt = services.groupLogs.departedAt(groupId, did) ?? 0;
+    return at < leftAt && (at < connectedAt || cameAt < leftAt + LATE_DELIVERY_TOLERANCE_MS);
   }
-  /** Whether both belonged to the group when the gateway took it. */
+  /** Whether the sender and the user were both members when the gateway accepted the message. */
   const wereIn = (groupId: GroupId, { senderDid, relayedAt }: Arrival, cameAt = now()): boolean =>
     [senderDid, store.get().myIdentity?.did ?? ''].every((did) => wasIn(groupId, did, relayedAt, cameAt));
 
-  /** Whoever has left reads nothing more, though the log may not say so yet. */
+  /** Also checks that the group is still shown: a user who has left reads nothing more, even if the log does not say so yet. */
   const counts = (groupId: GroupId, arrival: Arrival, cameAt: number): boolean =>
     isShown(groupId) && wereIn(groupId, arrival, cameAt);
 
-  /** Whoever is blocked has no way to the user but the groups into which others have brought them. */
+  /** A blocked person can reach the user only in groups to which somebody else has added the user. */
   function mayBring(groupId: GroupId, did: Did): boolean {
     const { blockedPeers } = store.get();
     const broughtBy = services.groupLogs.broughtBy(groupId);
     return !isBlocked(blockedPeers, did) || (broughtBy !== undefined && !isBlocked(blockedPeers, broughtBy));
   }
 
-  /** The text may have come ahead of the invitation. */
-  function lookUp(groupId: GroupId, arrival: Arrival, { seq, chainId }: Said): Promise<unknown> {
+  /** Looks up a group that this device does not know. A message may arrive before the invitation. */
+  function lookUp(groupId: GroupId, arrival: Arrival, { seq, chainId }: SenderProgress): Promise<unknown> {
     const word = `${groupId} ${arrival.senderDid} ${chainId}`;
-    return hearsay.follow(groupId, arrival.senderDid, {
+    return gatewayQuestions.follow(groupId, arrival.senderDid, {
       isSettled: () => isShown(groupId) || seq <= (lookedUp.get(word) ?? -1),
       async ask() {
         const { groupLogs } = services;
@@ -95,14 +95,14 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     });
   }
 
-  async function isFromMember(groupId: GroupId, arrival: Arrival, said: Said): Promise<boolean> {
+  async function isFromMember(groupId: GroupId, arrival: Arrival, said: SenderProgress): Promise<boolean> {
     const cameAt = now();
     if (isShown(groupId)) await services.groupLogs.whenRead(groupId);
     await lookUp(groupId, arrival, said);
-    if (!isShown(groupId) || services.groupLogs.isUnwelcome(groupId, arrival.senderDid)) return false;
+    if (!isShown(groupId) || services.groupLogs.addedUserDespiteBlock(groupId, arrival.senderDid)) return false;
     if (counts(groupId, arrival, cameAt)) return true;
-    // Its sender may know of a change that has not come here yet.
-    await hearsay.readUpTo(groupId, said.seq, arrival.senderDid);
+    // The sender may have read a change that has not arrived here yet.
+    await gatewayQuestions.readUpTo(groupId, said.seq, arrival.senderDid);
     return counts(groupId, arrival, cameAt);
   }
 
@@ -130,7 +130,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       return warn('rejecting a text of somebody who was muted:', senderDid, groupId);
     if (await services.inboundControls(text, arrival)) {
       if (control?.kind !== 'expire') return;
-      // Its chat may have been deleted.
+      // The chat may have been deleted. The group's own record keeps the timer.
       const setAt = Math.min(control.setAt ?? relayedAt, relayedAt);
       return timers.hear(groupId, { seconds: control.ttlSec, setAt }, { by: senderDid });
     }
@@ -139,7 +139,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       return warn('rejecting a change that is not in the log of its group:', senderDid, groupId);
     const { groups, myIdentity } = store.get();
     const group = findGroup(groups, groupId);
-    // The chat may have been deleted.
+    // The user may have deleted the chat. A new message brings it back.
     if (group)
       store.set('contacts', (all) =>
         findContact(all, groupId) ? all : upsertGroupContact(all, group, myIdentity?.did),
@@ -150,10 +150,10 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
   const late = createLateMessages(deps, { payloads, open, take });
   const unread = createUnreadMail((deliveryIds) => services.session?.gateway.confirmSaved(deliveryIds));
 
-  /** Tries again what waits for a key, for one that has come or for any. */
+  /** Tries again to decrypt the messages that wait for this key, or for any key. */
   const drain = (groupId: GroupId, key?: Key) => inTurnOf(groupId, () => late.drain(groupId, key));
 
-  /** Reactions and changes that came before this message. */
+  /** Handles reactions and edits that arrived before the message that they are about. */
   async function drainAwaiting(text: string, sk: GroupCiphertext, { threadDid: groupId, senderDid }: Arrival) {
     if (await late.isAwaited(groupId, text)) await drain(groupId, { senderDid, chainId: String(sk.chain_id) });
   }
@@ -163,11 +163,11 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
     sk: GroupCiphertext,
     arrival: Arrival,
   ): Promise<{ isStored?: Promise<void>; isRead?: boolean }> {
-    // The gateway keeps it until the app is updated, and knows its sender.
+    // The app is too old to judge the sender. The gateway keeps the message until the app is updated.
     if (opened === 'unjudged') return { isRead: false };
     if (typeof opened === 'string' || late.isAhead(opened.text, arrival.senderDid, arrival.threadDid)) {
       if (typeof opened === 'string' && late.isShown(arrival)) return {};
-      // It stays at the gateway until it takes effect here: the user may lose this phone before that.
+      // The gateway keeps the message until it takes effect here, because the user may lose this phone before that.
       if (await late.isWaiting(sk, arrival)) return { isRead: false };
       return opened === 'repeat' ? {} : late.keep(sk, arrival, opened);
     }
@@ -178,8 +178,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
 
   return {
     /**
-     * Whatever came before from its sender has taken effect once `earlier` settles. False for what another device may be able to read,
-     * and this one not yet.
+     * `earlier` resolves when everything that the same sender sent before has taken effect. Resolves with false if the gateway has to keep
+     * the message, because this device cannot read it yet.
      */
     async takeFanout(envelope: RelayEnvelope, arrival: Arrival, earlier: Promise<void>): Promise<boolean> {
       const { senderDid } = arrival;
@@ -198,14 +198,14 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
         return 'repeat';
       });
       opening.catch(() => 'met below, in its turn');
-      // The log may have yet to be read for them: nobody else in the group waits for that.
+      // The log may have to be read first. Only later messages of the same sender wait for that.
       const { isTaken } = await inTurnOf(`${groupId} ${senderDid}`, async () => {
         const opened = await opening;
         const behind =
           typeof opened !== 'string' && services.mailLanes.behindAuthor(parsePeerControl(opened.text), inGroup);
         const takeInTurn = () => inTurnOf(groupId, () => takeOpened(opened, sk, inGroup));
         if (!behind) return { isTaken: await takeInTurn() };
-        // A reaction waits for the message that it is about, and what its sender wrote next does not wait for the reaction.
+        // A reaction waits for the message that it is about. What its sender wrote next does not wait for the reaction.
         return { isTaken: inTurnOf(`${groupId} ${senderDid} ${behind.author}`, () => behind.isRead.then(takeInTurn)) };
       });
       const { isStored, isRead = true } = await isTaken;
@@ -214,12 +214,12 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       return isRead;
     },
 
-    /** What this member alone could not read comes from its sender. */
+    /** Receives messages that their writer sent again to this member only. */
     async takeMissed({ groupId, ...missed }: PayloadOf<'group_missed'>, arrival: Arrival): Promise<void> {
       const { senderDid } = arrival;
       if (!(await isFromMember(groupId, arrival, { seq: 0 })))
         return warn('rejecting a missed text from:', senderDid, groupId);
-      // Not in the group's turn: whoever has that may be waiting for everything that came from this person before, and so for this.
+      // Not in the group's queue, because that queue may itself be waiting for everything that this person sent before.
       await late.takeAgain(groupId, missed, arrival);
       void drain(groupId).catch((error) => warn('late messages not read', error));
     },
@@ -235,17 +235,17 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, hearsay,
       for (const { groupId, ...key } of late.forgetAsked(did)) await drain(groupId, key);
     },
 
-    /** Their answer to a request, or a new key by itself. */
+    /** Called when a member has sent their key, on request or by themselves. */
     async keyCame(groupId: GroupId, key: Key): Promise<void> {
       if (late.answered(groupId, key)) await drain(groupId, key);
     },
 
-    /** On a new connection everything may be looked up and asked once more. */
+    /** On a new connection, groups may be looked up and keys requested again. */
     beginAnew(): void {
       connectedAt = now();
       late.beginAnew();
       unread.beginAnew();
-      hearsay.beginAnew();
+      gatewayQuestions.beginAnew();
       lookedUp.clear();
     },
   };

@@ -1,4 +1,4 @@
-/** What one member sends another: invitations, keys, requests for them, and requests to be let in. */
+/** Receives what one group member sends to another one alone: invitations, keys, and requests for keys or to join. */
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import { includesDid, isGroupDid, normalizeDid, sameDid } from '../../foundation/did';
 import { givenName } from '../../foundation/displayNames';
@@ -23,12 +23,12 @@ import { readOfChain } from '../../protocol/groups/readOfChain';
 import { isGroupMember } from '../../protocol/groups/roles';
 import { clampMessageId } from '../../protocol/messageEnvelope';
 import type { GroupDeps } from '../groupServices';
-import { takeJoinRequest, takeRefusal } from '../joinRequests';
+import { takeJoinRefusal, takeJoinRequest } from '../joinRequests';
 import type { GroupTimers } from './groupTimers';
-import type { Hearsay } from './hearsay';
+import type { GatewayQuestions } from './hearsay';
 import { type InboundGroupMessages, standingWith } from './inboundGroupMessages';
 import type { KeySharing } from './keySharing';
-import type { TextAnswers } from './olderTexts';
+import type { AnswerMessageRequest } from './olderTexts';
 import type { PayloadOutbox } from './payloadOutbox';
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
@@ -36,20 +36,20 @@ const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDis
 type Parts = {
   payloads: PayloadOutbox;
   sharing: KeySharing;
-  sendTexts: TextAnswers;
-  hearsay: Hearsay;
+  sendTexts: AnswerMessageRequest;
+  gatewayQuestions: GatewayQuestions;
   timers: GroupTimers;
   messages: InboundGroupMessages;
 };
 
 export function createInboundPayloads(
   deps: GroupDeps,
-  { payloads, sharing, sendTexts, hearsay, timers, messages }: Parts,
+  { payloads, sharing, sendTexts, gatewayQuestions, timers, messages }: Parts,
 ) {
   const { store, services } = deps;
   const me = () => store.get().myIdentity?.did ?? '';
 
-  /** The log alone says who belongs to the group: an invitation only has it read. */
+  /** An invitation only makes the app read the group's log, because only the log says who is a member. */
   async function takeInvitation(payload: PayloadOf<'group_invite'>, arrival: Arrival): Promise<void> {
     const { groupId, groupName: name, members, createdBy, createdAt, avatarRef } = payload;
     const { senderDid } = arrival;
@@ -59,7 +59,7 @@ export function createInboundPayloads(
     const standing = standingWith(store.get(), senderDid);
     let wasIn = false;
     async function ask(): Promise<boolean> {
-      // What strangers say of a group is not shown before the log says so, too.
+      // What a stranger says about a group is not shown before its log confirms it.
       if (standing) await groupLogs.lookUp(groupId, { standing });
       else groupLogs.begin(groupId, { name, members, createdBy, createdAt, avatarRef });
       await groupLogs.whenRead(groupId);
@@ -68,14 +68,14 @@ export function createInboundPayloads(
     }
     const show = () => showInvitation(payload, arrival, { known, standing, wasIn });
     if (known) await groupLogs.whenRead(groupId);
-    else if (!(await hearsay.follow(groupId, senderDid, { isSettled: () => false, ask })) && !standing) {
-      const isShown = hearsay.askLater(groupId, senderDid, ask).then(show);
+    else if (!(await gatewayQuestions.follow(groupId, senderDid, { isSettled: () => false, ask })) && !standing) {
+      const isShown = gatewayQuestions.askLater(groupId, senderDid, ask).then(show);
       return void isShown.catch((error) => warn('invitation not shown yet', error));
     }
     return show();
   }
 
-  /** `wasIn`: when its log was first read. */
+  /** `wasIn`: whether the user was a member when the log was read for the first time. */
   async function showInvitation(
     payload: PayloadOf<'group_invite'>,
     { senderDid, relayedAt }: Arrival,
@@ -84,37 +84,37 @@ export function createInboundPayloads(
     const { groupId, inviteLink, timer, seq = 0, at } = payload;
     const { groupLogs } = services;
     if (inviteLink) await groupLogs.learn(groupId, { inviteLink });
-    await hearsay.readUpTo(groupId, seq, senderDid);
-    // Only an update can tell whether the user is in. A stranger's group is not shown before.
+    await gatewayQuestions.readUpTo(groupId, seq, senderDid);
+    // The app is too old for the log, so it does not know whether the user is a member. A stranger's group stays hidden until the update.
     if (groupLogs.needsUpdate(groupId))
       return findGroup(store.get().groups, groupId) ? undefined : groupLogs.forget(groupId);
     if (timer) await timers.hear(groupId, timer, { by: senderDid, isNewHere: !known || known.standing === 'asked' });
     const logged = groupLogs.logged(groupId);
-    // Whoever is removed while this is being read has seen the group already: a friend's is shown before its log is there.
+    // A friend's group is shown before its log was read. If the user is removed meanwhile, it stays visible, so that they learn about it.
     const hasSeen = known || (!standing && (wasIn || (logged && isBanned(logged.bannedDids, normalizeDid(me())))));
     if (!isGroupMember(logged, me())) return hasSeen ? undefined : groupLogs.forget(groupId);
     const isFromMember = isGroupMember(logged, senderDid);
-    // Whoever has added somebody may leave at once.
+    // The member who added the user may have left right after that.
     if (isFromMember || sameDid(groupLogs.broughtBy(groupId), senderDid)) await groupLogs.reveal(groupId);
     const isShown = findGroup(store.get().groups, groupId) !== undefined;
     if (!isShown) return groupLogs.forget(groupId);
     if (!isFromMember) return;
-    // A message of somebody else may have come first.
+    // If a stranger's message arrived first, the group was marked as unconfirmed. A friend's invitation confirms it.
     if (!standing) store.set('contacts', (all) => withAnswered(all, groupId));
-    // Of whoever had asked to join, the log has said already who let them in.
+    // If the user had asked to join, a notice already says who let them in.
     const tellsOfEntry = ({ text }: ChatMessage) => {
       const said = parsePayload(text);
       return said.kind === 'group_invite' || (said.kind === 'group_add' && includesDid(said.added, me()));
     };
     if (messagesOf(store.get().conversations, groupId).some(tellsOfEntry)) return;
-    // The first messages may have come before.
+    // The group's first messages may have arrived before the invitation, so its notice gets the time at which the user was added.
     const rowId = Math.min(relayedAt, clampMessageId(at, relayedAt));
     const row = { ...systemRow(senderDid, rowId, invitedPayload(payload)), groupId };
     placeRows(store, [{ threadDid: groupId, message: row }]);
     services.otherTabs.post(groupId, row);
   }
 
-  /** Any key may come: whose messages count is judged when they do. */
+  /** Stores a sender key. Anybody may send one: whether its owner may write in the group is judged when a message arrives. */
   async function takeKey(distribution: SenderKeyDistribution, text: string, { senderDid }: Arrival): Promise<void> {
     const { session, groupLogs } = services;
     if (!session) throw new Error('Not connected');
@@ -128,12 +128,12 @@ export function createInboundPayloads(
       return warn('accept group_sk_dist failed', error);
     }
     const { inviteLink, timer } = readSoFar(parseFields(text) ?? {});
-    // It comes with the key of every member.
+    // The invite link comes with the key of every member, so it is usually known.
     const isNewLink = inviteLink?.token !== findGroup(store.get().groups, groupId)?.inviteLink?.token;
     if (inviteLink && isNewLink) await groupLogs.learn(groupId, { inviteLink });
-    // The log may have yet to be read: nothing else waits for it.
+    // Not awaited, because the log may have to be read first and nothing else should wait for that.
     if (timer) timers.hear(groupId, timer, { by: senderDid }).catch((error) => warn('timer not noted', error));
-    // Whoever wrote may have to wait for their turn behind this very key.
+    // Not awaited, because the messages that need this key may have to wait until this call is finished.
     void messages
       .keyCame(groupId, { senderDid, chainId: distribution.chain_id })
       .catch((error) => warn('late messages not read', error));
@@ -143,7 +143,7 @@ export function createInboundPayloads(
     const { groupLogs } = services;
     if (!findGroup(store.get().groups, groupId)) return sharing.answerFormer(groupId, senderDid, chainId);
     await groupLogs.whenRead(groupId);
-    await hearsay.readUpTo(groupId, seq, senderDid);
+    await gatewayQuestions.readUpTo(groupId, seq, senderDid);
     if (taken) {
       if (isGroupMember(findGroup(store.get().groups, groupId), senderDid)) await sendTexts(groupId, senderDid, taken);
       return;
@@ -176,9 +176,9 @@ export function createInboundPayloads(
       case 'group_join':
         return takeJoinRequest(deps, payload, arrival);
       case 'group_kick':
-        return takeRefusal(deps, payload, senderDid);
+        return takeJoinRefusal(deps, payload, senderDid);
       case 'group_unsupported': {
-        // Not the text itself: a conversation with too much in it cannot be stored, and no other with it.
+        // Only a short notice is stored, not the payload itself: a conversation with too much text could not be saved any more.
         const row = systemRow(senderDid, arrival.relayedAt, unsupportedPayload(payload.protocolVersion));
         placeRows(store, [{ threadDid: senderDid, message: row }]);
         return services.otherTabs.post(senderDid, row);

@@ -6,12 +6,12 @@ import { createKeyRequests } from './keyRequests';
 import type { GroupRetryEntry } from './lateMessageStore';
 import type { PayloadOutbox } from './payloadOutbox';
 
-const LAB = 'did:quor:group:0011223344556677';
+const LAB_GROUP_ID = 'did:quor:group:0011223344556677';
 const BEA = `did:quor:${'b'.repeat(32)}`;
 
 afterEach(() => void vi.useRealTimers());
 
-test('a member who writes on and has not sent their key is asked for it once a minute', () => {
+test('a member who keeps writing without sending their key is asked for it once a minute', () => {
   vi.useFakeTimers();
   const asked: unknown[] = [];
   const services = { otherDevice: { isOurs: () => true }, groupLogs: { seqOf: () => 1 } };
@@ -23,7 +23,7 @@ test('a member who writes on and has not sent their key is asked for it once a m
   let count = 0;
   function writes() {
     const sk = { id: `text ${count++}`, chain_id: 'a key' } as unknown as GroupCiphertext;
-    ask(LAB, { senderDid: BEA, sk } as GroupRetryEntry);
+    ask(LAB_GROUP_ID, { senderDid: BEA, sk } as GroupRetryEntry);
     vi.advanceTimersByTime(10_000);
   }
   for (let i = 0; i < 6; i++) writes();

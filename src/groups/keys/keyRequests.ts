@@ -1,4 +1,4 @@
-/** Asks members for keys without which their messages do not open: not sooner and not more often than it helps. */
+/** Asks members for keys that are missing to decrypt their messages, but not too early and not too often. */
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Did, GroupId } from '../../foundation/records';
 import { findGroup, hasAnswered } from '../../messaging/contactList';
@@ -8,29 +8,32 @@ import type { GroupRetryEntry } from './lateMessageStore';
 import type { PayloadOutbox } from './payloadOutbox';
 
 /**
- * A key that is just being handed over comes by itself, one member after the other. Where all write at once, asking any sooner would double
- * what everybody has to do. As long as keys of other members keep coming, so may this one, within limits.
+ * A key usually arrives by itself soon after its first message. If everybody writes at once, asking earlier would double the work of all.
+ * The wait is extended, up to a limit, while keys of other members keep arriving.
  */
-const ASK_AFTER_MS = 3_000;
-const ASK_AFTER_MS_PER_MEMBER = 200;
-const MOST_DELAYS = 20;
-/** One member is asked for so many keys at once. The next ones are asked for when these come. */
-const MOST_ASKED = 20;
-/** A member who has had so long to answer, and writes on, has not got the question. */
-const ASK_AGAIN_AFTER_MS = 60_000;
+const KEY_REQUEST_DELAY_MS = 3_000;
+const KEY_REQUEST_DELAY_PER_MEMBER_MS = 200;
+const MAX_KEY_REQUEST_DELAYS = 20;
+/** How many keys are requested from one member at a time. The next ones are requested when these have arrived. */
+const MAX_REQUESTED_KEYS_PER_MEMBER = 20;
+/** If a member keeps writing but has not sent the key within this time, the request was lost and is repeated. */
+const KEY_REQUEST_RETRY_MS = 60_000;
 
-/** That of a member has come, or come once more. */
+/** Identifies the sender key of a member. */
 export type Key = { senderDid: Did; chainId: string };
 
 export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' | 'services'>, payloads: PayloadOutbox) {
-  /** The messages for which a key was asked: an answer that did not help helps no second time. */
+  /** Messages for which a key was already requested. If the answer did not help, asking again would not help either. */
   const asked = new Set<string>();
-  /** Keys that would open something. The same one again opens no more. */
+  /** Keys for which messages are waiting. When a key arrives a second time, nothing waits for it. */
   const needed = new Set<string>();
   const nameOf = (groupId: GroupId, { senderDid, chainId }: Key) => `${groupId} ${normalizeDid(senderDid)} ${chainId}`;
-  /** When the last key came for a group by itself. */
+  /** When a key last arrived without a request, by group. */
   const cameAt = new Map<GroupId, number>();
-  /** Which keys of a member have not come since when, and whether they were asked for any: then what comes of them is an answer. */
+  /**
+   * The missing keys of each member with the time of their request, and whether any request was sent. If so, a key from this member counts
+   * as an answer.
+   */
   const missing = new Map<string, { keys: Map<string, number>; wasAsked: boolean }>();
   function missingOf(groupId: GroupId, senderDid: Did) {
     const name = `${groupId} ${senderDid}`;
@@ -44,22 +47,22 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
     const { keys } = theirs;
     if (!services.otherDevice.isOurs() || !hasAnswered(store.get(), groupId)) return;
     if (fromMe || isOlder || text !== undefined || asked.has(message)) return;
-    if (!keys.has(chainId) && keys.size >= MOST_ASKED) return;
+    if (!keys.has(chainId) && keys.size >= MAX_REQUESTED_KEYS_PER_MEMBER) return;
     asked.add(message);
-    if (performance.now() - (keys.get(chainId) ?? -Infinity) < ASK_AGAIN_AFTER_MS) return;
+    if (performance.now() - (keys.get(chainId) ?? -Infinity) < KEY_REQUEST_RETRY_MS) return;
     keys.set(chainId, performance.now());
     const more = { chainId, seq: services.groupLogs.seqOf(groupId) };
     const askUnlessBusy = (delays: number) => {
       if (!keys.has(chainId)) return;
-      const isBusy = performance.now() - (cameAt.get(groupId) ?? -Infinity) < ASK_AFTER_MS;
-      if (isBusy && delays) return void setTimeout(askUnlessBusy, ASK_AFTER_MS, delays - 1);
+      const isBusy = performance.now() - (cameAt.get(groupId) ?? -Infinity) < KEY_REQUEST_DELAY_MS;
+      if (isBusy && delays) return void setTimeout(askUnlessBusy, KEY_REQUEST_DELAY_MS, delays - 1);
       theirs.wasAsked = true;
       void payloads.tell(senderDid, skRequestPayload(groupId, more));
     };
-    setTimeout(askUnlessBusy, delayMs, delayMs ? MOST_DELAYS : 0);
+    setTimeout(askUnlessBusy, delayMs, delayMs ? MAX_KEY_REQUEST_DELAYS : 0);
   }
 
-  /** It would open this message. */
+  /** Notes that this message waits for its key. */
   const need = (groupId: GroupId, { senderDid, sk }: GroupRetryEntry) =>
     void needed.add(nameOf(groupId, { senderDid, chainId: sk.chain_id }));
 
@@ -67,17 +70,17 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
     ask,
     need,
 
-    /** The same, unless it comes by itself. */
+    /** Asks for the key of this message, unless it arrives by itself before that. */
     askLater(groupId: GroupId, entry: GroupRetryEntry): void {
       const members = findGroup(store.get().groups, groupId)?.members.length ?? 0;
       need(groupId, entry);
-      ask(groupId, entry, ASK_AFTER_MS + members * ASK_AFTER_MS_PER_MEMBER);
+      ask(groupId, entry, KEY_REQUEST_DELAY_MS + members * KEY_REQUEST_DELAY_PER_MEMBER_MS);
     },
 
-    /** What waited for it is tried now. */
+    /** Notes that no message waits for this key any more, because all of them are tried again now. */
     use: (groupId: GroupId, key: Key): void => void needed.delete(nameOf(groupId, key)),
 
-    /** A key has come. Answers whether something here waits for it. */
+    /** Called when a key has arrived. Returns whether messages are waiting for it. */
     answered(groupId: GroupId, { senderDid, chainId }: Key): boolean {
       const { keys, wasAsked } = missingOf(groupId, senderDid);
       if (!wasAsked) cameAt.set(groupId, performance.now());
@@ -85,7 +88,7 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
       return needed.has(nameOf(groupId, { senderDid, chainId }));
     },
 
-    /** Answers which keys of this person have not come though they were asked for. */
+    /** Forgets the requests to this person, and returns the requested keys that have not arrived. */
     forgetAsked(did: Did): (Key & { groupId: GroupId })[] {
       const lost: (Key & { groupId: GroupId })[] = [];
       for (const [name, { keys, wasAsked }] of missing) {

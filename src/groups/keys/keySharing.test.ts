@@ -1,6 +1,6 @@
 /**
- * Two tabs write to a group while people leave it, readers cannot be reached, and pages end at any moment: whoever was sent a text
- * can open it in the end, without asking for its key. `SEED=123` plays one schedule again, `SCHEDULES=500` as many new ones.
+ * Two tabs write to a group at random while people leave it, readers cannot be reached, and pages end. In the end, everybody can decrypt
+ * the messages that were sent to them, without asking for a key. `SEED=123` repeats one schedule, `SCHEDULES=500` plays 500 new ones.
  */
 import { expect, test, vi } from 'vitest';
 import type { GroupCiphertext, TaskName } from '../../crypto/actions';
@@ -17,9 +17,9 @@ import type { GroupDeps } from '../groupServices';
 import { playSchedules } from '../testing/playSchedules';
 import { createKeySharing } from './keySharing';
 
-const LAB = 'did:quor:group:0011223344556677';
+const LAB_GROUP_ID = 'did:quor:group:0011223344556677';
 const [BOB, CAL] = ['b', 'c'].map((digit) => `did:quor:${digit.repeat(32)}`) as [Did, Did];
-const LENGTH = 200;
+const STEPS_PER_SCHEDULE = 200;
 
 const soon = (chance: Chance) => new Promise((then) => setTimeout(then, chance.below(3)));
 
@@ -39,7 +39,14 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   let epoch = 1;
   let isBobThere = false;
   const group = (): GroupRecord => ({
-    ...{ id: LAB, name: 'Lab', members: [ann.did, BOB, CAL], createdBy: ann.did, createdAt: 0, bannedDids: [] },
+    ...{
+      id: LAB_GROUP_ID,
+      name: 'Lab',
+      members: [ann.did, BOB, CAL],
+      createdBy: ann.did,
+      createdAt: 0,
+      bannedDids: [],
+    },
     ...{ epoch, protocolVersion: 1, muteAll: false },
   });
   store.set('groups', [group()]);
@@ -95,12 +102,12 @@ async function run(chance: Chance, log: string[]): Promise<void> {
 
   const tabs = [openTab(), openTab()];
   const sent: GroupCiphertext[] = [];
-  /** As a text is encrypted that goes to all members. */
+  /** Encrypts a message like the app does when it sends one to all members. */
   async function write({ sharing }: (typeof tabs)[number]): Promise<void> {
     const before = epoch;
-    const sk = await sharing.encrypt(LAB, `text ${sent.length}`);
+    const sk = await sharing.encrypt(LAB_GROUP_ID, `text ${sent.length}`);
     expect(Number(sk.epoch)).toBeGreaterThanOrEqual(before);
-    expect(await sharing.readersOf(LAB, sk)).toEqual([BOB, CAL]);
+    expect(await sharing.readersOf(LAB_GROUP_ID, sk)).toEqual([BOB, CAL]);
     sent.push(sk);
   }
   const steps: readonly [weight: number, name: string, (at: number) => unknown][] = [
@@ -133,7 +140,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     ],
   ];
   const drawn = steps.flatMap((one) => Array.from({ length: one[0] }, () => one));
-  for (let i = 0; i < LENGTH; i++) {
+  for (let i = 0; i < STEPS_PER_SCHEDULE; i++) {
     const [at, [, name, act]] = [chance.below(tabs.length), chance.pick(drawn)];
     log.push(`${at} ${name}`);
     await act(at);
@@ -149,7 +156,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   expect(JSON.stringify([...(await kv.getMany({ prefix: '' as never }))])).not.toContain('"signer"');
 }
 
-test('whatever two tabs do while the keys of a group change, its members can open what they were sent', async () => {
+test('group members can decrypt all messages that were sent to them, while two tabs of the sender change the keys', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   await playSchedules(run, () => {});
 }, 3_600_000);

@@ -1,6 +1,6 @@
 /**
- * Hands the user's own keys to the members of groups, by two rules: the key is as new as the group's epoch, so that whoever has gone
- * cannot read on, and everybody to whom something is sent has been handed the key that it names, or gets it right behind.
+ * Sends the user's sender keys to the members of groups. A key is always newer than the last departure, so nobody who has left can read on.
+ * Everybody who is sent a message has its key already or gets it right after.
  */
 import type { GroupCiphertext } from '../../crypto/actions';
 import { normalizeDid, toDidSet, withoutDid } from '../../foundation/did';
@@ -18,11 +18,10 @@ import type { GroupDeps } from '../groupServices';
 import { createChainStore, SENDER_KEY_OUTBOX_KEY } from './chainStore';
 import { timerToTell } from './groupTimers';
 import {
-  among,
   chainOf,
-  closed,
   isHeldBy,
   type OwnChain,
+  onlyForMembers,
   waitingFor,
   wasFor,
   wasHandedOut,
@@ -31,52 +30,58 @@ import {
   withDue,
   withHanded,
   withLost,
+  withoutKeyInUse,
   withUse,
 } from './ownChains';
 import { asService } from './payloadOutbox';
 
 /**
- * Members often hand each other keys at the same time, as when all of them write. Each begins with those behind them in one circle, so
- * that of two people only one has to begin a session: the other finds it there.
+ * The order in which members get the user's key: first those whose DID comes after the user's own, then the others. Members often send each
+ * other keys at the same moment. In this order, usually only one of two people begins a session, and the other one uses it.
  */
-function inCircle(dids: readonly Did[], me: Did): Did[] {
+function inSendingOrder(dids: readonly Did[], me: Did): Did[] {
   const sorted = dids.toSorted();
   return [...sorted.filter((did) => did > me), ...sorted.filter((did) => did < me)];
 }
 
 /**
- * Members who had one of the last keys get the next one without waiting for others: these may be invented, and to find that out takes long.
- * Where nobody had one, all are treated alike.
+ * Members who had one of the last keys get the next one first. The others may be invented accounts, and finding that out takes long. If
+ * nobody has had a key yet, all members count as known.
  */
-type Share = 'known members' | 'other members';
-const SHARES: readonly Share[] = ['known members', 'other members'];
-const LATEST_CHAINS = 3;
-/** Another tab may renew the key while a message is encrypted. */
-const MOST_TRIES = 5;
-/** A key that somebody cannot use although they were given it twice. */
-const RENEW_EVERY_MS = 600_000;
+type KeyReceivers = 'known members' | 'other members';
+const ALL_KEY_RECEIVERS: readonly KeyReceivers[] = ['known members', 'other members'];
+const RECENT_KEY_COUNT = 3;
+/** Another tab may replace the key while a message is being encrypted. */
+const MAX_ENCRYPTION_ATTEMPTS = 5;
+/** A member who cannot use a key that was sent to them twice makes the app create a new one, but not more often than this. */
+const KEY_REPLACEMENT_INTERVAL_MS = 600_000;
 
 export function createKeySharing({ store, services, kv, now, clock, locks }: GroupDeps, postman: Postman) {
   const chains = createChainStore({ services, kv, now, clock });
   const renewals = createQueues();
   const inPasses = createQueues();
   const renewedAt = new Map<GroupId, number>();
-  /** Chains whose key could not be found: there is nothing to try again soon. */
+  /** Ids of keys that are not in the storage any more. Trying again to send them would not help. */
   const lost = new Set<string>();
-  /** Where somebody could not be reached yet. */
+  /** Groups with members who could not be reached yet. */
   const unfinished = new Map<GroupId, Did[]>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const othersIn = (group: Pick<GroupRecord, 'members'>) => withoutDid(group.members, store.get().myIdentity?.did);
 
-  /** When the gateway took the last text of the user there. Its clock may be wrong, but not between its own times. */
+  /**
+   * When the gateway accepted the user's last message in the group. The gateway's clock may be wrong, but its times can be compared with
+   * each other.
+   */
   const lastTakenIn = (groupId: GroupId): Time =>
     messagesOf(store.get().conversations, groupId).reduce(
       (last, { isSelf, takenAt = 0 }) => (isSelf ? Math.max(last, takenAt) : last),
       0,
     );
 
-  /** The group as shown, if the user may write there. Who has not written to a group of strangers yet gives it nothing. */
+  /**
+   * The group, if the user may write there; otherwise null. In a stranger's group, the app sends no keys before the user has written there.
+   */
   function openGroup(groupId: GroupId): GroupRecord | null {
     const state = store.get();
     const group = findGroup(state.groups, groupId);
@@ -90,7 +95,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     return group;
   }
 
-  /** The chain in use: a new one where somebody has gone since, or where the last one `isUseless`. */
+  /** Returns the key in use. Creates a new one if somebody has left the group since, or if the last one `isUseless`. */
   async function renewed(group: GroupRecord, isUseless: boolean): Promise<OwnChain> {
     const { id, epoch } = group;
     const { crypto } = services.session!;
@@ -109,26 +114,26 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     renewals(normalizeDid(group.id), () => renewed(mustBeOpen(group.id), isUseless));
 
   /**
-   * Who has gone gets nothing more, and nobody gets a key before the log names them. Whoever has left a group themselves still owes
-   * the keys of what they wrote there.
+   * Sends the keys that members still need. People who have left get none, and new members get theirs once the log contains them. If the
+   * user has left the group, members still get the keys for what the user wrote there.
    */
-  async function handOver(groupId: GroupId, share: Share): Promise<void> {
+  async function handOver(groupId: GroupId, share: KeyReceivers): Promise<void> {
     if (findGroup(store.get().groups, groupId)) await services.groupLogs.whenRead(groupId);
     const known = findGroup(store.get().groups, groupId);
     const group = known?.isProvisional || isGroupMember(known, store.get().myIdentity?.did) ? known : undefined;
     if (!postman.isReady() || group?.isProvisional) return;
     const logged = group && toDidSet(services.groupLogs.logged(groupId)?.members);
     const all = group
-      ? await chains.update(groupId, (all) => among(all, toDidSet(group.members)))
-      : await chains.tidy(groupId, await chains.update(groupId, (all) => closed(all, now())));
+      ? await chains.update(groupId, (all) => onlyForMembers(all, toDidSet(group.members)))
+      : await chains.sealReplaced(groupId, await chains.update(groupId, (all) => withoutKeyInUse(all, now())));
     const timer = group && timerToTell(group, store.get().myIdentity?.did ?? '');
     const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink, timer };
-    const lately = all.slice(-LATEST_CHAINS);
+    const lately = all.slice(-RECENT_KEY_COUNT);
     const isFirst = !lately.some(wasHandedOut);
     const isKnown = (did: Did) => isFirst || lately.some((chain) => wasHandedTo(chain, did));
     const isDue = (did: Did) => (!logged || logged.has(did)) && isKnown(did) === (share === 'known members');
     for (const chain of all) {
-      const waiting = inCircle(waitingFor(chain).filter(isDue), normalizeDid(store.get().myIdentity?.did ?? ''));
+      const waiting = inSendingOrder(waitingFor(chain).filter(isDue), normalizeDid(store.get().myIdentity?.did ?? ''));
       if (!waiting.length) continue;
       const key = await chains.keyOf(groupId, chain);
       if (!key) {
@@ -142,22 +147,22 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
 
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
 
-  /** One tab at a time, and in it one pass after the other. */
-  function alone(groupId: GroupId, share: Share, work: () => Promise<void>): Promise<void> {
+  /** Works on the keys of a group in one tab at a time, and in that tab one call after the other. */
+  function alone(groupId: GroupId, share: KeyReceivers, work: () => Promise<void>): Promise<void> {
     const name = `${groupId} ${share}`;
     return inPasses(name, async () => (locks ? locks.request(`${SENDER_KEY_OUTBOX_KEY}:${name}`, work) : work()));
   }
-  /** What fails here is still due, in this group alone. */
-  const pass = (groupId: GroupId, share: Share): Promise<void> =>
+  /** Sends the keys of one group. After an error they are sent later, and other groups are not affected. */
+  const pass = (groupId: GroupId, share: KeyReceivers): Promise<void> =>
     alone(groupId, share, () => handOver(groupId, share)).catch(report);
 
   const pending = async (groupId: GroupId): Promise<Did[]> =>
     (await chains.read(groupId)).flatMap((chain) => (lost.has(chain.id) ? [] : waitingFor(chain)));
 
-  /** Hands over what is due, and goes on in the background until everybody has it. */
+  /** Sends the keys that members still need, and goes on in the background until everybody has them. */
   async function finish(groupIds?: readonly GroupId[]): Promise<void> {
-    const ids = groupIds ?? (await chains.lookThrough());
-    await Promise.all(ids.flatMap((id) => SHARES.map((share) => pass(id, share))));
+    const ids = groupIds ?? (await chains.cleanUpAllGroups());
+    await Promise.all(ids.flatMap((id) => ALL_KEY_RECEIVERS.map((share) => pass(id, share))));
     for (const id of ids) {
       const left = await pending(id);
       if (left.length) unfinished.set(id, left);
@@ -171,37 +176,37 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
 
   const finishSoon = (groupId: GroupId) => void finish([groupId]).catch(report);
 
-  /** The chain in use, noted as due for all of these. */
+  /** Returns the key in use, and notes that all these people need it. */
   async function prepare(group: GroupRecord, dids: readonly Did[]): Promise<OwnChain> {
     for (;;) {
       const { id } = await currentChain(group);
       const all = await chains.update(group.id, (all) => withDue(all, id, dids, { after: lastTakenIn(group.id) }));
       const chain = all.find((one) => one.id === id);
-      // Another tab may have made a newer one in between.
+      // Another tab may have created a newer key in between.
       if (chain) return chain;
     }
   }
 
-  /** A new key for all, though nobody has gone. */
+  /** Gives all members a new key although nobody has left. */
   async function rotateGroupSenderKey(group: GroupRecord): Promise<void> {
     await currentChain(group, true);
     await prepare(group, othersIn(group));
   }
 
-  /** Gives the key to those who have not had it. Whoever could not be reached before is not waited for. */
+  /** Sends the key to the members who lack it, but does not wait for people who could not be reached before. */
   async function shareSenderKeyToMembers(group: GroupRecord): Promise<void> {
     const { holders } = await prepare(group, othersIn(group));
     if (Object.values(holders).includes('due')) await finish([group.id]);
   }
 
-  /** What leaves next names this chain: each member who lacks it is owed it. False for one that is not known here. */
+  /** Notes that each of these members needs the key of a message that is about to leave. False if this device does not know that key. */
   async function owe(groupId: GroupId, chainId: string, dids: readonly Did[]): Promise<boolean> {
     const after = lastTakenIn(groupId);
     const known = await chains.update(groupId, (all) =>
       withUse(withDue(all, chainId, dids, { isOwed: true, after }), chainId, after),
     );
     if (known.some(({ id }) => id === chainId)) {
-      // Nearly always everybody has it.
+      // Usually all members have the key already.
       if (known.some((chain) => waitingFor(chain).length)) finishSoon(groupId);
       return true;
     }
@@ -215,21 +220,21 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     mustBeOpen,
     othersIn,
     finish,
-    /** The same for members who had one of the last keys. */
+    /** Sends missing keys only to the members who had one of the last keys. */
     finishKnown: (groupId: GroupId): Promise<void> => pass(groupId, 'known members'),
 
     /**
-     * Encrypts for all present members, who are owed the key from then on. It is as new as the group, and this tab makes no newer one
-     * meanwhile. `former`: what was made before, which leaves once more if its key still holds.
+     * Encrypts a message for all present members, and notes who still needs its key. This tab creates no newer key meanwhile. `former`: the
+     * message as it was encrypted before, which is sent again if its key is still valid.
      */
     encrypt: (groupId: GroupId, text: string, id?: string, former?: GroupCiphertext): Promise<GroupCiphertext> =>
       renewals(normalizeDid(groupId), async () => {
-        for (let tries = 0; tries < MOST_TRIES; tries++) {
+        for (let tries = 0; tries < MAX_ENCRYPTION_ATTEMPTS; tries++) {
           const group = mustBeOpen(groupId);
           await renewed(group, false);
           const isFormer = !tries && former && Number(former.epoch) >= group.epoch;
           const sk = isFormer ? former : await services.session!.crypto.groupEncrypt(groupId, text, id);
-          // The worker may have been put back to an older state.
+          // The crypto worker may have been restored from an older state.
           if (Number(sk.epoch) < group.epoch) await renewed(group, true);
           else if (await owe(groupId, String(sk.chain_id), othersIn(group))) return sk;
         }
@@ -237,8 +242,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       }),
 
     /**
-     * To whom it goes by now: nobody who has left since it was encrypted, and also those who have come. Whom the user's app is just letting in
-     * would drop it, because it reaches them before the change that makes them members.
+     * The people who get an encrypted message: everybody who is a member now, also if they joined after it was encrypted. People who are
+     * not in the log yet are left out, because their apps would drop the message.
      */
     async readersOf(groupId: GroupId, { chain_id }: GroupCiphertext): Promise<Did[]> {
       const named = toDidSet(services.groupLogs.logged(groupId)?.members);
@@ -248,8 +253,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     },
 
     /**
-     * The same ahead of the next text. Where nothing was sent with the present key, it is not renewed before: whoever comes and goes
-     * without end cannot have others fill what is kept of their keys.
+     * Sends the key to members before the user writes. A key that was never used is not replaced here, so a member who keeps leaving and
+     * joining cannot fill the storage with keys.
      */
     async shareAhead(group: GroupRecord): Promise<void> {
       const present = (await chains.read(group.id)).at(-1);
@@ -257,66 +262,73 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     },
 
     /**
-     * Somebody cannot read what was sent with a chain. If they were given it once more already, this device has been put back to
-     * an older state, and numbers its messages as others before: then everybody needs a new one. False if this device does not know the
-     * chain: it was lost with the user's former phone.
+     * Answers a member who cannot decrypt messages that were sent with a key. If they had already got that key a second time, this device
+     * was restored from an older state and reuses message numbers, so everybody gets a new key. False if this device does not know the key,
+     * because it was lost with the user's former phone.
      */
     async answer(group: GroupRecord, did: Did, chainId?: string): Promise<boolean> {
       const asker = normalizeDid(did);
       const { id, answered } = await prepare(group, [asker]);
-      // What they have not got yet comes anyway. Whoever lacks a former one may lack the present one, too.
+      // Keys that the member has yet to receive are sent anyway. A member who lacks a former key may lack the present one, too.
       const isWanted = (chain: OwnChain) =>
         chain.id === chainId || (chain.id === id && (!chainId || !answered.includes(asker)));
       const all = await chains.read(group.id);
       const theirs = all.filter((chain) => isHeldBy(chain, asker) && isWanted(chain));
       const isUseless = chainId === id && theirs.length > 0 && answered.includes(asker);
       const lastAt = renewedAt.get(group.id) ?? Number.NEGATIVE_INFINITY;
-      if (isUseless && performance.now() - lastAt >= RENEW_EVERY_MS) {
+      if (isUseless && performance.now() - lastAt >= KEY_REPLACEMENT_INTERVAL_MS) {
         renewedAt.set(group.id, performance.now());
         await rotateGroupSenderKey(group);
       }
-      // Or they have another new phone, and texts wait there that need it.
+      // The member may also have a new phone with messages that need these keys.
       for (const chain of theirs) await chains.update(group.id, (all) => withLost(all, chain.id, asker));
       postman.tryAgain([asker]);
       finishSoon(group.id);
       return !chainId || all.some((chain) => chain.id === chainId);
     },
 
-    /** The same where the user writes no more: whoever read their texts there may have to do so on another device. */
+    /**
+     * Answers a request for a key of a group that the user has left. Members may have to read the user's old messages on another device.
+     */
     async answerFormer(groupId: GroupId, did: Did, chainId?: string): Promise<void> {
       const asker = normalizeDid(did);
       const isTheirs = (chain: OwnChain) => chain.id === chainId && isHeldBy(chain, asker);
       if (!chainId || !(await chains.read(groupId)).some(isTheirs)) return;
-      await chains.update(groupId, (all) => withLost(closed(all, now()), chainId, asker));
+      await chains.update(groupId, (all) => withLost(withoutKeyInUse(all, now()), chainId, asker));
       postman.tryAgain([asker]);
       finishSoon(groupId);
     },
 
     /**
-     * Where the user has left, nothing opens what others wrote there. The own keys stay for a while, sealed: somebody may still have to
-     * read what was written with them.
+     * After the user has left a group, deletes the keys of the other members. The user's own keys stay for a while, encrypted, because
+     * members may still need them to read what the user wrote.
      */
     forget: (groupId: GroupId): Promise<void> =>
       alone(groupId, 'known members', () =>
         alone(groupId, 'other members', () =>
-          // The worker makes a key where it has none, so a text that is still being encrypted would create a new one after this.
+          // Uses the queue of the encryption. The worker creates a key if it has none, so a message that is still being encrypted would
+          // otherwise create a new key after this.
+          // otherwise create one after this.
           renewals(normalizeDid(groupId), async () => {
-            // They may have been let in again meanwhile.
+            // Somebody may have added the user to the group again.
             if (!services.groupLogs.left().includes(normalizeDid(groupId))) return;
-            await chains.tidy(groupId, await chains.update(groupId, (all) => closed(all, now())));
+            await chains.sealReplaced(groupId, await chains.update(groupId, (all) => withoutKeyInUse(all, now())));
             await services.session?.crypto.groupForget(groupId);
           }),
         ),
       ),
 
-    /** Which of the user's texts were meant for a member. For those that a former phone encrypted, the notices of the chat say who was there. */
-    async textsFor(groupId: GroupId, did: Did): Promise<(row: ChatMessage) => boolean> {
+    /**
+     * Returns a test for which of the user's messages were sent to this member. If a former phone encrypted a message, the notices in the
+     * chat say who was a member then.
+     */
+    async messagesFor(groupId: GroupId, did: Did): Promise<(row: ChatMessage) => boolean> {
       const all = await chains.read(groupId);
       const absences = absencesFrom(messagesOf(store.get().conversations, groupId))(did);
       return ({ id, takenAt = 0 }) => wasFor(all, normalizeDid(did), takenAt) ?? !isInGap(absences, id);
     },
 
-    /** How many members still lack a key. */
+    /** How many members still lack a key of the user. */
     countPending: async (groupId: GroupId): Promise<number> => new Set(await pending(groupId)).size,
 
     stop: (): void => clearTimeout(timer),

@@ -6,7 +6,7 @@ import { createLateMessageStore } from './lateMessageStore';
 test.each([
   ['large', [1_500_000, 1_500_000, 1_500_000, 1_500_000, 1_500_000, 1_500_000]],
   ['many', Array<number>(10_100).fill(1)],
-])('nobody’s %s texts without a key keep out those of the other members', async (_, lengths) => {
+])("a sender's %s messages without a key do not displace those of other group members", async (_, lengths) => {
   const store = createLateMessageStore(
     createMemoryKv(),
     knownClock(() => 1_000),

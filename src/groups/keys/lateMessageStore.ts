@@ -1,4 +1,4 @@
-/** Messages whose key has not come yet: stored with the time at which the gateway took them, each with a row that says so. */
+/** Stores group messages whose key has not arrived yet. In the chat, a placeholder stands for each of them. */
 import type { GroupCiphertext } from '../../crypto/actions';
 import type { Kv } from '../../device/kv';
 import type { KvKey } from '../../device/persistedNames';
@@ -11,35 +11,37 @@ import { parsePeerControl } from '../../protocol/controlMessage';
 import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
 
 export const GROUP_RETRY_QUEUE_KEY: KvKey = 'halvex_group_sk_retry_v1';
-/** A key that is handed over late opens no more messages than these from before. */
+/** How many earlier messages a key can still decrypt if a member gets it late. */
 export const GROUP_RETRY_MAX_PER_SENDER = 200;
-/** All of a group lie in one record, which is written anew with each change. */
-const MOST_CHARACTERS = 8_000_000;
-const MOST_ENTRIES = 10_000;
+/** All waiting messages of a group are in one record, which is written again with each change. */
+const MAX_WAITING_CHARACTERS = 8_000_000;
+const MAX_WAITING_MESSAGES = 10_000;
 export const GROUP_RETRY_TTL_MS = 14 * 86_400_000;
-/** As long as gateways keep mail. */
-export const MAIL_LIFETIME_MS = 30 * 86_400_000;
-const [BURST_MS, LONGEST_PAUSE_MS] = [10, 2_000];
+/** How long gateways keep the envelopes in a mailbox. */
+export const MAILBOX_LIFETIME_MS = 30 * 86_400_000;
+const [MIN_WRITE_DELAY_MS, MAX_WRITE_DELAY_MS] = [10, 2_000];
 
 export type GroupRetryEntry = {
   senderDid: Did;
   sk: GroupCiphertext;
-  /** The id of the message's row. */
+  /** The id of the placeholder that stands for this message in the chat. */
   msgLocalId: MessageId;
-  /** When the gateway took it. */
+  /** When the gateway accepted the message. */
   receivedAt: number;
-  /** When it reached this device, perhaps weeks later: only from then on its key can come. */
+  /** When the message reached this device, perhaps weeks after it was written. Its key cannot arrive earlier. */
   arrivedAt: number;
-  /** The gateway knows it by this, where it stays there as well. */
+  /** The gateway's id for the envelope, if the gateway still keeps it. */
   deliveryId?: string;
   fromMe: boolean;
-  /** Opened already, and about a message that waits for its key. */
+  /** The decrypted text of a reaction or edit whose message still waits for its own key. */
   text?: string;
-  /** Its key opens only later ones, or was lost with its writer's phone: the writer is asked for the text. */
+  /** The key opens only later messages, or was lost with its writer's phone. So the writer's app is asked to send the message again. */
   isOlder?: true;
-  /** It has no row, and nobody is asked for it. */
+  /** A signal: there is no placeholder for it, and nobody is asked to send it again. */
   isSignal?: true;
-  /** Its row says so. Remembered as long as the gateway may bring it again. */
+  /**
+   * The app no longer waits for this message, and the placeholder says so. Remembered as long as the gateway may deliver the message again.
+   */
   isGivenUp?: true;
 };
 
@@ -62,23 +64,24 @@ function readEntry(value: unknown): GroupRetryEntry | null {
     isGivenUp: fields?.isGivenUp === true || undefined,
   };
 }
-const readEntries = (stored: unknown): GroupRetryEntry[] => readList(stored, MOST_ENTRIES, readEntry) ?? [];
+const readEntries = (stored: unknown): GroupRetryEntry[] => readList(stored, MAX_WAITING_MESSAGES, readEntry) ?? [];
 
 const shares = {
   ownerOf: ({ senderDid }: GroupRetryEntry) => senderDid,
-  // So there are never more than can be read.
-  sizeOf: (entry: GroupRetryEntry) => Math.max(MOST_CHARACTERS / MOST_ENTRIES, JSON.stringify(entry).length),
+  // Small entries count with a minimum size, so that there are never more entries than `readEntries` accepts.
+  sizeOf: (entry: GroupRetryEntry) =>
+    Math.max(MAX_WAITING_CHARACTERS / MAX_WAITING_MESSAGES, JSON.stringify(entry).length),
 };
 
-/** Without the ciphertext, which opens nowhere. */
+/** Removes the ciphertext, which no key can decrypt any more. */
 export const asOlder = (entry: GroupRetryEntry): GroupRetryEntry => {
   const { id, group_id, chain_id, sender_did } = entry.sk;
   return { ...entry, sk: { id, group_id, chain_id, sender_did }, isOlder: true };
 };
 
 /**
- * Keeps the ciphertext of each sender's newest messages. Their key will open no others, so the sender's app is asked for older texts. They
- * cannot wait at the gateway instead, because it deletes them as soon as another device of the user has read them.
+ * Keeps the ciphertext of each sender's newest messages only, because their key will not decrypt older ones. The sender's app is asked for
+ * those. They cannot wait at the gateway instead, because it deletes them as soon as another device of the user has read them.
  */
 function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] {
   const counts = new Map<Did, number>();
@@ -89,20 +92,23 @@ function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] 
     if (count < GROUP_RETRY_MAX_PER_SENDER) return entry;
     return entry.isSignal ? [] : asOlder(entry);
   });
-  return [...withinShare(left.reverse(), MOST_CHARACTERS, shares)];
+  return [...withinShare(left.reverse(), MAX_WAITING_CHARACTERS, shares)];
 }
 
 export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'isOver'>) {
   const keyOf = (groupId: GroupId) => `${GROUP_RETRY_QUEUE_KEY}:${normalizeDid(groupId)}` as const;
-  /** Where much waits, each write takes long, and members could keep the page busy with it. */
-  let pauseMs = BURST_MS;
-  /** A burst is written once. */
+  /**
+   * How long messages are collected before they are written. Grows with the time that a write takes, so that members cannot keep the page
+   * busy with many messages.
+   */
+  let pauseMs = MIN_WRITE_DELAY_MS;
+  /** Messages that arrive shortly after each other are written together. */
   const added = new Map<GroupId, { entries: GroupRetryEntry[]; stored: Promise<void> }>();
-  /** By name, since each message that comes asks for them. Read again when entries were changed or removed. */
+  /** A cache of what is stored, because it is needed for every incoming message. Read again after entries were changed or removed. */
   const present = new Map<GroupId, Promise<Set<string>>>();
   const nameOf = ({ senderDid, sk }: Pick<GroupRetryEntry, 'senderDid' | 'sk'>) =>
     `${normalizeDid(senderDid)} ${sk.id}`;
-  /** The message that a reaction or change waits for. */
+  /** The id of the message that a reaction or edit is about. */
   function awaitedBy({ text = '' }: GroupRetryEntry): string[] {
     const control = parsePeerControl(text);
     return control && 'msgId' in control ? [`${control.msgId}`] : [];
@@ -124,9 +130,9 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
     return readEntries(await kv.get(keyOf(groupId)));
   }
 
-  /** What was asked for may wait for its writer as long as other mail. */
+  /** Messages that their writer was asked for may take as long as envelopes stay in a mailbox. */
   const isExpired = ({ arrivedAt, isOlder }: GroupRetryEntry): boolean =>
-    isOver(arrivedAt + (isOlder ? MAIL_LIFETIME_MS : GROUP_RETRY_TTL_MS));
+    isOver(arrivedAt + (isOlder ? MAILBOX_LIFETIME_MS : GROUP_RETRY_TTL_MS));
 
   function namesIn(groupId: GroupId): Promise<Set<string>> {
     const names = present.get(groupId) ?? list(groupId).then((entries) => new Set(entries.flatMap(namesOf)));
@@ -135,7 +141,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
   }
 
   return {
-    /** Resolves once it is stored. */
+    /** Resolves when the entry is stored. */
     enqueue(groupId: GroupId, entry: GroupRetryEntry): Promise<void> {
       void present.get(groupId)?.then((names) => {
         for (const name of namesOf(entry)) names.add(name);
@@ -150,7 +156,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
         added.delete(groupId);
         const beganAt = performance.now();
         await update(groupId, (old) => withoutSurplus([...old, ...entries]));
-        pauseMs = Math.min(Math.max(BURST_MS, 3 * (performance.now() - beganAt)), LONGEST_PAUSE_MS);
+        pauseMs = Math.min(Math.max(MIN_WRITE_DELAY_MS, 3 * (performance.now() - beganAt)), MAX_WRITE_DELAY_MS);
       });
       added.set(groupId, { entries, stored });
       return stored;
@@ -158,14 +164,14 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
 
     list,
 
-    /** Whether this message is among them, or just being stored. */
+    /** Whether this message is stored here, or about to be. */
     has: async (groupId: GroupId, message: Pick<GroupRetryEntry, 'senderDid' | 'sk'>): Promise<boolean> =>
       (await namesIn(groupId)).has(nameOf(message)),
 
-    /** Whether a reaction or change waits for the message with this id. */
+    /** Whether a reaction or edit waits for the message with this id. */
     isAwaited: async (groupId: GroupId, id: MessageId): Promise<boolean> => (await namesIn(groupId)).has(`${id}`),
 
-    /** Another tab may have changed it before this one got the connection. */
+    /** Clears the cache. Another tab may have changed the stored messages before this one got the connection. */
     beginAnew: (): void => present.clear(),
 
     async listGroupIdsWithPending(): Promise<GroupId[]> {
@@ -175,7 +181,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
 
     isExpired,
 
-    /** Their key has come, and does not open them. */
+    /** Notes that the key of these messages has arrived but does not decrypt them. */
     async noteOlder(groupId: GroupId, ids: readonly MessageId[]): Promise<void> {
       const older = new Set(ids);
       await change(groupId, (entries) =>
@@ -183,10 +189,10 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
       );
     },
 
-    /** They wait no longer. */
+    /** These messages no longer wait. Expired ones are remembered, because the gateway may deliver them again. */
     async settle(groupId: GroupId, ids: readonly MessageId[]): Promise<void> {
       const settled = new Set(ids);
-      const isRemembered = ({ receivedAt }: GroupRetryEntry) => !isOver(receivedAt + MAIL_LIFETIME_MS);
+      const isRemembered = ({ receivedAt }: GroupRetryEntry) => !isOver(receivedAt + MAILBOX_LIFETIME_MS);
       await change(groupId, (entries) =>
         entries.flatMap((entry) => {
           const isSettled = settled.has(entry.msgLocalId);

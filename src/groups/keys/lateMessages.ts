@@ -1,6 +1,6 @@
 /**
- * Messages to groups that came before their key. Each waits with a row that says so; its sender is asked for the key, and once that
- * is there the message takes its place as if it came now, but by the time at which the gateway took it.
+ * Group messages that arrive before their key. Each gets a placeholder in the chat, and its sender is asked for the key. Once the key is
+ * there, the message takes its place by the time at which the gateway accepted it.
  */
 import type { GroupCiphertext } from '../../crypto/actions';
 import { keptName } from '../../crypto/keptName';
@@ -21,10 +21,13 @@ import type { GroupDeps } from '../groupServices';
 import { loadTexts } from '../loadTexts';
 import { createKeyRequests, type Key } from './keyRequests';
 import { asOlder, createLateMessageStore, type GroupRetryEntry } from './lateMessageStore';
-import { createTextRequests } from './olderTexts';
+import { createMessageRequests } from './olderTexts';
 import type { PayloadOutbox } from './payloadOutbox';
 
-/** "keyless": its sender's key has not come. "unreadable": it has, and does not fit. "older": it opens only later messages. */
+/**
+ * What became of an encrypted message. "repeat": it was read before. "keyless": its key has not arrived. "unreadable": the key does not
+ * fit. "older": the key opens only later messages.
+ */
 export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable' | 'older';
 
 type Parts = {
@@ -33,9 +36,9 @@ type Parts = {
   take(text: string, arrival: Arrival): Promise<void>;
 };
 
-const NO_CHAIN = '-'.repeat(22);
+const PLACEHOLDER_CHAIN_ID = '-'.repeat(22);
 
-/** The gateway keeps it. */
+/** Without its delivery id, a message is never confirmed, so the gateway keeps it. */
 const withoutDelivery = (entry: GroupRetryEntry): GroupRetryEntry => ({ ...entry, deliveryId: undefined });
 
 export function createLateMessages(
@@ -44,14 +47,14 @@ export function createLateMessages(
 ) {
   const waiting = createLateMessageStore(kv, clock);
   const keyRequests = createKeyRequests({ store, services }, payloads);
-  const textRequests = createTextRequests({ store, services }, { payloads, waiting });
-  /** Shown by now, but not stored yet. */
+  const textRequests = createMessageRequests({ store, services }, { payloads, waiting });
+  /** Messages that are already shown in the chat but not saved yet. */
   const settling = new Set<MessageId>();
 
   function placeholder({ threadDid: groupId, senderDid, relayedAt, fromMe }: Arrival): ChatMessage {
     const { contacts, conversations, myIdentity } = store.get();
     const taken = new Set(messagesOf(conversations, groupId).map(({ id }) => id));
-    // Those of one sender differ in nothing else.
+    // Placeholders of the same sender differ only by their id.
     const id = freeMessageId(taken, relayedAt);
     return {
       id,
@@ -79,11 +82,14 @@ export function createLateMessages(
     };
   };
 
-  /** Their messages cannot be read yet. */
+  /** The placeholders for messages that cannot be decrypted yet. */
   const placeholdersIn = (groupId: GroupId): MessageId[] =>
     messagesOf(store.get().conversations, groupId).flatMap(({ id, canSyncGroup }) => (canSyncGroup ? id : []));
 
-  /** Of messages that wait no longer. Another tab may have stored their rows after this one had removed them, or a page ended in between. */
+  /**
+   * Removes placeholders of messages that no longer wait. They can be left over if another tab stored them again, or if the page ended at
+   * the wrong moment.
+   */
   function dropOrphans(groupId: GroupId, placeholders: readonly MessageId[], entries: readonly GroupRetryEntry[]) {
     const waits = new Set(entries.flatMap(({ msgLocalId, isGivenUp }) => (isGivenUp ? [] : msgLocalId)));
     const orphans = new Set(placeholders.filter((id) => !waits.has(id)));
@@ -105,7 +111,7 @@ export function createLateMessages(
     if (opened === 'expired' || opened === 'gone') {
       await loadTexts();
       const text = translate(opened === 'gone' ? 'groupErr.textGone' : 'groupErr.keyExpired');
-      // So it is known where the gateway brings the message again: see `isShown`.
+      // By this time, `isShown` recognises the message if the gateway delivers it again.
       const takenAt = relayedAt;
       return changeRow(groupId, msgLocalId, (row) => [{ ...row, text, takenAt, canSyncGroup: undefined }]);
     }
@@ -115,7 +121,10 @@ export function createLateMessages(
     await take(opened.text, { delivery, senderDid, threadDid: groupId, relayedAt, fromMe });
   }
 
-  /** First their rows are stored, then they wait no longer, then nobody need keep their texts. */
+  /**
+   * Once the conversation is saved, tells the gateway to delete the messages, removes them from those that wait, and then lets the crypto
+   * worker delete its copies.
+   */
   function finish(groupId: GroupId, entries: readonly GroupRetryEntry[]) {
     const ids = entries.map(({ msgLocalId }) => msgLocalId);
     if (!ids.length) return;
@@ -127,27 +136,30 @@ export function createLateMessages(
       for (const id of ids) settling.delete(id);
       await services.session?.crypto.confirmSaved(entries.map(({ sk }) => keptName(sk.id, sk.sender_did, sk.group_id)));
     }
-    // What could not be noted is done at the next start.
+    // If this fails, it is done at the next start.
     const report = (error: unknown) => console.warn('[LateMessages] not settled', error);
     services.stateSaver.onSaved(() => void settle().catch(report));
   }
 
-  /** A reaction or change whose message is not there: it cannot be read yet, or a gateway has dropped it, and it comes once more. */
+  /**
+   * Whether this is a reaction or edit whose message is not there. That message may still wait for its key, or a gateway lost it and it
+   * will be sent again.
+   */
   function isAhead(text: string, senderDid: Did, groupId: GroupId): boolean {
     const control = parsePeerControl(text);
     if (!control || !('msgId' in control)) return false;
     services.inboundMessages.flush();
     const state = store.get();
     if (findTarget(control, { senderDid, threadDid: groupId }, state)) return false;
-    // Otherwise it would stay at the gateway and come with each login.
+    // A reaction to a message that the user has deleted is dropped. Otherwise the gateway would keep it and deliver it with each login.
     if (services.historyStore.findDeleted()(groupId, control.msgId)) return false;
     const thread = messagesOf(state.conversations, groupId);
     const isOlder = control.msgId < (thread[0]?.id ?? 0);
     return !isOlder || thread.some(({ canSyncGroup }) => canSyncGroup);
   }
 
-  /** The key that has come opens only later ones, or none will come. Nothing is shown of signals, and nobody is asked for them. */
-  async function leaveToWriters(groupId: GroupId, entries: readonly GroupRetryEntry[]): Promise<void> {
+  /** For messages that no key will decrypt: asks their writers to send them again. Signals among them are dropped without a question. */
+  async function requestFromWriters(groupId: GroupId, entries: readonly GroupRetryEntry[]): Promise<void> {
     if (!entries.length) return;
     const shown = new Set(placeholdersIn(groupId));
     const texts = entries.filter(({ msgLocalId }) => shown.has(msgLocalId));
@@ -156,7 +168,7 @@ export function createLateMessages(
       texts.map(({ msgLocalId }) => msgLocalId),
     );
     const signals = entries.filter((entry) => !texts.includes(entry));
-    // Another device may be able to read them.
+    // If the user has another device, the gateway keeps the signals, because that device may be able to read them.
     finish(groupId, services.otherDevice.isKnown() ? signals.map(withoutDelivery) : signals);
     textRequests.askSoon(groupId);
   }
@@ -169,19 +181,25 @@ export function createLateMessages(
   return {
     isAhead,
 
-    /** A reaction or change came before this message, and waits for it. */
+    /** Whether a reaction or edit arrived before this message and waits for it. */
     async isAwaited(groupId: GroupId, message: string): Promise<boolean> {
       const { id } = decodeEnvelope(message);
       return id !== undefined && waiting.isAwaited(groupId, id);
     },
 
-    /** Its text stands here already. The gateway brings it again where it has not heard so, as when another tab takes the connection. */
+    /**
+     * Whether the chat already shows this message. The gateway delivers it again if it was not confirmed, for example because another tab
+     * took over the connection.
+     */
     isShown: ({ threadDid: groupId, senderDid, relayedAt }: Arrival): boolean =>
       messagesOf(store.get().conversations, groupId).some(
         (row) => row.takenAt === relayedAt && !row.isSystem && sameDid(row.senderDid, senderDid),
       ),
 
-    /** Shown when this returns, stored when `isStored` resolves. Only what wakes its readers is a message, whose place is kept. */
+    /**
+     * Keeps a message that cannot be read yet. Its placeholder is shown when this returns, and stored when `isStored` resolves. Envelopes
+     * that do not notify their readers are signals and get no placeholder.
+     */
     keep(
       sk: GroupCiphertext,
       arrival: Arrival,
@@ -191,9 +209,9 @@ export function createLateMessages(
       if (typeof opened !== 'string')
         return { isStored: waiting.enqueue(groupId, { ...entryOf(sk, arrival), text: opened.text }), isRead: false };
       const row = arrival.delivery.envelope.notify === false ? null : placeholder(arrival);
-      // Another device may be able to read it.
+      // If the user has another device, it may be able to read this signal, so the gateway keeps it.
       if (opened === 'older' && !row) return { isRead: !services.otherDevice.isKnown() };
-      // Other tabs read it from the disk. If each added it by itself, it would be back once this one removes it.
+      // Other tabs read the placeholder from the disk. If each tab added its own, it would come back after this one removes it.
       if (row) placeRows(store, [{ threadDid: groupId, message: row }]);
       const entry = entryOf(sk, arrival, row);
       if (opened === 'older') textRequests.askSoon(groupId);
@@ -203,14 +221,15 @@ export function createLateMessages(
     },
 
     /**
-     * Whether this message came before. While the gateway keeps it for another device, it comes again with each login, also after this
-     * device has given it up.
+     * Whether this message already waits here. While the gateway keeps a message for another device, it delivers it with each login, even
+     * if this device no longer waits for its key.
      */
     isWaiting: (sk: GroupCiphertext, { threadDid: groupId, senderDid }: Arrival): Promise<boolean> =>
       waiting.has(groupId, { senderDid, sk }),
 
     /**
-     * Answers how many messages waited for their key, and how many still do. Where one key has come, only those are tried that need it.
+     * Tries again to read the waiting messages, or only those that need `key`. Returns how many messages waited for a key, and how many
+     * still do.
      */
     async drain(groupId: GroupId, key?: Key): Promise<{ waiting: number; left: number }> {
       if (key) keyRequests.use(groupId, key);
@@ -223,7 +242,7 @@ export function createLateMessages(
       dropOrphans(groupId, placeholders, kept);
       const all = kept.filter(isWaiting).sort((a, b) => a.receivedAt - b.receivedAt);
       const entries = all.filter(isFor);
-      // There is room for the next question.
+      // This member has sent a key, so they can be asked for more keys.
       for (const entry of all)
         if (sameDid(entry.senderDid, key?.senderDid) && !isFor(entry)) keyRequests.ask(groupId, entry);
       const asked = all.filter((entry) => entry.isOlder && !isFor(entry));
@@ -240,21 +259,21 @@ export function createLateMessages(
           await settle(groupId, entry, late);
           settled.push(entry);
         } else if (entry.text === undefined) {
-          // Its key has come, and that of the message that it speaks of has not.
+          // This reaction or edit can be decrypted now, but the message that it is about cannot.
           await waiting.enqueue(groupId, { ...entry, msgLocalId: nextMessageId(), isSignal: true, text: late.text });
           settled.push(withoutDelivery(entry));
         }
       }
       services.inboundMessages.flush();
       finish(groupId, settled);
-      await leaveToWriters(groupId, older);
+      await requestFromWriters(groupId, older);
       const keyless = [...entries, ...asked].filter(({ text }) => text === undefined);
       return { waiting: keyless.length, left: keyless.filter((entry) => !settled.includes(entry)).length };
     },
 
     /**
-     * What a writer sends once more, to this member alone. A text that was asked for stands where the gateway had brought it: it took the
-     * envelope then, whatever the writer says now.
+     * Receives what a writer sent again to this member only. A requested message takes its place by the time at which the gateway had
+     * accepted it, not by the time that its writer claims now.
      */
     async takeAgain(
       groupId: GroupId,
@@ -267,15 +286,15 @@ export function createLateMessages(
       if (lostKey) {
         keyRequests.answered(groupId, { senderDid, chainId: lostKey });
         const isLost = ({ sk, text, isOlder }: GroupRetryEntry) => sk.chain_id === lostKey && !text && !isOlder;
-        return leaveToWriters(groupId, theirs.filter(isLost));
+        return requestFromWriters(groupId, theirs.filter(isLost));
       }
       const asked = theirs.filter(({ isOlder }) => isOlder);
       const settled: GroupRetryEntry[] = [];
       const find = (takenAt: Time | undefined) => {
         const entry = asked.find((one) => one.receivedAt === takenAt && !settling.has(one.msgLocalId));
-        // Two tabs may have kept the same message, as the connection went from one to the other.
+        // Two tabs may have stored the same message while the connection moved from one to the other.
         for (const copy of asked.filter(({ sk }) => sk.id === entry?.sk.id)) {
-          // Several answers may come at once.
+          // Marked as handled at once, because several answers may arrive at the same time.
           settling.add(copy.msgLocalId);
           settled.push(copy);
           if (copy !== entry) changeRow(groupId, copy.msgLocalId, () => []);
@@ -286,13 +305,13 @@ export function createLateMessages(
         const entry = find(splitPassage(text).takenAt);
         if (entry) await settle(groupId, entry, { text });
         else if (isAhead(text, senderDid, groupId)) {
-          // Several come in one envelope, which has no key of the group.
-          const sk = { id: text, group_id: groupId, sender_did: senderDid, chain_id: NO_CHAIN };
+          // Messages that are sent again are not encrypted with the group's key, so there is no ciphertext to store.
+          const sk = { id: text, group_id: groupId, sender_did: senderDid, chain_id: PLACEHOLDER_CHAIN_ID };
           await waiting.enqueue(groupId, withoutDelivery({ ...entryOf(sk, arrival), text }));
         } else await take(text, { ...arrival, threadDid: groupId });
       }
       for (const entry of unsent.map(find)) if (entry) await settle(groupId, entry, 'repeat');
-      // One row speaks for all.
+      // If the writer no longer has several messages, one notice stands for all of them.
       const [first, ...others] = gone.flatMap((takenAt) => find(takenAt) ?? []);
       if (first) await settle(groupId, first, 'gone');
       for (const entry of others) await settle(groupId, entry, 'repeat');
@@ -300,19 +319,18 @@ export function createLateMessages(
       finish(groupId, settled);
     },
 
-    /** How many messages wait for their key or their writer. */
+    /** How many messages wait for their key or for an answer of their writer. */
     countWaiting: async (groupId: GroupId): Promise<number> =>
       (await waiting.list(groupId)).filter(
         ({ text, isGivenUp, msgLocalId }) => text === undefined && !isGivenUp && !settling.has(msgLocalId),
       ).length,
 
-    /** Where something waits, or seems to. */
+    /** Groups in which messages wait, or in which placeholders were left over. */
     async groupIds(): Promise<GroupId[]> {
       const groups = store.get().groups.map(({ id }) => normalizeDid(id));
       const shown = groups.filter((id) => placeholdersIn(id).length > 0);
       return [...new Set([...(await waiting.listGroupIdsWithPending()), ...shown])];
     },
-    /** A key has come. Answers whether something here waits for it. */
     answered: keyRequests.answered,
     forgetAsked(did: Did): (Key & { groupId: GroupId })[] {
       textRequests.askAgain(did);

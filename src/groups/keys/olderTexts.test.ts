@@ -4,10 +4,10 @@ import { BEA, GROUP, ME, message, messagingStore, person } from '../../messaging
 import { parsePayload } from '../../protocol/groups/parseGroupPayload';
 import type { GroupDeps } from '../groupServices';
 import type { KeySharing } from './keySharing';
-import { createMissedTexts, createTextAnswers } from './olderTexts';
+import { createMessageAnswers, createMessageResending } from './olderTexts';
 import type { PayloadOutbox } from './payloadOutbox';
 
-/** Old texts of the user that left for each member. */
+/** Answers requests for old messages, and collects what is sent to each member. */
 function answering(rows: readonly ChatMessage[]) {
   const store = messagingStore({ conversations: { [GROUP]: rows }, contacts: [person(BEA, 'Bea')] });
   const said = new Map<Did, string[]>();
@@ -18,14 +18,14 @@ function answering(rows: readonly ChatMessage[]) {
   const services = { stateSaver: { reread: async () => {} } };
   const deps = { store, services, now: () => 10_000_000 } as unknown as GroupDeps;
   const payloads = { tell } as unknown as PayloadOutbox;
-  const sharing = { textsFor: async () => () => true } as unknown as KeySharing;
+  const sharing = { messagesFor: async () => () => true } as unknown as KeySharing;
   return {
     said,
-    answer: createTextAnswers(deps, { payloads, sharing, sendMissed: createMissedTexts(deps, payloads) }),
+    answer: createMessageAnswers(deps, { payloads, sharing, sendMissed: createMessageResending(deps, payloads) }),
   };
 }
 
-test('a member who asks for old texts without end is sent each of them and each reaction once', async () => {
+test('a member who keeps asking for old messages is sent each message and each reaction only once', async () => {
   const reactions = [{ emoji: '👍', dids: [ME] }];
   const rows = [
     message(1, 'of Bea', { reactions }),
@@ -39,7 +39,7 @@ test('a member who asks for old texts without end is sent each of them and each 
   expect(texts.filter((text) => text.includes('👍'))).toHaveLength(2);
 });
 
-test('hundreds of invented members who ask for old texts get a limited amount, and a friend gets all', async () => {
+test('hundreds of invented members who ask for old messages get a limited amount, while a friend gets all', async () => {
   const taken = Array.from({ length: 50 }, (_, i) => i + 1);
   const { said, answer } = answering(taken.map((at) => message(at, 'x'.repeat(10_000), { isSelf: true, takenAt: at })));
   for (let i = 0; i < 200; i++) await answer(GROUP, `did:quor:${`${i}`.padStart(32, '0')}` as Did, taken);

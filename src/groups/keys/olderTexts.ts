@@ -1,7 +1,6 @@
 /**
- * A key that somebody is handed late opens only the last messages that were sent with it, and a key that was lost with its writer's phone
- * opens none. What it does not open waits for its writer's app, which sends the texts again to this member alone. `lateMessages` puts them
- * where the gateway had brought them.
+ * Messages that no key can decrypt any more: a key that a member gets late opens only the last messages before that, and a key can be lost
+ * with its writer's phone. The writer's app is asked to send these messages again to this member only.
  */
 import { includesDid, sameDid } from '../../foundation/did';
 import type { ChatMessage, Did, GroupId, Time } from '../../foundation/records';
@@ -18,23 +17,23 @@ import type { KeySharing } from './keySharing';
 import type { GroupRetryEntry, LateMessageStore } from './lateMessageStore';
 import type { PayloadOptions, PayloadOutbox } from './payloadOutbox';
 
-/** Many come together, and one request serves all of them. */
-const ASK_DELAY_MS = 500;
-/** A member cannot have the same texts sent to them more often. */
-const ANSWER_EVERY_MS = 600_000;
-const [MOST_TEXTS, MOST_CHARACTERS] = [50, 100_000];
-const MOST_REACTIONS = 200;
-/** For all members together who are no friends. */
-const [MOST_CHARACTERS_AN_HOUR, HOUR_MS] = [5_000_000, 3_600_000];
+/** Many such messages arrive together, so one request is sent for all of them. */
+const MESSAGE_REQUEST_DELAY_MS = 500;
+/** The same message is sent again to the same member at most once in this time. */
+const RESEND_INTERVAL_MS = 600_000;
+const [MAX_MESSAGES_PER_ENVELOPE, MAX_CHARACTERS_PER_ENVELOPE] = [50, 100_000];
+const MAX_RESENT_REACTIONS = 200;
+/** How much is sent again in an hour to all members together who are not the user's friends. */
+const [MAX_RESENT_CHARACTERS_PER_HOUR, HOUR_MS] = [5_000_000, 3_600_000];
 
-/** As much as one envelope carries. */
+/** Splits messages into portions that fit into one envelope. */
 function inPortions(texts: readonly string[]): string[][] {
   const portions: string[][] = [];
   let size = 0;
   for (const text of texts) {
     const last = portions.at(-1);
     size += text.length;
-    if (last && last.length < MOST_TEXTS && size <= MOST_CHARACTERS) last.push(text);
+    if (last && last.length < MAX_MESSAGES_PER_ENVELOPE && size <= MAX_CHARACTERS_PER_ENVELOPE) last.push(text);
     else {
       portions.push([text]);
       size = text.length;
@@ -43,11 +42,11 @@ function inPortions(texts: readonly string[]): string[][] {
   return portions;
 }
 
-export function createTextRequests(
+export function createMessageRequests(
   { store, services }: Pick<GroupDeps, 'store' | 'services'>,
   { payloads, waiting }: { payloads: PayloadOutbox; waiting: LateMessageStore },
 ) {
-  /** Since the last login: each with its group. */
+  /** The messages that were requested since the last login, with their groups. */
   const asked = new Map<string, GroupId>();
   const due = new Map<GroupId, ReturnType<typeof setTimeout>>();
 
@@ -72,12 +71,12 @@ export function createTextRequests(
   function askSoon(groupId: GroupId): void {
     clearTimeout(due.get(groupId));
     const run = () => void ask(groupId).catch((error) => console.warn('[Groups] older texts not asked for yet', error));
-    due.set(groupId, setTimeout(run, ASK_DELAY_MS));
+    due.set(groupId, setTimeout(run, MESSAGE_REQUEST_DELAY_MS));
   }
 
   return {
     askSoon,
-    /** What was asked of this person is asked once more. */
+    /** Repeats the requests for messages that were already sent to this person. */
     askAgain(did: Did): void {
       for (const [name, groupId] of asked) {
         if (!sameDid(name.split(' ')[0], did)) continue;
@@ -90,16 +89,16 @@ export function createTextRequests(
 }
 
 /**
- * Sends one member what the others have. Accounts cost nothing, so hundreds of invented members could ask for all texts of the user. Beyond the
- * limit nothing is sent, and an honest member's app asks again after its next login.
+ * Sends messages again to a member who lacks them. People who are not friends can only get a limited amount, because accounts cost nothing,
+ * and hundreds of invented members could ask for everything. An honest member's app asks again after its next login.
  */
-export function createMissedTexts({ store, now }: Pick<GroupDeps, 'store' | 'now'>, payloads: PayloadOutbox) {
+export function createMessageResending({ store, now }: Pick<GroupDeps, 'store' | 'now'>, payloads: PayloadOutbox) {
   let [since, characters] = [0, 0];
 
   function mayLeave(to: Did, texts: readonly string[]): boolean {
     if (isConfirmedPeer(store.get(), to)) return true;
     if (Math.abs(now() - since) >= HOUR_MS) [since, characters] = [now(), 0];
-    if (characters >= MOST_CHARACTERS_AN_HOUR) return false;
+    if (characters >= MAX_RESENT_CHARACTERS_PER_HOUR) return false;
     characters += texts.join('').length;
     return true;
   }
@@ -109,22 +108,25 @@ export function createMissedTexts({ store, now }: Pick<GroupDeps, 'store' | 'now
     for (const some of inPortions(texts)) await payloads.tell(to, missedPayload(groupId, { texts: some }), options);
   };
 }
-export type MissedTexts = ReturnType<typeof createMissedTexts>;
+export type ResendMessages = ReturnType<typeof createMessageResending>;
 
-export function createTextAnswers(
+export function createMessageAnswers(
   { store, services, now }: GroupDeps,
-  { payloads, sharing, sendMissed }: { payloads: PayloadOutbox; sharing: KeySharing; sendMissed: MissedTexts },
+  { payloads, sharing, sendMissed }: { payloads: PayloadOutbox; sharing: KeySharing; sendMissed: ResendMessages },
 ) {
   const answeredAt = new Map<string, number>();
 
-  /** False for what was sent to them a moment ago. */
+  /** False if the same message or reaction was sent to this member a moment ago. */
   function isDue(name: string): boolean {
-    if (Math.abs(now() - (answeredAt.get(name) ?? 0)) < ANSWER_EVERY_MS) return false;
+    if (Math.abs(now() - (answeredAt.get(name) ?? 0)) < RESEND_INTERVAL_MS) return false;
     answeredAt.set(name, now());
     return true;
   }
 
-  /** Those to messages from before this time: they were encrypted with the same key as the texts, and nobody can ask for them one by one. */
+  /**
+   * The user's reactions to messages up to this time. They were encrypted with the same key as the requested messages, and members cannot
+   * ask for them separately.
+   */
   function reactionsUntil(groupId: GroupId, time: Time, isForThem: (row: ChatMessage) => boolean): string[] {
     const { conversations, myIdentity } = store.get();
     const me = myIdentity?.did ?? '';
@@ -132,14 +134,14 @@ export function createTextAnswers(
       const emoji = row.reactions?.find(({ dids }) => includesDid(dids, me))?.emoji;
       return emoji && row.id <= time && isForThem(row) ? (reactionWord(groupId, row, emoji, me) ?? []) : [];
     });
-    return words.slice(-MOST_REACTIONS);
+    return words.slice(-MAX_RESENT_REACTIONS);
   }
 
-  /** `taken`: when the gateway took the texts that they ask for. */
+  /** `taken`: when the gateway accepted the messages that this member asks for. */
   return async (groupId: GroupId, asker: Did, taken: readonly Time[]): Promise<void> => {
-    // Another tab may just have written there.
+    // Another tab may have just changed the conversation.
     await services.stateSaver.reread([groupId]);
-    const isForThem = await sharing.textsFor(groupId, asker);
+    const isForThem = await sharing.messagesFor(groupId, asker);
     const own = messagesOf(store.get().conversations, groupId).filter(({ isSelf, isSystem }) => isSelf && !isSystem);
     const rowsAt = new Map<Time | undefined, ChatMessage[]>();
     for (const row of own) rowsAt.set(row.takenAt, [...(rowsAt.get(row.takenAt) ?? []), row]);
@@ -158,4 +160,4 @@ export function createTextAnswers(
     if (unsent.length || gone.length) await payloads.tell(asker, missedPayload(groupId, { unsent, gone }));
   };
 }
-export type TextAnswers = ReturnType<typeof createTextAnswers>;
+export type AnswerMessageRequest = ReturnType<typeof createMessageAnswers>;

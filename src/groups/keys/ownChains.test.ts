@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import {
-  closed,
   isHeldBy,
   type OwnChains,
   waitingFor,
@@ -9,16 +8,17 @@ import {
   withChain,
   withDue,
   withHanded,
+  withoutKeyInUse,
   withSealed,
   withUse,
 } from './ownChains';
 
-const DAY = 86_400_000;
+const DAY_MS = 86_400_000;
 const [BOB, CAL] = ['did:quor:b', 'did:quor:c'];
 const key = (n: number) => ({ chain_id: `k${n}`, epoch: n }) as unknown as SenderKeyDistribution;
 const ids = (chains: OwnChains) => chains.map(({ id }) => id);
 
-/** Made for Bob, who has it, and Cal, who was sent something that needs it. Put away before the next one begins. */
+/** Adds a key that Bob has received and that Cal still needs for a message that was sent to him. */
 function withUsed(chains: OwnChains, n: number, now: number): OwnChains {
   const handed = withHanded(withDue(withChain(chains, key(n), now), `k${n}`, [BOB], { after: 0 }), `k${n}`, [BOB]);
   const due = withDue(handed, `k${n}`, [CAL], { isOwed: true, after: 0 });
@@ -27,29 +27,29 @@ function withUsed(chains: OwnChains, n: number, now: number): OwnChains {
 const used = (from: number, to: number, now: number, chains: OwnChains = []) =>
   Array.from({ length: to - from + 1 }, (_, i) => from + i).reduce((all, n) => withUsed(all, n, now), chains);
 
-test('a former key is remembered, with those who may ask for it, while a text that needs it may wait', () => {
+test('a replaced group key is remembered with the members who may ask for it, as long as a message may need it', () => {
   let chains = used(1, 8, 0);
   for (const chain of chains) {
     expect([isHeldBy(chain, BOB), isHeldBy(chain, CAL)], chain.id).toEqual([true, false]);
     expect(waitingFor(chain), chain.id).toEqual([CAL]);
   }
-  // Nobody was sent anything with these.
-  for (const n of [9, 10, 11]) chains = withChain(chains, key(n), 20 * DAY);
+  // Nothing was sent with these keys.
+  for (const n of [9, 10, 11]) chains = withChain(chains, key(n), 20 * DAY_MS);
   expect(ids(chains)).toEqual([...ids(used(1, 8, 0)), 'k11']);
-  expect(ids(used(12, 200, 20 * DAY, chains))).toHaveLength(100);
+  expect(ids(used(12, 200, 20 * DAY_MS, chains))).toHaveLength(100);
 });
 
-test('whoever has left a group still owes what was sent there', () => {
-  const left = closed(withDue(used(1, 2, 0), 'k2', ['did:quor:d'], { after: 0 }), DAY);
+test('a user who has left a group still sends members the keys for messages from before', () => {
+  const left = withoutKeyInUse(withDue(used(1, 2, 0), 'k2', ['did:quor:d'], { after: 0 }), DAY_MS);
   expect(left.map(waitingFor)).toEqual([[CAL], [CAL]]);
   expect(left.every((chain) => isHeldBy(chain, BOB))).toBe(true);
-  expect(closed(left, 2 * DAY)).toBe(left);
+  expect(withoutKeyInUse(left, 2 * DAY_MS)).toBe(left);
 });
 
-test('a text was meant for the members who were owed its key when it left', () => {
+test('a group message was meant for the members who were to get its key when it was sent', () => {
   const first = withUse(withDue(withChain([], key(1), 0), 'k1', [BOB], { after: 0 }), 'k1', 0);
   const withCal = withDue(first, 'k1', [CAL], { after: 10 });
-  // Cal has left again.
+  // Cal has left the group again.
   const second = withDue(withChain(withHanded(withCal, 'k1', [BOB, CAL]), key(2), 0), 'k2', [BOB], { after: 20 });
   const chains = withUse(second, 'k2', 20);
   const forThem = (did: string) => [1, 10, 11, 20, 21].filter((takenAt) => wasFor(chains, did, takenAt));

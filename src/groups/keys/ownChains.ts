@@ -1,38 +1,41 @@
 /**
- * Who has which of the user's own keys for a group. A key is a chain, named by each ciphertext. Everybody who is sent something
- * must have been handed its chain; whoever could not be reached stays noted until they have it, though newer chains have followed.
+ * Which members have which of the user's sender keys of a group. Each key has a chain id, which every message names. A member who could not
+ * be reached stays noted until they have the key, even if newer keys have followed.
  */
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import { normalizeDid } from '../../foundation/did';
 import type { Did, Time } from '../../foundation/records';
 
-/** As receivers do. */
-export const MAX_CHAINS = 100;
+/** Receivers keep the same number of keys from each sender. */
+export const MAX_STORED_KEYS_PER_GROUP = 100;
 
-/** "owed": something was sent that they cannot read without it. */
+/** "due": the member has yet to get the key. "owed": the member also needs it for a message that was already sent. */
 export type Holder = 'due' | 'owed' | 'has';
 export type OwnChain = {
   id: string;
   epoch: number;
   /**
-   * The key itself, as it was when the next chain took its place, sealed by the crypto worker. That of the chain in use lies in the
-   * worker alone.
+   * The key as it was when the next one replaced it, encrypted by the crypto worker. Missing for the key in use, which only the worker has.
    */
   sealed?: string;
   holders: Readonly<Record<Did, Holder>>;
-  /** Who asked for it and was given it once more. If that does not help them, the chain itself is of no use. */
+  /** Members who asked for the key although they had it, and got it again. If that does not help them, the key itself is unusable. */
   answered: readonly Did[];
-  /** Nothing was sent with it yet. */
+  /** No message was sent with this key yet. */
   isUnused?: true;
-  /** When the next chain took its place, and who had this one by then, in one text: there may be many of both. */
+  /** When the next key replaced this one. */
   replacedAt?: number;
+  /** The members who had the key by then, in one string, because there may be many members and keys. */
   had?: string;
-  /** When the gateway took the last text before the first one with this key. */
+  /** When the gateway accepted the user's last message before this key was first used. */
   after?: Time;
-  /** The same for members who came while it was in use: they get nothing older, whoever asks. */
+  /**
+   * For members who joined while this key was in use: when the gateway accepted the user's last message before that. They get nothing
+   * older.
+   */
   cameAfter?: Readonly<Record<Did, Time>>;
 };
-/** Oldest first: the last one is in use. */
+/** The keys from the oldest to the one in use. */
 export type OwnChains = readonly OwnChain[];
 
 export const chainOf = (distribution: SenderKeyDistribution) => ({
@@ -40,13 +43,13 @@ export const chainOf = (distribution: SenderKeyDistribution) => ({
   epoch: Number(distribution.epoch),
 });
 
-/** The same list when nothing changed. */
+/** Returns the same list if nothing has changed. */
 function changed(chains: OwnChains, id: string, change: (chain: OwnChain) => OwnChain): OwnChains {
   const next = chains.map((chain) => (chain.id === id ? change(chain) : chain));
   return next.some((chain, i) => chain !== chains[i]) ? next : chains;
 }
 
-/** Who has not got it yet, and was sent nothing with it, needs it no longer. */
+/** Marks a key as replaced. Members who have not got it yet still need it only if a message was sent to them with it. */
 function replaced(chain: OwnChain, now: number): OwnChain {
   if (chain.replacedAt !== undefined) return chain;
   const holders = Object.entries(chain.holders);
@@ -55,37 +58,37 @@ function replaced(chain: OwnChain, now: number): OwnChain {
   return { ...chain, holders: Object.fromEntries(owed), replacedAt: now, had: had.join(' ') };
 }
 
-/** The one in use from now on. Only those former keys count with which something was sent. */
+/** Adds a new key, which is in use from now on. Former keys with which nothing was sent are dropped. */
 export function withChain(chains: OwnChains, distribution: SenderKeyDistribution, now: number): OwnChains {
   const { id, epoch } = chainOf(distribution);
   if (chains.some((chain) => chain.id === id)) return chains;
   const former = chains.filter(({ isUnused }) => !isUnused).map((chain) => replaced(chain, now));
   const added: OwnChain = { id, epoch, holders: {}, answered: [], isUnused: true };
-  return [...former, added].slice(-MAX_CHAINS);
+  return [...former, added].slice(-MAX_STORED_KEYS_PER_GROUP);
 }
 
 export const withSealed = (chains: OwnChains, id: string, sealed: string): OwnChains =>
   changed(chains, id, (chain) => ({ ...chain, sealed }));
 
-/** The user writes there no more, and whoever has a former key may still ask for it. */
-export const closed = (chains: OwnChains, now: number): OwnChains =>
+/** Marks all keys as replaced, because the user no longer writes in this group. Its members may still ask for these keys. */
+export const withoutKeyInUse = (chains: OwnChains, now: number): OwnChains =>
   chains.every(({ replacedAt }) => replacedAt !== undefined) ? chains : chains.map((chain) => replaced(chain, now));
 
-/** `after`: when the gateway took the last text before that. */
+/** Notes the first message that was sent with a key. `after`: when the gateway accepted the user's last message before that. */
 export const withUse = (chains: OwnChains, id: string, after: Time): OwnChains =>
   changed(chains, id, (chain) => (chain.isUnused ? { ...chain, isUnused: undefined, after } : chain));
 
 export const isHeldBy = ({ holders, had }: OwnChain, did: Did): boolean =>
   holders[did] === 'has' || (had?.includes(did) ?? false);
 
-/** They may be given it once more, since they have lost it. */
+/** Whether this member has ever received the key, even if they have lost it since. */
 export const wasHandedTo = (chain: OwnChain, did: Did): boolean => isHeldBy(chain, did) || chain.answered.includes(did);
 export const wasHandedOut = ({ holders, had, answered }: OwnChain): boolean =>
   Boolean(had) || answered.length > 0 || Object.values(holders).includes('has');
 
 /**
- * Whether a text was meant for this member, by the time at which the gateway took it. Undefined if its key is not known here, because the
- * user has a new phone since.
+ * Whether a message was meant for this member, by the time at which the gateway accepted it. Undefined if its key is not known here,
+ * because the user has a new phone since.
  */
 export function wasFor(chains: OwnChains, did: Did, takenAt: Time): boolean | undefined {
   const chain = chains.findLast(({ after = Number.POSITIVE_INFINITY }) => after < takenAt);
@@ -94,7 +97,7 @@ export function wasFor(chains: OwnChains, did: Did, takenAt: Time): boolean | un
   return isKnown && takenAt > (chain.cameAfter?.[did] ?? 0);
 }
 
-/** Notes who has to get a chain and has not got it yet. `after`: when the gateway took the last text so far. */
+/** Notes who has yet to get a key. `after`: when the gateway accepted the user's last message so far. */
 export const withDue = (
   chains: OwnChains,
   id: string,
@@ -120,7 +123,7 @@ export const withHanded = (chains: OwnChains, id: string, dids: readonly Did[]):
     holders: { ...chain.holders, ...Object.fromEntries(dids.map((did) => [did, 'has' as const])) },
   }));
 
-/** Somebody has it, and asks for it all the same. */
+/** A member who has got this key asks for it again, so it will be sent once more. */
 export const withLost = (chains: OwnChains, id: string, did: Did): OwnChains =>
   changed(chains, id, (chain) => ({
     ...chain,
@@ -128,13 +131,13 @@ export const withLost = (chains: OwnChains, id: string, did: Did): OwnChains =>
     answered: [...new Set([...chain.answered, did])],
   }));
 
-/** Nobody gets a key who does not belong to the group. */
-export function among(chains: OwnChains, members: ReadonlySet<Did>): OwnChains {
+/** Removes everybody who is not a member of the group, so that they get no key. */
+export function onlyForMembers(chains: OwnChains, members: ReadonlySet<Did>): OwnChains {
   const isIn = ([did]: [Did, unknown]) => members.has(did);
   if (chains.every(({ holders }) => Object.entries(holders).every(isIn))) return chains;
   return chains.map((chain) => ({ ...chain, holders: Object.fromEntries(Object.entries(chain.holders).filter(isIn)) }));
 }
 
-/** Nobody waits for a key that is gone. */
+/** The members who still need this key. Empty if the key is lost. */
 export const waitingFor = ({ holders, replacedAt, sealed }: OwnChain): Did[] =>
   replacedAt === undefined || sealed ? Object.keys(holders).filter((did) => holders[did] !== 'has') : [];

@@ -1,4 +1,4 @@
-/** Payloads for single members, stored until the gateway has them. */
+/** The outbox for signals of groups to single members, such as invitations. Each is stored until the gateway has it. */
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { findGroup } from '../../messaging/contactList';
@@ -7,23 +7,26 @@ import type { HandOver, Postman } from '../../messaging/sending/postman';
 import type { GroupDeps } from '../groupServices';
 
 export const GROUP_PAYLOADS_KEY = 'halvex_group_letters_v1';
-/** As long as gateways keep mail. */
-const LIFETIME_MS = 30 * 86_400_000;
+/** How long gateways keep the envelopes in a mailbox. */
+const PAYLOAD_LIFETIME_MS = 30 * 86_400_000;
 
 export type PayloadJob = QueueJob & {
   to: Did[];
   text: string;
   notify: boolean;
-  /** Only for its members. */
+  /** The signal is only sent to people who are members of this group. */
   groupId?: GroupId;
-  /** Only while the user waits to be let in there. */
+  /** The signal is only sent while the user waits to be let into this group. */
   asksFor?: GroupId;
-  /** After it was given. */
+  /** How long the signal waits before it is sent. */
   delayMs?: number;
 };
 export type PayloadOptions = Partial<Pick<PayloadJob, 'notify' | 'groupId' | 'asksFor' | 'delayMs'>>;
 
-/** Others cannot be read without it. It wakes people for `groupId` alone. */
+/**
+ * Marks an envelope as one without which others cannot be read, so that gateways keep it even when the mailbox is full. Its readers are
+ * only notified if `groupId` is given.
+ */
 export const asService =
   (groupId?: GroupId): HandOver =>
   (gateway, envelope) => {
@@ -34,15 +37,15 @@ export const asService =
 export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps }: GroupDeps, postman: Postman) {
   const { now } = queueDeps;
   const queue = createPersistentQueue<PayloadJob>(GROUP_PAYLOADS_KEY, queueDeps, (job, jobs) => {
-    // Whoever asks again, and cannot be reached, gets one answer.
+    // A member who asks repeatedly while they cannot be reached gets a single answer.
     const same = Object.values(jobs).find(({ text, to }) => text === job.text && to.join() === job.to.join());
     return same ? { ...job, id: same.id } : job;
   });
-  /** On their way from this tab. */
+  /** Signals that this tab is sending at the moment. */
   const underWay = new Set<MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** Whom it is still for. */
+  /** The people to whom the signal still has to be sent. */
   function readersOf({ to, groupId, asksFor }: PayloadJob): Did[] {
     if (asksFor && findGroup(store.get().groups, asksFor)?.standing !== 'asked') return [];
     const members = groupId && findGroup(store.get().groups, groupId)?.members;
@@ -60,13 +63,13 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
       const reached = new Set(await postman.deliverToEach(readersOf(job), text, handOver));
       await queue.update((jobs) => {
         const stored = jobs[id];
-        // The same letter was written again meanwhile, and leaves once more.
+        // The same signal was queued again meanwhile, so it is sent once more.
         if (stored?.createdAt !== job.createdAt) return;
         stored.to = readersOf(stored).filter((did) => !reached.has(did));
-        if (!stored.to.length || clock.isOver(stored.createdAt + LIFETIME_MS)) delete jobs[id];
+        if (!stored.to.length || clock.isOver(stored.createdAt + PAYLOAD_LIFETIME_MS)) delete jobs[id];
       });
     } catch (error) {
-      // They get it once more, and recognise it.
+      // Its readers get the signal again and recognise the duplicate.
       console.warn('[Groups] a letter not noted as sent yet', error);
     } finally {
       underWay.delete(id);
@@ -90,7 +93,9 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
   return {
     flush,
 
-    /** Stored when this resolves. With `notify` it wakes its readers, who then have something to look at. */
+    /**
+     * Resolves when the signal is stored. With `notify`, its readers get a notification, so use it only if there is something new to see.
+     */
     async tell(
       to: Did | readonly Did[],
       text: string,

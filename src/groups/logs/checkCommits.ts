@@ -1,4 +1,4 @@
-/** Who signed each commit that the gateway sends, and whether they did. */
+/** Checks the signatures of the commits that the gateway sends. */
 import { normalizeDid } from '../../foundation/did';
 import type { GroupId } from '../../foundation/records';
 import type { GroupCommit } from '../../gateway/wire';
@@ -6,7 +6,7 @@ import { claimOf, newerVersionOf } from '../../protocol/groups/groupCommit';
 import type { GroupDeps } from '../groupServices';
 import type { ReadCommit } from './readOn';
 
-const DIGITS_AT_ONCE = 200_000;
+const MAX_HEX_DIGITS_PER_CHECK = 200_000;
 
 export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' | 'now'>) {
   async function checkAtOnce(id: GroupId, commits: readonly GroupCommit[]): Promise<ReadCommit[]> {
@@ -27,7 +27,7 @@ export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' 
         change: claim?.change,
         number: claim?.proof.number,
         id: claim?.proof.id,
-        // What was handed in again was taken at another time.
+        // This mark includes the time, because a commit that the gateway had lost and that was handed in again has a new time.
         top: `${signed[i]!.signature || payload_hex.slice(0, 256)} ${taken_at ?? ''}`,
         formerAt: former_at,
         payload: payload_hex,
@@ -36,12 +36,12 @@ export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' 
     });
   }
 
-  /** Long ones are read one after the other: the page goes on in between. It ends early where `isWanted` says so. */
+  /** Checks long logs in parts, so that the page does not freeze. Stops early if `isWanted` returns false. */
   return async (id: GroupId, commits: readonly GroupCommit[], isWanted: () => boolean): Promise<ReadCommit[]> => {
     const checked: ReadCommit[] = [];
     while (checked.length < commits.length && isWanted()) {
       let [end, digits] = [checked.length, 0];
-      while (end < commits.length && digits < DIGITS_AT_ONCE) digits += commits[end++]!.payload_hex.length;
+      while (end < commits.length && digits < MAX_HEX_DIGITS_PER_CHECK) digits += commits[end++]!.payload_hex.length;
       const some = await checkAtOnce(id, commits.slice(checked.length, end));
       if (!some.length) break;
       checked.push(...some);

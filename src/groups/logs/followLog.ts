@@ -1,4 +1,7 @@
-/** What becomes of a group here with each commit that the gateway sends, and when its log ends or is another one than before. */
+/**
+ * How the stored group changes with each commit that the gateway sends, at the end of the log, and when the gateway has another log than
+ * before.
+ */
 import { normalizeDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import { emptyLog, type LoggedGroup } from '../../protocol/groups/applyCommit';
@@ -7,16 +10,19 @@ import type { GroupChange } from '../../protocol/groups/groupChange';
 import { withKnown } from '../../protocol/groups/lastWord';
 import { noteOf } from '../../protocol/groups/notes';
 import { type Actor, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
-import { type GroupEntry, hasGone, isIn, isPutOut, loggedRecord, type OwnChange, withEpoch } from './groupEntry';
+import { type GroupEntry, hasLeft, isIn, loggedRecord, type OwnChange, wasRemoved, withEpoch } from './groupEntry';
 import { olderDepartures, type ReadChange, sortMissing, withoutVoided, withRead } from './missing';
 import { goneEntry, hasWithdrawn, withLeave } from './standing';
 
-/** Nobody put them out: they have left, or were never in. */
+/** The user is no member although nobody removed them: they have left, or have never been in the group. */
 const isOutside = (record: Group, log: LoggedGroup, me: Did) =>
-  !record.isClosed && !record.members.includes(me) && !isPutOut(record, log, me);
+  !record.isClosed && !record.members.includes(me) && !wasRemoved(record, log, me);
 
-/** The gateway has another log than before, be it from an older copy. All that was read has to be found there again. */
-export function startAgain(entry: GroupEntry, now: number): GroupEntry {
+/**
+ * Begins the log anew, because the gateway has another one than before, perhaps from an older copy. All commits that were read count as
+ * missing until they are found in the new log.
+ */
+export function restartLog(entry: GroupEntry, now: number): GroupEntry {
   const { log, read, missing, standIn, split } = entry;
   const shown = entry.isWhole ? (loggedRecord(entry) ?? standIn) : standIn;
   const older = olderDepartures(log, [...missing, ...read], shown?.members ?? []);
@@ -48,26 +54,26 @@ export type TakenCommit = {
   isVoid: boolean;
 };
 
-/** What was read stays in mind, and a change that was missing is back. */
+/** Remembers a commit that was read. If it was missing in the gateway's log, it is no longer. */
 function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
   const { by, at, log, verdict, id, number = 0, change, payload, isVoid } = commit;
   if (!id || !change) return entry;
   const { seq } = log;
-  // Members could fill all devices with what changes nothing.
+  // Commits without an effect are not remembered, because members could fill all devices with them.
   const isVain = verdict === 'repeat' || isVoid;
   const did = normalizeDid(by.did);
   const isSame = (one: ReadChange) => one.id === id && one.by === did;
   const old = entry.missing.find(isSame);
   let missing = old ? entry.missing.filter((one) => one !== old) : entry.missing;
-  // Somebody who belongs to the group lets in again who had left.
+  // The person had left and a member has added them again, so their leave is no longer missing.
   if (!old && change.kind === 'add' && missing.length && loggedRecord(entry)?.members.includes(did))
     missing = missing.filter((one) => one.change.kind !== 'leave' || !change.dids.includes(one.by));
   const { split, isWhole, standIn, numbersBefore } = entry;
-  // Taken at another time: it was lost, and somebody has handed it in again.
+  // The gateway accepted this commit at another time than before, so it had lost it and somebody has handed it in again.
   const isAgain = old?.digits !== undefined && old.at !== at;
   const isNew = !old && verdict !== 'repeat' && number > ((numbersBefore && noteOf(numbersBefore, did)) ?? 0);
   const isStrange = isNew && split !== undefined && seq <= split.seq;
-  // What is shown until the end of a log that is read anew, follows.
+  // While the log is read again, the group is shown as before. New changes are applied to what is shown.
   const isShown = isNew && !isWhole && standIn && !standIn.isProvisional;
   const shown = isShown ? reduceGroup(standIn, change, by, at) : 'repeat';
   const made = withKnown(change, entry.log);
@@ -95,8 +101,8 @@ function broughtBy({ change, by, at }: TakenCommit, me: Did): Pick<GroupEntry, '
 }
 
 /**
- * A change by which the user added people. The gateway had lost it and has taken it again. It has lost the invitations too, or they arrived
- * while its log did not name these people, whose apps then dropped them.
+ * Returns a change by which the user added people, if the gateway had lost it and has accepted it again. These people have to be invited
+ * again: the gateway has lost the invitations too, or they arrived too early, and the apps dropped them.
  */
 function lostInvitation({ missing }: GroupEntry, { id, at }: TakenCommit, me: Did): OwnChange | undefined {
   const lost = missing.find((one) => one.id === id && one.by === me && one.at !== at);
@@ -104,11 +110,11 @@ function lostInvitation({ missing }: GroupEntry, { id, at }: TakenCommit, me: Di
   return { id: lost.id, change: lost.change, byName: lost.byName ?? '', at: lost.at };
 }
 
-/** The user was added again, after the last leave that this device knows of. */
+/** Whether the user was added to the group again after the last leave that this device knows of. */
 const isBack = ({ log: before, leftWith = 0 }: GroupEntry, { went, numbers }: LoggedGroup, me: Did): boolean =>
   noteOf(before.went, me) !== undefined && !noteOf(went, me) && (noteOf(numbers, me) ?? 0) >= leftWith;
 
-/** Follows a commit that `applyCommit` took into the log. */
+/** Updates the stored group after `applyCommit` has added a commit to its log. */
 export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { entry: GroupEntry; own?: OwnChange } {
   const { log, verdict, top, id } = commit;
   const own = entry.due.find((one) => one.id === id);
@@ -118,41 +124,41 @@ export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { e
     log,
     top,
     digits: entry.digits + (commit.payload?.length ?? 0),
-    // Where somebody else was first, they tell.
+    // If another member has made the same change first, that member's app tells the people concerned.
     done: untold && typeof verdict !== 'string' ? [...entry.done, { ...untold, seq: log.seq }] : entry.done,
     due: own ? entry.due.filter((one) => one !== own) : entry.due,
     leftWith: isBack(entry, log, me) ? undefined : entry.leftWith,
     ...(typeof verdict !== 'string' && broughtBy(commit, me)),
   };
   const isOut = own?.change.kind === 'leave' || (next.isWhole && !isIn(loggedRecord(next), me));
-  if (hasGone(next) && (isOut || !next.due.length)) return { entry: goneEntry(next, me), own };
+  if (hasLeft(next) && (isOut || !next.due.length)) return { entry: goneEntry(next, me), own };
   return { entry: withEpoch(entry, next.isWhole ? withoutAsking(withoutVainChanges(next, me), me) : next, me), own };
 }
 
-/** A user who is no longer a member can change nothing: their waiting changes go. */
+/** Drops the waiting changes of a user who is no longer a member, because the group would refuse them. */
 function withoutVainChanges(entry: GroupEntry, me: Did): GroupEntry {
   const record = entry.due.length ? loggedRecord(entry) : undefined;
   return record && !isIn(record, me) ? { ...entry, due: [] } : entry;
 }
 
-/** Whoever asked to be let in, perhaps on a new device and a member all along, waits no longer once the log names them. */
+/** Ends the user's request to join once the log names them as a member. On a new device, they may have been one all along. */
 const withoutAsking = (entry: GroupEntry, me: Did): GroupEntry =>
   entry.user.is === 'asking' && isIn(loggedRecord(entry), me)
     ? { ...entry, user: { is: 'member' }, leftWith: undefined }
     : entry;
 
-/** The user is out by the log, though nobody removed them: they have left on another device, or waited to be let in. */
+/** Whether the user is out by the log although nobody removed them: they have left on another device, or nobody has let them in yet. */
 export function hasLeftElsewhere(entry: GroupEntry, me: Did): boolean {
   const isMembers = entry.isWhole && entry.user.is !== 'asking' && !hasWithdrawn(entry);
   const record = isMembers && !entry.missing.length && entry.log.record;
   return record ? isOutside(record, entry.log, me) : false;
 }
 
-/** Reading the end of the log once more would change nothing. */
+/** Whether reading the end of the log again would change nothing. */
 export const isSettled = (entry: GroupEntry, me: Did): boolean =>
   entry.isWhole && entry.log.record !== undefined && !entry.missing.length && !hasLeftElsewhere(entry, me);
 
-/** What is still missing after the last commits, and how much of it cannot come back. */
+/** Updates which commits are still missing in the gateway's log, and counts those that cannot come back. */
 export function withSorted(entry: GroupEntry, me: Did): { entry: GroupEntry; next?: ReadChange } {
   if (!entry.missing.length) return { entry };
   const { missing, next, lost } = sortMissing(entry.log, entry.missing, me);
@@ -160,7 +166,7 @@ export function withSorted(entry: GroupEntry, me: Did): { entry: GroupEntry; nex
   return { entry: { ...entry, missing, split: split && { ...split, lost: split.lost + lost } }, next };
 }
 
-/** The log was read to its end. */
+/** Called when a log was read to its end. */
 export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEntry {
   const { log, isWhole, standIn } = entry;
   const { entry: sorted, next: handedIn } = withSorted(entry, me);
@@ -171,26 +177,26 @@ export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEnt
       ...sorted,
       isWhole: true,
       numbersBefore: undefined,
-      // Nothing but the order has changed.
+      // If no commit is missing or new, only their order has changed, and the user is not told.
       split: found?.missing || found?.strange ? found : undefined,
-      // Nobody has let the user in, or the gateway has lost the whole log: nobody can be written to before it is back.
+      // Nobody has let the user in, or the gateway has lost the whole log. Until the log is back, nothing can be sent to the group.
       standIn: log.record || !standIn ? undefined : { ...standIn, members: [], isProvisional: true },
     },
     me,
   );
   const record = loggedRecord(next);
   const isInside = isIn(record, me);
-  if (hasGone(next)) {
-    // There is no such group, or none that the user is in.
+  if (hasLeft(next)) {
+    // The group does not exist, or the user is not in it.
     const isNowhere = !record && !next.missing.length && next.due.every(({ change }) => change.kind === 'leave');
     return isNowhere || !next.due.length || (record && !isInside) ? goneEntry(next, me) : next;
   }
   if (next.user.is === 'withdrawn') return isInside ? withEpoch(entry, next, me) : goneEntry(next, me);
   if (!record || handedIn || next.due.length || next.user.is === 'asking')
     return withEpoch(entry, withoutAsking(next, me), me);
-  const hasLeft = next.leftWith !== undefined;
-  // The gateway has lost the leave.
-  if (isInside && hasLeft) return withLeave(next, now);
-  if (hasLeft || isOutside(record, log, me)) return goneEntry(next, me);
+  const leftBefore = next.leftWith !== undefined;
+  // The user had left, but the gateway has lost that, so they leave again.
+  if (isInside && leftBefore) return withLeave(next, now);
+  if (leftBefore || isOutside(record, log, me)) return goneEntry(next, me);
   return withEpoch(entry, next, me);
 }

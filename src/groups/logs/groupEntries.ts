@@ -1,4 +1,4 @@
-/** The groups of this device: stored one by one, changed in one transaction each, and shown alike by all tabs. */
+/** The groups that this device stores. Each change is one transaction, and all tabs show the same. */
 import type { KvRecordKey } from '../../device/kv';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import { createQueue } from '../../foundation/queues';
@@ -9,15 +9,15 @@ import { toRecord } from '../../protocol/groups/bans';
 import { toNotes, toPlain } from '../../protocol/groups/notes';
 import { isOfOtherRules, readStoredLog, type StoredLog, toStoredLog } from '../../protocol/groups/storedLog';
 import type { GroupDeps } from '../groupServices';
-import { startAgain } from './followLog';
+import { restartLog } from './followLog';
 import { type GroupEntry, isActive, isIn, newEntry, shownRecord } from './groupEntry';
 import type { ReadChange } from './missing';
 
 export const GROUPS_KEY = 'halvex_groups_v1';
 const keyOf = (id: GroupId): KvRecordKey => `${GROUPS_KEY}:${id}`;
-const EVERY_GROUP: KvRecordKey = `${GROUPS_KEY}:did:`;
+const STORED_GROUPS_PREFIX: KvRecordKey = `${GROUPS_KEY}:did:`;
 
-/** Where a signed payload lies: it is read only when the gateway has lost it. */
+/** The storage key for the signed form of a commit, which is only read if the gateway has lost the commit. */
 const signedKey = (group: GroupId, { by, id }: Pick<ReadChange, 'by' | 'id'>): KvRecordKey =>
   `${GROUPS_KEY}:signed:${group}:${by}:${id}`;
 const signedIn = (entry: GroupEntry | undefined): Set<KvRecordKey> => {
@@ -25,7 +25,7 @@ const signedIn = (entry: GroupEntry | undefined): Set<KvRecordKey> => {
   return new Set(all.flatMap((one) => (one.digits === undefined ? [] : signedKey(entry!.id, one))));
 };
 
-/** Whatever comes with a payload that has to be kept. */
+/** A commit whose signed form may have to be stored. */
 type Signed = { by: { did: Did }; id?: string; payload?: string };
 type Change = (entry: GroupEntry | undefined) => GroupEntry | undefined;
 
@@ -42,15 +42,15 @@ const toStored = (entry: GroupEntry): StoredEntry => ({
 });
 
 type Deps = Pick<GroupDeps, 'store' | 'kv' | 'now'> & {
-  /** Something else is stored now, which the other tabs do not know yet. */
+  /** Called after a group was stored, so that other tabs read it again. */
   written(id: GroupId): void;
-  /** It stands in memory now, or is gone. */
+  /** Called after a group has changed in memory. */
   noted(id: GroupId): void;
 };
 
 export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
   const entries = new Map<GroupId, GroupEntry>();
-  /** Begun here and not stored yet, for example because the disk is full. */
+  /** New groups that could not be stored yet, for example because the disk is full. */
   const begun = new Map<GroupId, GroupEntry>();
   const next = createQueue();
   let me: Did = '';
@@ -63,18 +63,21 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
       log: readStoredLog(log),
       numbersBefore: numbersBefore && toNotes(numbersBefore),
     });
-    return isOfOtherRules(log) && isActive(entry) ? startAgain(entry, now()) : entry;
+    return isOfOtherRules(log) && isActive(entry) ? restartLog(entry, now()) : entry;
   }
 
-  /** A group that was begun here holds, unless another tab has stored it meanwhile. */
+  /** A new group that only exists in memory is used, unless another tab has stored the group meanwhile. */
   const current = (id: GroupId, stored: GroupEntry | undefined): GroupEntry | undefined =>
     stored && isActive(stored) ? stored : (begun.get(id) ?? stored);
 
-  /** The record, and with it the group's entry in the contact list: a deleted chat comes back only with the user themselves. */
+  /**
+   * Updates the state `groups` and the group's entry in the contact list. If the user has deleted the chat, it only comes back when they
+   * join the group again.
+   */
   function show(id: GroupId, entry: GroupEntry | undefined) {
     const old = findGroup(store.get().groups, id);
     const record = entry && shownRecord(entry, me);
-    // Most changes of an entry are none of what is shown.
+    // Most changes of a stored group do not affect what is shown.
     if (!record ? !old : old && JSON.stringify(record) === JSON.stringify(old)) return;
     const isNew = !old || (record && isIn(record, me) && !isIn(old, me));
     store.together(() => {
@@ -101,40 +104,43 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
     get: (id: GroupId): GroupEntry | undefined => entries.get(normalizeDid(id)),
     all: (): GroupEntry[] => [...entries.values()],
 
-    /** Everything stored. What the contact list says of groups is stored with it. */
+    /** Loads all stored groups. Their entries in the contact list are loaded with that list. */
     async load(did: Did): Promise<void> {
       me = normalizeDid(did);
-      const stored = await kv.getMany({ prefix: EVERY_GROUP });
+      const stored = await kv.getMany({ prefix: STORED_GROUPS_PREFIX });
       entries.clear();
       begun.clear();
       const records: GroupRecord[] = [];
       for (const value of stored.values()) {
         const entry = readEntry(value);
         const record = entry && shownRecord(entry, me);
-        // What was looked up when the page ended is looked up again with the next word of it. Out of some the user has yet to go.
+        // Groups that were only being looked up when the page ended are dropped. They are looked up again when somebody mentions them.
         if (entry && entry.user.is !== 'spokenOf') entries.set(entry.id, entry);
         if (record) records.push(record);
       }
       store.set('groups', records);
     },
 
-    /** Another tab has changed it. */
+    /** Called when another tab has changed this group. */
     reread: (id: GroupId): Promise<void> =>
       next(async () => {
         note(id, current(id, readEntry(await kv.get(keyOf(id)))));
       }),
 
-    /** Shown at once, and stored by the next `update`. */
+    /** Shows a new group at once. The next `update` stores it. */
     note(entry: GroupEntry): void {
       begun.set(entry.id, entry);
       note(entry.id, entry);
     },
 
-    /** Stored for the session that begins next, and not shown. */
+    /** Stores a group for the next session without showing it. */
     keep: (entry: GroupEntry): Promise<unknown> =>
       next(() => kv.update(keyOf(entry.id), (stored) => (readEntry(stored) ? undefined : toStored(entry)))),
 
-    /** Applies `change` to what is stored now. The same entry writes nothing, none deletes it. */
+    /**
+     * Applies `change` to the stored group. If it returns the same object, nothing is written; if it returns undefined, the group is
+     * deleted.
+     */
     update: (groupId: GroupId, change: Change, commits: readonly Signed[] = []): Promise<GroupEntry | undefined> =>
       next(async () => {
         const id = normalizeDid(groupId);

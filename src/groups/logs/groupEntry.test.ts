@@ -8,26 +8,26 @@ import { isLastWord } from '../../protocol/groups/lastWord';
 import { noteOf } from '../../protocol/groups/notes';
 import { groupRoleOf } from '../../protocol/groups/roles';
 import {
+  fixKnownMembers,
   type GroupEntry,
-  hasGone,
+  hasLeft,
   isActive,
   isIn,
   newEntry,
   nextToCommit,
   shownRecord,
   withOwnChange,
-  withSaid,
 } from './groupEntry';
 import type { ReadChange } from './missing';
 import { type ReadCommit, readOn } from './readOn';
 import { beginEntry, forgetEntry } from './standing';
 
 const PEOPLE = [1, 2, 3, 4, 5].map((n): Did => `did:quor:${n.toString(16).padStart(32, '0')}`);
-/** Whom nobody lets in but somebody who was removed. */
-const GUEST: Did = `did:quor:${'f'.repeat(32)}`;
-const LAB = groupIdOf(PEOPLE[0]!, 'r');
+/** Only a removed member ever adds this person, so nobody should see them in the group. */
+const GUEST_DID: Did = `did:quor:${'f'.repeat(32)}`;
+const LAB_GROUP_ID = groupIdOf(PEOPLE[0]!, 'r');
 
-/** Mulberry32: the same seed plays the same schedule. */
+/** A random generator (Mulberry32) that gives the same numbers for the same seed. */
 function dice(seed: number) {
   let state = seed;
   const next = () => {
@@ -43,9 +43,9 @@ function dice(seed: number) {
 }
 
 /**
- * Five devices and a gateway that orders what they send, without anything between them. It may be brought back from a copy of any
- * age, and lets somebody who was removed add a guest before that removal. Whoever was removed or owned the group before such a copy was
- * lost may use what it lets them do. Whoever owns the group may go away for good.
+ * Plays random changes on five devices with a simulated gateway. The gateway may be restored from an older copy, and may insert a commit by
+ * which a removed member adds a guest before their removal. People who lost their rights may use them again after such a restore. The owner
+ * may go offline for good.
  */
 function play(seed: number, steps: number) {
   const { chance, pick } = dice(seed);
@@ -55,18 +55,18 @@ function play(seed: number, steps: number) {
   const devices = new Map<Did, GroupEntry>();
   const truth = () => copies.at(-1)!;
   const away = new Set<Did>();
-  /** Whose removal each device has read. */
+  /** The people of whose removal each device has read. */
   const removed = new Map<Did, Set<Did>>(PEOPLE.map((me) => [me, new Set()]));
-  /** Who has read the log since the gateway last began anew: nobody else commits anything. */
+  /** The people who have read the log since the gateway was last restored. Nobody else commits anything. */
   const current = new Set<Did>();
   let isForged = false;
-  /** What somebody did who had no say in it any more. */
+  /** Ids of commits by people who had lost their rights. */
   const stolen = new Set<string>();
-  /** Who was removed and let in a guest. */
+  /** People who were removed and added a guest afterwards. */
   const hosts = new Set<Did>();
-  /** Whom they put out, and who knows that they could not. */
+  /** Members who were removed by a person without the right, and the devices that know this. */
   const robbed: { did: Did; witnesses: readonly Did[] }[] = [];
-  /** Whom anybody else has put out, or who left. */
+  /** People who left the group, or who were removed by a member with the right to do so. */
   const gone = new Set<Did>();
 
   function own(me: Did, change: GroupChange) {
@@ -99,7 +99,7 @@ function play(seed: number, steps: number) {
     const entry = devices.get(me);
     if (!current.has(me)) return;
     const due = entry && nextToCommit(entry, me);
-    const said = due && withSaid(entry, due.id);
+    const said = due && fixKnownMembers(entry, due.id);
     if (said) devices.set(me, said);
     const log = truth();
     if (!entry || !due) return;
@@ -115,7 +115,7 @@ function play(seed: number, steps: number) {
       top: `${id} ${time}`,
       payload: 'signed',
     };
-    const { log: after, verdict } = applyCommit(LAB, log, next);
+    const { log: after, verdict } = applyCommit(LAB_GROUP_ID, log, next);
     if (!after.record || (isOthers && typeof verdict === 'string')) return;
     if (log.seq && !isIn(log.record, me) && !isIn(after.record, me)) return;
     commits.push(next);
@@ -123,7 +123,10 @@ function play(seed: number, steps: number) {
     if (next.change?.kind === 'kick') gone.add(next.change.did);
     if (next.change?.kind === 'leave') gone.add(next.by.did);
   }
-  /** Who was removed signs afterwards what the gateway files before, perhaps in the place of something that they did then. */
+  /**
+   * A removed member signs a commit afterwards, and the gateway inserts it before their removal, perhaps in the place of one of their
+   * earlier commits.
+   */
   function letInGuest(): boolean {
     const at = commits.findLastIndex(
       ({ change }, i) => change?.kind === 'kick' && copies[i + 1]!.record !== copies[i]!.record,
@@ -131,7 +134,7 @@ function play(seed: number, steps: number) {
     const did = at > 0 && (commits[at]!.change as { did: Did }).did;
     if (!did || !copies[at]!.record?.members.includes(did)) return false;
     hosts.add(did);
-    const add: GroupChange = { kind: 'add', dids: [GUEST], names: [''] };
+    const add: GroupChange = { kind: 'add', dids: [GUEST_DID], names: [''] };
     const former = chance(0.5) ? commits.findLastIndex(({ by }, i) => i > 0 && i < at && by.did === did) : -1;
     const place = former < 0 ? at : former;
     const late = {
@@ -147,11 +150,11 @@ function play(seed: number, steps: number) {
     for (const one of [{ ...late, id: late.top, payload: 'signed' }, ...after]) {
       const next = { ...one, seq: commits.length + 1 };
       commits.push(next);
-      copies.push(applyCommit(LAB, truth(), next).log);
+      copies.push(applyCommit(LAB_GROUP_ID, truth(), next).log);
     }
     return true;
   }
-  /** The gateway is brought back from an older copy, and somebody uses at once what they had lost since. */
+  /** The gateway is restored from an older copy, and a person at once uses rights that they had lost since. */
   function restore(lost: number) {
     const before = truth().record;
     [commits, copies] = [commits.slice(0, -lost), copies.slice(0, -lost)];
@@ -162,7 +165,7 @@ function play(seed: number, steps: number) {
       isIn(record, did) ? ['member', 'admin', 'owner'].indexOf(groupRoleOf(did, record.createdBy, record.admins)) : -1;
     const former = PEOPLE.find((did) => roleIn(now, did) > Math.max(0, roleIn(before, did)));
     if (!former) return;
-    // Their app does as they please from now on.
+    // From now on, this person's app is modified and does not take part any more.
     away.add(former);
     const witnesses = PEOPLE.filter((did) => {
       const seen = devices.get(did) && shownRecord(devices.get(did)!, did);
@@ -184,21 +187,21 @@ function play(seed: number, steps: number) {
       const log = truth();
       const next = { seq: log.seq + 1, by: { did: former }, at: time, change, id, top: id, payload: 'signed' };
       const number = (noteOf(log.numbers, former) ?? 0) + pick([1, 9]);
-      const { log: after, verdict } = applyCommit(LAB, log, { ...next, number });
+      const { log: after, verdict } = applyCommit(LAB_GROUP_ID, log, { ...next, number });
       commits.push({ ...next, number });
       copies.push(after);
       stolen.add(id);
       if (change.kind === 'kick' && isIn(log.record, did) && typeof verdict !== 'string')
         robbed.push({ did, witnesses });
-      // Nobody can tell which of two heirs an owner has named first.
+      // If an owner has named two successors, nobody can tell which one was first.
       if ((change.kind === 'transfer' || change.kind === 'dissolve') && typeof verdict !== 'string') isForged = true;
     }
   }
-  /** Somebody in the group tells them of it. */
-  const invite = (me: Did) => devices.set(me, beginEntry(devices.get(me), LAB, { name: 'Lab' }));
+  /** A member mentions the group to this person. */
+  const invite = (me: Did) => devices.set(me, beginEntry(devices.get(me), LAB_GROUP_ID, { name: 'Lab' }));
 
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
-  devices.set(PEOPLE[0]!, newEntry(LAB, { isWhole: true }));
+  devices.set(PEOPLE[0]!, newEntry(LAB_GROUP_ID, { isWhole: true }));
   own(PEOPLE[0]!, { kind: 'create', random: 'r', name: 'Lab', dids: PEOPLE.slice(1, 4), link });
 
   for (let step = 0; step < steps; step++) {
@@ -229,13 +232,13 @@ function play(seed: number, steps: number) {
     else if (change.kind === 'kick' && chance(0.5)) continue;
     else own(me, change);
     expect(devices.get(me)?.epoch ?? 0, 'an epoch never falls').toBeGreaterThanOrEqual(before);
-    for (const did of truth().record?.members ?? []) if (!devices.has(did) || hasGone(devices.get(did)!)) invite(did);
+    for (const did of truth().record?.members ?? []) if (!devices.has(did) || hasLeft(devices.get(did)!)) invite(did);
   }
-  // All come online, and go on until nobody has anything to say.
+  // Everybody comes online and synchronises until nobody has anything left to send.
   for (let i = 0; i < 60; i++)
     for (const me of PEOPLE.filter((did) => !away.has(did))) {
-      // A text comes in.
-      if (isIn(truth().record, me)) devices.set(me, beginEntry(devices.get(me), LAB));
+      // A message arrives, which mentions the group.
+      if (isIn(truth().record, me)) devices.set(me, beginEntry(devices.get(me), LAB_GROUP_ID));
       sync(me);
       commit(me);
       sync(me);
@@ -244,7 +247,7 @@ function play(seed: number, steps: number) {
     record: truth().record,
     away,
     isForged,
-    /** Somebody who is still there has read of every such removal. */
+    /** Whether a member who is still there has read of each of these removals. */
     isWitnessed: [...hosts].every((did) => PEOPLE.some((me) => !away.has(me) && removed.get(me)!.has(did))),
     isBack: robbed.every(
       ({ did, witnesses }) =>
@@ -258,7 +261,7 @@ function play(seed: number, steps: number) {
   };
 }
 
-test('whatever people change, and whatever the gateway forgets, all see the same group in the end', () => {
+test('all members see the same group in the end, after random changes and restores of the gateway from old copies', () => {
   for (let seed = 1; seed <= (Number(process.env.SCHEDULES) || 400); seed++) {
     const { record, shown, devices, away, isForged, isBack, isWitnessed } = play(seed, 60);
     expect(isBack, `seed ${seed}: whoever was put out by somebody without a say is back`).toBe(true);
@@ -266,9 +269,9 @@ test('whatever people change, and whatever the gateway forgets, all see the same
       const group = shown[i];
       if (away.has(me)) continue;
       const named = `seed ${seed}, person ${i}`;
-      if (isWitnessed) expect(group?.members ?? [], `${named} and the guest`).not.toContain(GUEST);
+      if (isWitnessed) expect(group?.members ?? [], `${named} and the guest`).not.toContain(GUEST_DID);
       if (isForged && group?.split) continue;
-      // A leave of which the log knows nothing has nowhere to go.
+      // A leave is never sent if the log does not know the group.
       if (group || isIn(record, me)) expect(devices.get(me)?.due ?? [], named).toEqual([]);
       if (!isIn(record, me)) expect(isIn(group, me), named).toBe(false);
       else {
@@ -279,14 +282,14 @@ test('whatever people change, and whatever the gateway forgets, all see the same
   }
 });
 
-test('a member who opens the link on a new device is in as soon as the log was read', () => {
+test('a member who opens the invite link on a new device is in the group as soon as its log was read', () => {
   const [ada, me] = [PEOPLE[0]!, PEOPLE[1]!];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const made = (seq: number, change: GroupChange): ReadCommit => ({
     ...{ seq, by: { did: ada }, at: seq, number: seq, top: String(seq), change },
   });
   const founded = made(1, { kind: 'create', random: 'r', name: 'Lab', dids: [me], link });
-  const asked = beginEntry(undefined, LAB, { name: 'Lab', createdBy: ada, standing: 'asked' });
+  const asked = beginEntry(undefined, LAB_GROUP_ID, { name: 'Lab', createdBy: ada, standing: 'asked' });
   expect(shownRecord(asked, me)?.standing).toBe('asked');
   let { entry } = readOn(asked, { commits: [founded], latest: 1 }, me, 2);
   entry = readOn(entry, { commits: [made(2, { kind: 'rename', name: 'Lab 2' })], latest: 2 }, me, 3).entry;
@@ -307,20 +310,20 @@ test('a user who left is in the group again only if its log has both the leave a
     });
     return readOn(entry, { commits, latest: commits.length }, me, 9).entry;
   };
-  const left = read(newEntry(LAB), founded, notice, notice, notice, leave);
+  const left = read(newEntry(LAB_GROUP_ID), founded, notice, notice, notice, leave);
   expect(left.user.is).toBe('left');
   const cases: [is: string, log: GroupChange[]][] = [
     ['member', [founded, notice, notice, notice, leave, added]],
-    // The gateway was restored from an older copy, and others have handed in the leave.
+    // The gateway was restored from an older copy, and others have handed in the leave again.
     ['member', [founded, leave, added]],
-    // Nobody has handed it in.
+    // Nobody has handed in the leave again.
     ['leaving', [founded, notice]],
     ['left', [founded, leave]],
   ];
-  for (const [is, log] of cases) expect(read(beginEntry(left, LAB), ...log).user.is, `${log.length}`).toBe(is);
+  for (const [is, log] of cases) expect(read(beginEntry(left, LAB_GROUP_ID), ...log).user.is, `${log.length}`).toBe(is);
 });
 
-test('an older log brings nobody back who went, also when their departure or thousands of later changes are not kept', () => {
+test('nobody who left a group comes back by an older log, even if the commit of their departure is not kept any more', () => {
   const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const made: ReadCommit[] = [];
@@ -338,7 +341,7 @@ test('an older log brings nobody back who went, also when their departure or tho
       bea,
       1,
     );
-  const before = read(newEntry(LAB), made).entry;
+  const before = read(newEntry(LAB_GROUP_ID), made).entry;
   for (let i = 0; i < 1_200; i++) add(ada, { kind: 'rename', name: `Lab ${i}` });
   const long = read(before, made).entry;
   expect(shownRecord(long, bea)?.name).toBe('Lab 1199');
@@ -350,7 +353,7 @@ test('an older log brings nobody back who went, also when their departure or tho
   }
 });
 
-test('after a restart from an older copy nobody comes in by what a removed member signs in the place of an earlier change', () => {
+test('a removed member cannot add people to a group by signing a new commit in the place of one that the gateway lost', () => {
   const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const made = (seq: number, did: Did, number: number, change: GroupChange): ReadCommit => {
@@ -360,14 +363,14 @@ test('after a restart from an older copy nobody comes in by what a removed membe
   const founded = made(1, ada, 1, { kind: 'create', random: 'r', name: 'Lab', dids: [bea, cal], link });
   const add = (did: Did) => made(2, cal, 1, { kind: 'add', dids: [did], names: [''] });
   const removed = made(3, ada, 2, { kind: 'kick', did: cal, name: '', known: [ada, bea, cal, dan] });
-  let entry = newEntry(LAB);
-  for (const commits of [[founded, add(dan), removed], [founded], [founded], [founded, add(GUEST), removed]])
+  let entry = newEntry(LAB_GROUP_ID);
+  for (const commits of [[founded, add(dan), removed], [founded], [founded], [founded, add(GUEST_DID), removed]])
     entry = readOn(entry, { commits, latest: commits.length }, bea, 9).entry;
   expect(entry.log.seq).toBe(3);
   expect(shownRecord(entry, bea)?.members).toEqual([ada, bea]);
 });
 
-test('an old removal that an admin signs anew also takes those whom the removed member had added', () => {
+test('if an admin repeats an old removal that the gateway lost, the people whom the removed member had added also go', () => {
   const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
   const made: ReadCommit[] = [];
   const add = (did: Did, change: GroupChange) => {
@@ -387,19 +390,19 @@ test('an old removal that an admin signs anew also takes those whom the removed 
   const stranger = (i: number): Did => `did:quor:${i.toString(16).padStart(32, 'e')}`;
   const known = Array.from({ length: 200 }, (_, i) => stranger(i));
   add(ada, { kind: 'kick', did: cal, name: '', known: [ada, bea, cal] });
-  // So much is known of these that nothing of it is kept for the first one.
+  // These commits list so many known members that the list of the first one is dropped.
   for (let i = 0; i < 30; i++) add(ada, { kind: 'kick', did: stranger(300 + i), name: '', known });
   const read = (entry: GroupEntry, commits: readonly ReadCommit[]) =>
     readOn(entry, { commits, latest: commits.length }, bea, 1).entry;
-  const entry = read(read(read(newEntry(LAB), made), copy), copy);
+  const entry = read(read(read(newEntry(LAB_GROUP_ID), made), copy), copy);
   expect(shownRecord(entry, bea)?.members).toEqual([ada, bea]);
   const { change, by } = nextToCommit(entry, bea) as ReadChange;
   expect([by, change]).toMatchObject([bea, { kind: 'kick', did: cal }]);
-  const { log } = applyCommit(LAB, entry.log, { seq: 4, by: { did: bea }, at: 9, change, number: 1 });
+  const { log } = applyCommit(LAB_GROUP_ID, entry.log, { seq: 4, by: { did: bea }, at: 9, change, number: 1 });
   expect(log.record?.members).toEqual([ada, bea]);
 });
 
-test('nobody fills the devices of others with changes that change nothing', () => {
+test('commits without an effect do not fill the storage of other members', () => {
   const [ada, bea, cal] = PEOPLE as [Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const founded: GroupChange = { kind: 'create', random: 'r', name: 'Lab', dids: [bea, cal], link };
@@ -409,22 +412,26 @@ test('nobody fills the devices of others with changes that change nothing', () =
     const [seq, did] = [i + 1, i ? cal : ada];
     return { seq, by: { did }, at: seq, number: seq, id: `${seq}`, top: `${seq}`, change: i ? again : founded };
   });
-  const { entry } = readOn(newEntry(LAB), { commits, latest: commits.length }, bea, 1);
+  const { entry } = readOn(newEntry(LAB_GROUP_ID), { commits, latest: commits.length }, bea, 1);
   expect(entry.log.seq).toBe(100);
   expect(JSON.stringify(entry).length).toBeLessThan(10_000);
 });
 
-test('a group is shown under one line, whatever its owner signed', () => {
+test('the name of a group is shown in one line, whatever its owner has signed', () => {
   const [owner] = PEOPLE as [Did];
   const founding: GroupChange = {
     ...{ kind: 'create', random: 'r', name: 'Ann\u202e\n(owner)', dids: [] },
     link: { hash: '', expiresAt: 0 },
   };
-  const { entry } = withOwnChange(newEntry(LAB, { isWhole: true }), { change: founding, byName: '', at: 1 }, owner);
+  const { entry } = withOwnChange(
+    newEntry(LAB_GROUP_ID, { isWhole: true }),
+    { change: founding, byName: '', at: 1 },
+    owner,
+  );
   expect(shownRecord(entry, owner)?.name).toBe('Ann (owner)');
 });
 
-describe('the gateway is brought back from before somebody lost their say', () => {
+describe('after the gateway was restored from a copy in which a member still had their rights', () => {
   const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const known = [ada, bea, cal, dan];
@@ -441,7 +448,7 @@ describe('the gateway is brought back from before somebody lost their say', () =
 
   test.each<[string, { before: readonly Made[]; since: readonly Made[]; seen: object; held: number }]>([
     [
-      'a removed admin puts nobody out',
+      'a removed admin cannot remove anybody',
       {
         before: [[ada, 3, out(cal)]],
         since: [
@@ -453,7 +460,7 @@ describe('the gateway is brought back from before somebody lost their say', () =
       },
     ],
     [
-      'nor does one who is no admin any more',
+      'a former admin cannot remove anybody',
       {
         before: [[ada, 3, { kind: 'admins', dids: [], known }]],
         since: [[cal, 1, out(dan)]],
@@ -462,7 +469,7 @@ describe('the gateway is brought back from before somebody lost their say', () =
       },
     ],
     [
-      'a former owner cannot use up the number of the handover, nor put their heir out',
+      'a former owner can neither replace the change of the owner by another one nor remove the new owner',
       {
         before: [handedOn, [bea, 1, out(ada)]],
         since: [
@@ -475,7 +482,7 @@ describe('the gateway is brought back from before somebody lost their say', () =
       },
     ],
     [
-      'where they name another heir, whoever had read the first keeps to that, and is told',
+      'if a former owner names a second successor, devices that know the first one keep to that and say so',
       {
         before: [handedOn],
         since: [
@@ -487,7 +494,7 @@ describe('the gateway is brought back from before somebody lost their say', () =
       },
     ],
   ])('%s', (_, { before, since, seen, held }) => {
-    let entry = newEntry(LAB);
+    let entry = newEntry(LAB_GROUP_ID);
     let log = logOf([founded, appointed, ...before]);
     const read = () => {
       for (let i = 0; i < 3; i++) entry = readOn(entry, { commits: log, latest: log.length }, dan, 9).entry;
@@ -496,19 +503,19 @@ describe('the gateway is brought back from before somebody lost their say', () =
     read();
     log = logOf([founded, appointed, ...since]);
     expect(read()).toMatchObject(seen);
-    // Others hand in what the log lacks.
+    // Other members hand in the commits that the log lacks.
     for (let next = nextToCommit(entry, dan); next; next = nextToCommit(entry, dan)) {
       const { by, number, change } = next as ReadChange;
       log = logOf([...log.map((one): Made => [one.by.did, one.number!, one.change!]), [by, number, change]]);
       read();
     }
     expect(read()).toMatchObject({ ...seen, split: { held, missing: before.length } });
-    // Whoever has nothing but the log sees the same, unless it cannot be told.
-    const fresh = readOn(newEntry(LAB), { commits: log, latest: log.length }, bea, 9).entry;
+    // A device that knows only the log sees the same, unless the owner has named two successors.
+    const fresh = readOn(newEntry(LAB_GROUP_ID), { commits: log, latest: log.length }, bea, 9).entry;
     if (!held) expect(shownRecord(fresh, bea)).toMatchObject(seen);
   });
 
-  test('a change under the name of another one counts as what it is', () => {
+  test('a commit that reuses the id of another one is judged by its own content', () => {
     const logWith = (by: Did, number: number, change: GroupChange) =>
       logOf([founded, appointed, [by, number, change]]).map((one) =>
         one.change === change ? { ...one, id: 'same' } : one,
@@ -516,12 +523,12 @@ describe('the gateway is brought back from before somebody lost their say', () =
     const readAll = (entry: GroupEntry, commits: ReadCommit[]) =>
       readOn(entry, { commits, latest: commits.length }, ada, 9).entry;
     const readAfter = (former: ReadCommit[], log: ReadCommit[]) =>
-      readAll(readAll(readAll(newEntry(LAB), former), log), log);
+      readAll(readAll(readAll(newEntry(LAB_GROUP_ID), former), log), log);
 
     const log = logWith(cal, 1, out(dan));
-    const { record } = readAll(newEntry(LAB), log).log;
+    const { record } = readAll(newEntry(LAB_GROUP_ID), log).log;
     expect(readAfter(logWith(cal, 1, out(bea)), log).log.record).toEqual(record);
-    // Made by somebody who was out by then.
+    // Cal's commit comes after his removal in this log.
     expect(readAfter(logWith(ada, 3, out(cal)), log).read.map(({ by }) => by)).not.toContain(cal);
   });
 });

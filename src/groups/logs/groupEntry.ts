@@ -1,17 +1,17 @@
 /**
- * What this device keeps of one group: the log as far as it was read, the user's own changes that are not in it yet, and what was
- * told beside it. Pure functions; each answers with the next entry. `standing` is about the user, `followLog` about what the gateway says.
+ * What this device stores about one group: the log as far as it was read, the user's own changes that are not in it yet, and what members
+ * sent outside the log. All functions are pure and return the next entry.
  *
  * How far the log was read decides what is shown:
  *
- * | state          | isWhole | shown is             | what else stands in it                                            |
- * | -------------- | ------- | -------------------- | ----------------------------------------------------------------- |
- * | begun          | no      | `standIn`, as told   |                                                                   |
- * | founded        | yes     | `due` alone          | no log yet                                                        |
- * | read           | yes     | log + `due`          | `read`: what the log said; `done`: own changes not yet told       |
- * | read anew      | no      | `standIn`, as before | `missing`: all that was read, until the log shows it again        |
- * | log lacks some | yes     | log + `missing`      | `split` says so; the next of `missing` goes ahead of any `due`    |
- * | log is lost    | yes     | `standIn`, nobody in | `missing` begins with the founding                                |
+ * | state               | isWhole | shown is                  | other fields                                                        |
+ * | ------------------- | ------- | ------------------------- | ------------------------------------------------------------------- |
+ * | just added          | no      | `standIn`, as described   |                                                                     |
+ * | created by the user | yes     | `due` alone               | there is no log yet                                                 |
+ * | read                | yes     | log + `due`               | `read`: commits of the log; `done`: own ones not yet reported       |
+ * | read again          | no      | `standIn`, as before      | `missing`: all commits that were read, until the log has them again |
+ * | log lacks commits   | yes     | log + `missing`           | `split` says so; `missing` is sent before `due`                     |
+ * | log is lost         | yes     | `standIn` without members | `missing` begins with the creation of the group                     |
  */
 import { randomHex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
@@ -35,30 +35,33 @@ import { withKnown } from '../../protocol/groups/lastWord';
 import { noteOf } from '../../protocol/groups/notes';
 import { type Actor, foundGroup, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
 import { PROTOCOL_VERSION } from '../../protocol/protocolVersion';
-import { type ReadChange, sortMissing, wentBy, withMissing } from './missing';
+import { departedBy, type ReadChange, sortMissing, withMissing } from './missing';
 
 export type OwnChange = { id: string; change: GroupChange; byName: string; at: number; rowId?: MessageId };
 export type CommittedChange = OwnChange & { seq: number };
 
-/** What the user is to a group, as far as this device knows. */
+/** The user's relation to a group, as far as this device knows. */
 export type Standing =
   /**
-   * In the group, or removed from it. `isUnanswered`: a stranger has brought them in, and they have not written there yet. `mayBeLong`: they want
-   * its log read all the same.
+   * A member, or removed from the group. `isUnanswered`: a stranger has added the user, who has not written there yet. `mayBeLong`: the
+   * user wants to load the group's very long log.
    */
   | { is: 'member'; isUnanswered?: true; mayBeLong?: true }
-  /** They have asked to be let in. */
+  /** The user has asked to join. */
   | { is: 'asking' }
-  /** Somebody spoke of the group. Only its log says whether the user belongs to it, and nothing is shown before. */
+  /** Another person has mentioned the group. It stays hidden until its log says whether the user is a member. */
   | { is: 'spokenOf'; isUnanswered?: true }
-  /** The log of a stranger's group is so long that the user is asked before the rest is read. `isRefused`: they do not want it. */
+  /**
+   * The log of a stranger's group is so long that the user is asked before the rest is loaded. `isRefused`: the user does not want the
+   * group.
+   */
   | { is: 'undecided'; isRefused?: true }
   /**
-   * They have asked and thought better of it, on whichever device. A member may yet read the request: until the user asks again, or somebody
-   * brings them in, they leave at once.
+   * The user has withdrawn their request to join, on any of their devices. If a member still accepts it, the app leaves the group at once,
+   * unless the user has asked again or somebody has added them.
    */
   | { is: 'withdrawn' }
-  /** Their leave is not in the log yet. */
+  /** The user has left, but the log does not say so yet. */
   | { is: 'leaving'; wasWithdrawn?: true }
   | { is: 'left' };
 
@@ -66,42 +69,42 @@ export type GroupEntry = {
   id: GroupId;
   user: Standing;
   log: LoggedGroup;
-  /** How long the log is, as far as it was read. */
+  /** The length of the log in hex digits, as far as it was read. */
   digits: number;
-  /** Recognises the last commit that was read: another one in its place means that the gateway has an older log. */
+  /** Identifies the last commit that was read. If the gateway has another one in its place, its log is not the same any more. */
   top?: string;
-  /** The protocol version that the next commit needs, where the app was too old for it. */
+  /** The protocol version that the next commit needs, if this app is too old for it. */
   needs?: number;
-  /** The log was read to its end. Until then the group is shown as it was, or as somebody told it. */
+  /** Whether the log was read to its end. Before that, the group is shown as `standIn`: as it was, or as somebody described it. */
   isWhole: boolean;
   standIn?: Group;
   due: readonly OwnChange[];
-  /** Own changes that are in the log, until everybody was told who has to know. */
+  /** Own changes that are in the log, until all the people concerned were told. */
   done: readonly CommittedChange[];
-  /** What the log said, and what of it the gateway's log lacks now. */
+  /** `read`: commits that the log had. `missing`: those that the gateway's present log lacks. */
   read: readonly ReadChange[];
   missing: readonly ReadChange[];
   split?: GroupSplit;
-  /** While the log is read anew: the highest number of each sender before. Not every change that was read then is kept. */
+  /** Only set while the log is read again: the highest commit number of each sender before that. Not all commits from then are kept. */
   numbersBefore?: LoggedGroup['numbers'];
-  /** Rises whenever somebody drops out of what this device shows, and never falls: the own key must be as new. */
+  /** This number rises whenever a member leaves or is removed, and never falls. The user's sender key must be of this epoch. */
   epoch: number;
-  /** Their tokens open the group when the log has their hash. */
+  /** Invite links with their tokens. A link is valid if the log has its hash. */
   links: readonly InviteLink[];
-  /** It outlives the chat, which may be deleted, and is no part of the log. */
+  /** The timer for disappearing messages. It is not part of the log, and is kept when the chat is deleted. */
   timer?: GroupTimer;
-  /** Who brought the user in, and when. Nobody, where they came by a link. */
+  /** Who added the user, and when. Undefined if the user joined by a link. */
   broughtBy?: Did;
   broughtAt?: number;
   /**
-   * Set while the user is out of the group, until its log shows that they were added again: the number of their last own change, which is
-   * the leave if they left. A log that has only lower numbers of theirs lacks the leave, because the gateway was restored from an older
-   * copy. Commits cannot be told apart by `seq` then, since such a gateway gives the same ones again.
+   * Only set while the user is out of the group: the number of their last own commit, which is the leave if they left. If the log has only
+   * lower numbers of theirs, the gateway was restored from an older copy and lacks the leave. `seq` cannot show this, because such a
+   * gateway assigns the same ones again.
    */
   leftWith?: number;
 };
 
-const MOST_LINKS = 20;
+const MAX_INVITE_LINKS = 20;
 
 export const newEntry = (id: GroupId, more: Partial<GroupEntry> = {}): GroupEntry => ({
   id: normalizeDid(id),
@@ -121,41 +124,44 @@ export const newEntry = (id: GroupId, more: Partial<GroupEntry> = {}): GroupEntr
 export const isIn = (record: Group | undefined, did: Did): boolean =>
   record !== undefined && !record.isClosed && record.members.includes(did);
 
-/** The user has left, though the log may not say so yet. */
-export const hasGone = ({ user }: GroupEntry): boolean => user.is === 'left' || user.is === 'leaving';
+/** Whether the user has left the group, even if the log does not say so yet. */
+export const hasLeft = ({ user }: GroupEntry): boolean => user.is === 'left' || user.is === 'leaving';
 
-/** The log goes on with a change for which this app is too old. Until it is updated, the group stays as it is. */
+/** Whether the log goes on with a change for which this app is too old. Until the update, the group stays as it is. */
 export const needsUpdate = ({ needs = 0 }: GroupEntry): boolean => needs > PROTOCOL_VERSION;
 
-/** Its log still matters here. */
+/** Whether this device still has to read the group's log. */
 export const isActive = (entry: GroupEntry): boolean =>
-  entry.user.is !== 'undecided' && (!hasGone(entry) || entry.due.length > 0);
+  entry.user.is !== 'undecided' && (!hasLeft(entry) || entry.due.length > 0);
 
-/** Nothing is shown of it. */
+/** Whether the user sees nothing of this group. */
 export const isHidden = ({ user }: GroupEntry): boolean => user.is === 'spokenOf' || user.is === 'withdrawn';
 
-/** A stranger has brought the user in, and they have not written there yet. */
+/** Whether a stranger has added the user to the group and the user has not written there yet. */
 export const isUnanswered = ({ user }: GroupEntry): boolean => 'isUnanswered' in user && user.isUnanswered === true;
 
-/** Removed, or let in by somebody who was removed at that moment. The latter may come back by another link. */
-export const isPutOut = (record: Group, { went }: LoggedGroup, me: Did) =>
+/**
+ * Whether the user was removed, or was let in by somebody who was removed at that moment. In the second case, the user can join again by
+ * another link.
+ */
+export const wasRemoved = (record: Group, { went }: LoggedGroup, me: Did) =>
   isBanned(record.bannedDids, me) || (!record.members.includes(me) && noteOf(went, me)?.by !== undefined);
 
-/** As everybody made it, without what is still due here. While the log is read anew, as it was before. */
+/** The group as its log defines it, without the user's changes that still wait. While the log is read again, the group as it was before. */
 export function loggedRecord({ log, isWhole, standIn, missing }: GroupEntry): Group | undefined {
   if (isWhole) return withMissing(log, missing);
   return standIn && !standIn.isProvisional ? standIn : log.record;
 }
 
-/** When the gateway took the change that put them out, if they have not come back. */
-export const wentAt = ({ log, missing }: GroupEntry, did: Did): number | undefined =>
-  noteOf(log.went, did)?.at ?? missing.findLast((one) => wentBy(one) === did)?.at;
+/** When the gateway accepted the commit by which this person left or was removed. Undefined if they came back. */
+export const departedAt = ({ log, missing }: GroupEntry, did: Did): number | undefined =>
+  noteOf(log.went, did)?.at ?? missing.findLast((one) => departedBy(one) === did)?.at;
 
-/** How often they have left since then. */
+/** How often this person has left the group since the given time. */
 export const leavesSince = ({ read }: Pick<GroupEntry, 'read'>, did: Did, since: number): number =>
   read.filter(({ by, change, at }) => change.kind === 'leave' && by === did && at > since).length;
 
-/** With the own changes that are still due, also where the user has left. */
+/** The group with the user's waiting changes applied, also if the user has left. */
 export function viewOf(entry: GroupEntry, me: Did): Group | undefined {
   const { id, isWhole, standIn, due } = entry;
   let record = isWhole ? (loggedRecord(entry) ?? standIn) : standIn;
@@ -172,7 +178,7 @@ export const withoutUntold = (entry: GroupEntry, id: string): GroupEntry => ({
   done: entry.done.filter((own) => own.id !== id),
 });
 
-/** As everybody in this app sees the group; nothing once the user has left. */
+/** The group as all screens show it; undefined if the user has left. */
 export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined {
   const { user, epoch, links, log, isWhole, timer } = entry;
   if (user.is === 'undecided' && !user.isRefused)
@@ -187,7 +193,7 @@ export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined
   const standing: GroupRecord['standing'] =
     user.is === 'asking' ? 'asked' : isUnanswered(entry) ? 'unconfirmed' : undefined;
   const inviteLink = links.find(({ token }) => hashOfToken(token) === record.link?.hash);
-  const members = isPutOut(record, log, me) ? [] : record.members;
+  const members = wasRemoved(record, log, me) ? [] : record.members;
   const split = isWhole && entry.split ? { ...entry.split, held: entry.missing.length } : undefined;
   const waiting = entry.due.length ? entry.due.flatMap(({ rowId }) => rowId ?? []) : undefined;
   const told = { standing, timer, inviteLink, split, waiting, needsUpdate: needsUpdate(entry) || undefined };
@@ -195,7 +201,7 @@ export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined
   return { ...toRecord(record), ...told, name, members, epoch, lastCommitSeq: log.seq || undefined };
 }
 
-/** Whoever drops out knows the present key. */
+/** Raises the epoch if somebody is no longer a member, because they know the present key. */
 export function withEpoch(before: GroupEntry, after: GroupEntry, me: Did): GroupEntry {
   const next = viewOf(after, me);
   const members = new Set(next?.members);
@@ -203,7 +209,9 @@ export function withEpoch(before: GroupEntry, after: GroupEntry, me: Did): Group
   return someoneLeft ? { ...after, epoch: Math.max(before.epoch, after.epoch) + 1 } : after;
 }
 
-/** Only the end of the log tells whether the user belongs to the group, and whoever leaves before need not wait for that. */
+/**
+ * The group with the user as a member. A user can leave before the log was read to its end, which alone says whether they are in the group.
+ */
 function viewOfLeaving(entry: GroupEntry, me: Did): Group {
   const record = viewOf(entry, me) ?? provisional(entry.id, {});
   return record.members.includes(me) ? record : { ...record, members: [...record.members, me] };
@@ -216,7 +224,7 @@ export function withOwnChange(
 ): { entry: GroupEntry; verdict: Verdict } {
   const isUnread = !entry.isWhole && entry.user.is !== 'asking';
   const view = own.change.kind === 'leave' && isUnread ? viewOfLeaving : viewOf;
-  const mayChange = !hasGone(entry) && (!needsUpdate(entry) || own.change.kind === 'leave');
+  const mayChange = !hasLeft(entry) && (!needsUpdate(entry) || own.change.kind === 'leave');
   const record = mayChange ? view(entry, me) : undefined;
   const by: Actor = { did: me, name: own.byName };
   const verdict = record
@@ -227,7 +235,7 @@ export function withOwnChange(
   return { entry: withEpoch(entry, next, me), verdict };
 }
 
-/** What is known of a group before its log was read. */
+/** A group as others describe it, before its log was read. */
 export const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => ({
   id: normalizeDid(id),
   name: known.name ?? '',
@@ -244,35 +252,38 @@ export const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => 
   isProvisional: true,
 });
 
-/** Of members behind a change that this app cannot read it knows nothing: by naming them it could bring back who was removed there. */
+/**
+ * If the app cannot read the end of the log, it does not know the present members. A removal that lists old ones could bring back people
+ * who were removed.
+ */
 const readRecord = (entry: GroupEntry) => (needsUpdate(entry) ? undefined : loggedRecord(entry));
 
-/** Before an own change leaves for the first time. Whatever the gateway files before it meanwhile, it says the same when it comes again. */
-export const withSaid = (entry: GroupEntry, id: string): GroupEntry => ({
+/** Adds the known members to an own change before it is first sent, so that it is the same if it has to be sent again. */
+export const fixKnownMembers = (entry: GroupEntry, id: string): GroupEntry => ({
   ...entry,
   due: entry.due.map((own) =>
     own.id === id ? { ...own, change: withKnown(own.change, { record: readRecord(entry) }) } : own,
   ),
 });
 
-/** An app that is too old for the log can still leave the group. */
+/** The user's waiting leave, if the app is too old for the log. Leaving is all that it can still do. */
 export const dueLeave = (entry: GroupEntry): OwnChange | undefined =>
   needsUpdate(entry) ? entry.due.find(({ change }) => change.kind === 'leave') : undefined;
 
-/** What has to be committed next: first what the log lacks. */
+/** The next commit to send. Those that the gateway has lost come first. */
 export const nextToCommit = (entry: GroupEntry, me: Did): ReadChange | OwnChange | undefined =>
   dueLeave(entry) ?? ((entry.isWhole && sortMissing(entry.log, entry.missing, me).next) || entry.due[0]);
 
-/** A link with its token. Whichever of them the log names is shown, and no other pushes it out. */
+/** Adds an invite link. If there are too many, the oldest is dropped, but never the one that the log names. */
 export function withLink(entry: GroupEntry, link: InviteLink): GroupEntry {
   const { links } = entry;
   if (links.some(({ token }) => token === link.token)) return entry;
   const named = entry.log.record?.link?.hash;
-  const surplus = links.length < MOST_LINKS ? -1 : links.findIndex(({ token }) => hashOfToken(token) !== named);
+  const surplus = links.length < MAX_INVITE_LINKS ? -1 : links.findIndex(({ token }) => hashOfToken(token) !== named);
   return { ...entry, links: [...links.filter((_, i) => i !== surplus), link] };
 }
 
-/** The later choice holds, but for one that was made on a clock that ran ahead. */
+/** The latest choice of a timer counts. One that is dated in the future, because a clock was ahead, counts as made now. */
 export function withTimer(entry: GroupEntry, timer: GroupTimer, now: number): GroupEntry {
   const old = entry.timer;
   return old && Math.min(old.setAt, now) >= timer.setAt ? entry : { ...entry, timer };

@@ -1,26 +1,26 @@
-/** Asks the gateway for the logs of groups. */
+/** Requests the logs of groups from the gateway. */
 import type { GroupId } from '../../foundation/records';
 import type { Session } from '../../messaging/session';
 import type { GroupEntries } from './groupEntries';
 import { isActive, isUnanswered } from './groupEntry';
 
-const SHORTEST_PAUSE_MS = 50;
+const MIN_LOG_REQUEST_PAUSE_MS = 50;
 
 type Deps = { entries: GroupEntries; connected(): Session | null };
 
-export function createLogQuestions({ entries, connected }: Deps) {
-  /** Behind which commit each answer goes on that is still to come. */
+export function createLogRequests({ entries, connected }: Deps) {
+  /** Logs for which an answer is still to come, and the commit after which it continues. */
   const asked = new Map<GroupId, number>();
-  /** Of groups into which strangers have brought the user: when the last answer was asked for, and how long it took. */
+  /** For groups of strangers: when the last part of the log was requested, and how long the answer took. */
   const strange = new Map<GroupId, { at: number; tookMs: number }>();
   const timers = new Map<GroupId, ReturnType<typeof setTimeout>>();
 
   /**
-   * Strangers can bring the user into groups with long logs. These are read in short pieces, with a pause after each that is as long as it
-   * took, and while no other log is on its way: so friends' messages find room on a slow line.
+   * Strangers can add the user to groups with very long logs. These are requested in short parts, with a pause after each that is as long
+   * as its answer took, and only while no other log is being loaded. So friends' messages get through on a slow connection.
    */
   function askBehind(id: GroupId) {
-    const pause = Math.max(SHORTEST_PAUSE_MS, strange.get(id)?.tookMs ?? 0);
+    const pause = Math.max(MIN_LOG_REQUEST_PAUSE_MS, strange.get(id)?.tookMs ?? 0);
     const isOther = (other: GroupId) => other !== id && !timers.has(other);
     const ask = () => {
       timers.delete(id);
@@ -34,7 +34,10 @@ export function createLogQuestions({ entries, connected }: Deps) {
   }
 
   return {
-    /** The last commit comes once more, to show whether it is still the same. Answers whether more will come. */
+    /**
+     * Requests a log from this commit on. The commit itself is included, to check that it is still the same. Returns whether an answer will
+     * come.
+     */
     askFrom(id: GroupId, seq: number): boolean {
       const entry = entries.get(id);
       const session = connected();
@@ -48,7 +51,7 @@ export function createLogQuestions({ entries, connected }: Deps) {
       return true;
     },
 
-    /** The answer has come, or could not be used. */
+    /** Called when an answer has arrived, even if it could not be used. */
     end(id: GroupId): void {
       asked.delete(id);
       const last = strange.get(id);

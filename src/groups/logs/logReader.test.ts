@@ -8,22 +8,22 @@ import { createLogReader } from './logReader';
 import { type ReadCommit, readOn } from './readOn';
 
 const [ANN, BOB] = [1, 2].map((n): Did => `did:quor:${String(n).repeat(32)}`) as [Did, Did];
-const LAB = groupIdOf(ANN, 'r');
+const LAB_GROUP_ID = groupIdOf(ANN, 'r');
 const otherDevice = { isKnown: () => false };
 
-test('what the gateway lost is not given up before it has said what it takes', async () => {
+test('a commit that the gateway lost is remembered until the gateway has said what its log contains', async () => {
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const made = (seq: number, change: ReadCommit['change']): ReadCommit => ({
     ...{ seq, by: { did: ANN }, at: seq, number: seq, id: `${seq}`, top: `${seq}`, payload: 'signed', change },
   });
   const founded = made(1, { kind: 'create', random: 'r', name: 'Lab', dids: [BOB], link });
   const renamed = made(2, { kind: 'rename', name: 'Mosses' });
-  let entry: GroupEntry = newEntry(LAB);
+  let entry: GroupEntry = newEntry(LAB_GROUP_ID);
   for (const commits of [[founded, renamed], [founded], [founded]])
     entry = readOn(entry, { commits, latest: commits.length }, BOB, 9).entry;
   expect(entry.missing).toHaveLength(1);
 
-  // The page was loaded anew. Others commit something before the gateway answers.
+  // The page was reloaded, and another member commits something before the gateway has answered.
   const entries = {
     me: () => BOB,
     get: () => entry,
@@ -35,20 +35,20 @@ test('what the gateway lost is not given up before it has said what it takes', a
   };
   const store = { get: () => ({ isCryptoLeader: true }) };
   const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
-  reader.takeCommit({ group_id: LAB, seq: 2, term: 1, sender_did: ANN, payload_hex: '7b7d', taken_at: 9 });
+  reader.takeCommit({ group_id: LAB_GROUP_ID, seq: 2, term: 1, sender_did: ANN, payload_hex: '7b7d', taken_at: 9 });
   await vi.waitFor(() => expect(entry.log.seq).toBe(2), 60_000);
   expect(entry.missing).toHaveLength(1);
 });
 
-test('the last change is no proof of all before it when somebody has handed it in once more', async () => {
+test('the whole log is read again if its last commit was accepted at another time than before', async () => {
   const payload = async (number: number, change: GroupChange) => {
     const proof = { id: `${number}`, number, identityKey: 'a'.repeat(64) };
-    return encodeCommit({ groupId: LAB, change, proof }, async () => `${number}`.repeat(128));
+    return encodeCommit({ groupId: LAB_GROUP_ID, change, proof }, async () => `${number}`.repeat(128));
   };
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const founded = await payload(1, { kind: 'create', random: 'r', name: 'Lab', dids: [BOB], link });
   const renamed = await payload(2, { kind: 'rename', name: 'Mosses' });
-  let entry: GroupEntry = newEntry(LAB);
+  let entry: GroupEntry = newEntry(LAB_GROUP_ID);
   const entries = {
     me: () => BOB,
     get: () => entry,
@@ -60,23 +60,23 @@ test('the last change is no proof of all before it when somebody has handed it i
   const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
   const sync = (...commits: [seq: number, payload_hex: string, taken_at: number][]) =>
     reader.takeSync({
-      ...{ group_id: LAB, latest_seq: 2 },
+      ...{ group_id: LAB_GROUP_ID, latest_seq: 2 },
       commits: commits.map(([seq, payload_hex, taken_at]) => ({
-        ...{ group_id: LAB, seq, term: 1, sender_did: ANN, payload_hex, taken_at },
+        ...{ group_id: LAB_GROUP_ID, seq, term: 1, sender_did: ANN, payload_hex, taken_at },
       })),
     });
   sync([1, founded, 1], [2, renamed, 2]);
   await vi.waitFor(() => expect(entry).toMatchObject({ isWhole: true, log: { seq: 2 } }), 60_000);
   sync([2, renamed, 2]);
-  await vi.waitFor(() => expect(reader.hasRead(LAB)).toBe(true), 60_000);
+  await vi.waitFor(() => expect(reader.hasRead(LAB_GROUP_ID)).toBe(true), 60_000);
   expect(entry.isWhole).toBe(true);
   const known = entry;
   sync([2, renamed, 7]);
   await vi.waitFor(() => expect(entry.isWhole).toBe(false), 60_000);
 
-  // The gateway sends Bob only the third change, if the one that has taken the place of the second did not concern him.
+  // The gateway sends Bob only commits that concern him. So he may get the third commit without the new second one.
   entry = known;
-  const next = { group_id: LAB, seq: 3, term: 1, sender_did: ANN, payload_hex: renamed, taken_at: 8 };
+  const next = { group_id: LAB_GROUP_ID, seq: 3, term: 1, sender_did: ANN, payload_hex: renamed, taken_at: 8 };
   reader.takeCommit({ ...next, former_at: 7 });
   await vi.waitFor(() => expect(entry.isWhole).toBe(false), 60_000);
   entry = known;
@@ -84,50 +84,50 @@ test('the last change is no proof of all before it when somebody has handed it i
   await vi.waitFor(() => expect(entry).toMatchObject({ isWhole: true, log: { seq: 3 } }), 60_000);
 });
 
-test('a change with a number that is taken has the log read anew, since the gateway may have lost what had it', async () => {
-  const known = newEntry(LAB);
+test('a commit with a number that is already taken makes the app read the log again', async () => {
+  const known = newEntry(LAB_GROUP_ID);
   const entry: GroupEntry = { ...known, log: { ...known.log, seq: 3 } };
   const syncGroupCommits = vi.fn(() => true);
   const services = { otherDevice, session: { gateway: { isReady: () => true, syncGroupCommits } } };
   const store = { get: () => ({ isCryptoLeader: true }) };
   const entries = { me: () => BOB, get: () => entry };
   const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
-  reader.takeCommit({ group_id: LAB, seq: 2, term: 1, sender_did: ANN, payload_hex: '7b7d', taken_at: 9 });
-  expect(syncGroupCommits.mock.calls).toEqual([[LAB, 2]]);
+  reader.takeCommit({ group_id: LAB_GROUP_ID, seq: 2, term: 1, sender_did: ANN, payload_hex: '7b7d', taken_at: 9 });
+  expect(syncGroupCommits.mock.calls).toEqual([[LAB_GROUP_ID, 2]]);
 });
 
-describe('a long log is stored a few times, and is whole', () => {
-  const LENGTH = 1_050;
-  /** As long as one with a copy of the group. */
+describe('a long log is read completely and stored in few parts', () => {
+  const LOG_LENGTH = 1_050;
+  /** As long as a commit that contains a copy of the group. */
   const copy = 'a'.repeat(4_000);
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const logOf = (name: string) =>
     Promise.all(
-      Array.from({ length: LENGTH }, async (_, i) => {
+      Array.from({ length: LOG_LENGTH }, async (_, i) => {
         const change: GroupChange = i
           ? { kind: 'rename', name: `${name} ${i}` }
           : { kind: 'create', random: 'r', name, dids: [BOB], link };
         const proof = { id: `${name} ${i}`, number: i + 1, identityKey: 'a'.repeat(64) };
-        const payload_hex = await encodeCommit({ ...{ copy }, groupId: LAB, change, proof }, async () =>
+        const payload_hex = await encodeCommit({ ...{ copy }, groupId: LAB_GROUP_ID, change, proof }, async () =>
           (name === 'Ferns' ? 'b' : 'c').repeat(128),
         );
-        return { group_id: LAB, seq: i + 1, term: 1, sender_did: ANN, payload_hex, taken_at: i };
+        return { group_id: LAB_GROUP_ID, seq: i + 1, term: 1, sender_did: ANN, payload_hex, taken_at: i };
       }),
     );
 
   const both = Promise.all([logOf('Ferns'), logOf('Mosses')]);
 
   test.each<[when: string, question: number, name: string, timer?: GroupTimer]>([
-    ['as it is', 0, 'Ferns'],
-    ['though something else is stored meanwhile, which stays', 3, 'Ferns', { seconds: 60, setAt: 5 }],
-    ['though the gateway is put back and has another one, before any of it is stored', 3, 'Mosses'],
-    ['though the gateway is put back and has another one, when some is stored', 7, 'Mosses'],
-    ['though the connection breaks before any of it is stored', 3, 'Ferns'],
-    ['though the connection breaks when some is stored', 7, 'Ferns'],
+    ['without any disturbance', 0, 'Ferns'],
+    ['although another setting of the group is stored meanwhile, which is kept', 3, 'Ferns', { seconds: 60, setAt: 5 }],
+    ['although the gateway is restored with another log before any part is stored', 3, 'Mosses'],
+    ['although the gateway is restored with another log after a part is stored', 7, 'Mosses'],
+    ['although the connection breaks before any of it is stored', 3, 'Ferns'],
+    ['although the connection breaks when some is stored', 7, 'Ferns'],
   ])('%s', async (_, question, name, timer) => {
     const [ferns, mosses] = await both;
     let log = ferns;
-    let entry: GroupEntry = newEntry(LAB);
+    let entry: GroupEntry = newEntry(LAB_GROUP_ID);
     let [stored, questions] = [0, 0];
     const entries = {
       me: () => BOB,
@@ -144,7 +144,7 @@ describe('a long log is stored a few times, and is whole', () => {
         else if (name === 'Ferns') return reader.afterLogin();
         else log = mosses;
       }
-      reader.takeSync({ group_id: LAB, latest_seq: LENGTH, commits: log.slice(after, after + 100) });
+      reader.takeSync({ group_id: LAB_GROUP_ID, latest_seq: LOG_LENGTH, commits: log.slice(after, after + 100) });
     };
     const gateway = {
       isReady: () => true,
@@ -154,11 +154,14 @@ describe('a long log is stored a few times, and is whole', () => {
     const store = { get: () => ({ isCryptoLeader: true, conversations: {} }), set: () => {} };
     const services = { otherDevice, session: { crypto, gateway } };
     const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
-    reader.ask(LAB);
-    await vi.waitFor(() => expect(reader.hasRead(LAB)).toBe(true), 30_000);
-    expect(entry).toMatchObject({ isWhole: true, log: { seq: LENGTH, record: { name: `${name} ${LENGTH - 1}` } } });
+    reader.ask(LAB_GROUP_ID);
+    await vi.waitFor(() => expect(reader.hasRead(LAB_GROUP_ID)).toBe(true), 30_000);
+    expect(entry).toMatchObject({
+      isWhole: true,
+      log: { seq: LOG_LENGTH, record: { name: `${name} ${LOG_LENGTH - 1}` } },
+    });
     expect(entry.timer).toEqual(timer);
-    const ids = Array.from({ length: 1_000 }, (_, i) => `${name} ${LENGTH - 1_000 + i}`);
+    const ids = Array.from({ length: 1_000 }, (_, i) => `${name} ${LOG_LENGTH - 1_000 + i}`);
     expect(entry.read.map(({ id }) => id)).toEqual(ids);
     expect(stored).toBeLessThan(8);
   });

@@ -1,6 +1,6 @@
 /**
- * Speaks with the gateway about the logs: asks for what is new, reads it, and commits the user's own changes one after the other.
- * Only the leading tab does so; the others hear what it has read.
+ * Requests new commits of the groups' logs, reads them, and sends the user's own changes one after the other. Only the leading tab does
+ * this, and tells the other tabs what it has read.
  */
 import { appEventBus } from '../../foundation/appEventBus';
 import { normalizeDid } from '../../foundation/did';
@@ -16,55 +16,58 @@ import { createCommitCheck } from './checkCommits';
 import { hasLeftElsewhere } from './followLog';
 import type { GroupEntries } from './groupEntries';
 import { isActive, isUnanswered, withoutUntold } from './groupEntry';
-import { createLogQuestions } from './logQuestions';
+import { createLogRequests } from './logQuestions';
 import { createOwnChanges } from './ownChanges';
 import { type Ahead, isUnchanged, readAhead } from './readAhead';
 import { type Applied, type ReadCommit, readOn } from './readOn';
 
-const MOST_EARLY = 100;
-/** Of a long log, so much is stored at once: each time costs as much as the whole group is large. */
-const STORED_AT_ONCE = 4_000;
-const DIGITS_AT_ONCE = 4_000_000;
-/** Where something else was stored while a long log came in. */
-const JUDGED_AT_ONCE = 400;
+const MAX_EARLY_COMMITS = 100;
+/** A long log is stored in parts of this size, because each write takes longer the larger the group is. */
+const MAX_COMMITS_PER_WRITE = 4_000;
+const MAX_HEX_DIGITS_PER_WRITE = 4_000_000;
+/**
+ * If the stored group has changed while a long log was loading, its commits are judged again while they are stored, at most this many at a
+ * time.
+ */
+const MAX_COMMITS_PER_TRANSACTION = 400;
 
-/** Answers of the gateway that go on from one another, and are not stored yet. */
-type Gathered = {
+/** Answers of the gateway that continue each other and are not stored yet. */
+type CollectedParts = {
   pages: readonly Promise<ReadCommit[]>[];
   ahead?: Promise<Ahead | undefined>;
   last?: GroupCommit;
   count: number;
   digits: number;
 };
-const NOTHING: Gathered = { pages: [], count: 0, digits: 0 };
+const NO_COLLECTED_PARTS: CollectedParts = { pages: [], count: 0, digits: 0 };
 
 type Listener = (committed: Committed) => void | Promise<void>;
 type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & { entries: GroupEntries; taken(id: GroupId): void };
 
 export function createLogReader({ store, services, now, entries, taken }: Deps) {
-  /** Those whose log was read to its end on this connection. */
+  /** Groups whose logs were read to their end on this connection. */
   const read = new Set<GroupId>();
   const waiting = new Map<GroupId, (() => void)[]>();
-  /** In a row. */
+  /** How many attempts to read a log have failed in a row, by group. */
   const failures = new Map<GroupId, number>();
   const listeners = new Set<Listener>();
-  /** Commits that came before their predecessors. */
+  /** Commits that arrived before the ones that precede them in the log. */
   const early = new Map<GroupId, readonly ReadCommit[]>();
-  /** While there are some, the next answer is on its way. */
-  const gathered = new Map<GroupId, Gathered>();
+  /** Parts of long logs that are still loading. For each group in this list, the next part was already requested. */
+  const gathered = new Map<GroupId, CollectedParts>();
 
   const connected = () => {
     const { session } = services;
     return store.get().isCryptoLeader && session?.gateway.isReady() ? session : null;
   };
 
-  const questions = createLogQuestions({ entries, connected });
+  const questions = createLogRequests({ entries, connected });
   function ask(groupId: GroupId) {
     const id = normalizeDid(groupId);
     if (!gathered.has(id)) questions.askFrom(id, entries.get(id)?.log.seq ?? 0);
   }
 
-  const { commitDue, dropVain, ...changes } = createOwnChanges({
+  const { commitDue, cleanUpIneffective, ...changes } = createOwnChanges({
     ...{ store, services, now, entries, connected, ask },
     hasRead: (id) => read.has(id),
   });
@@ -75,24 +78,24 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       return entry !== undefined && isActive(entry);
     });
 
-  /** Whoever waits for its log goes on. */
-  function letGo(id: GroupId) {
+  /** Continues everything that waits for this group's log. */
+  function releaseWaiting(id: GroupId) {
     for (const resolve of waiting.get(id) ?? []) resolve();
     waiting.delete(id);
   }
 
   function isRead(id: GroupId) {
     read.add(id);
-    letGo(id);
+    releaseWaiting(id);
   }
 
-  /** With what came early, in the order of the log. */
+  /** The new commits and those that arrived too early, in the order of the log. */
   function inOrder(id: GroupId, commits: readonly ReadCommit[], after: number): ReadCommit[] {
     const bySeq = new Map([...(early.get(id) ?? []), ...commits].map((commit) => [commit.seq, commit]));
     return [...bySeq.values()].filter(({ seq }) => seq >= after).sort((a, b) => a.seq - b.seq);
   }
 
-  /** What others did while this device knew the group, at the time at which the gateway took it. */
+  /** Shows notices about what others have changed while this device knew the group, dated by when the gateway accepted the commits. */
   function showRows(id: GroupId, applied: readonly Applied[]) {
     const thread = messagesOf(store.get().conversations, id);
     const rows = applied.flatMap(({ verdict, own, isNews, commit }) => {
@@ -105,7 +108,10 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
 
   const tell = (committed: Committed) => Promise.all([...listeners].map((listener) => listener(committed)));
 
-  /** Whoever was added has to be invited, even if this page ended between the two. */
+  /**
+   * Reports the user's own commits until that has worked once. People whom the user added are then invited even if the page ended in
+   * between.
+   */
   async function tellOwn(id: GroupId) {
     const untold = entries.get(id)?.done ?? [];
     for (const { change, at, seq, id: own } of untold) {
@@ -114,7 +120,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     }
   }
 
-  async function take(id: GroupId, answers: Pick<Gathered, 'pages' | 'ahead'>, latest?: number) {
+  async function take(id: GroupId, answers: Pick<CollectedParts, 'pages' | 'ahead'>, latest?: number) {
     const came = (await Promise.all(answers.pages)).flat();
     const judged = await answers.ahead;
     const known = entries.get(id);
@@ -128,8 +134,8 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       (entry) => {
         if (!entry || !isActive(entry)) return entry;
         const ahead = judged && isUnchanged(judged.base, entry) ? judged : undefined;
-        // Of a long log the rest is asked for once more.
-        const commits = ahead ? fresh : fresh.slice(0, JUDGED_AT_ONCE);
+        // Only a part of a long log is judged here. The rest is requested again.
+        const commits = ahead ? fresh : fresh.slice(0, MAX_COMMITS_PER_TRANSACTION);
         const reading = readOn(ahead?.entry ?? entry, { commits, latest }, entries.me(), now());
         applied = [...(ahead?.applied ?? []), ...reading.applied];
         state = reading.state;
@@ -139,17 +145,17 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       fresh,
     );
     showRows(id, applied);
-    dropVain(id, before, applied).catch(report);
+    cleanUpIneffective(id, before, applied).catch(report);
     const entry = entries.get(id);
     if (entry?.split && !before.split)
       appEventBus.emit('group:forked', { groupId: id, term: 1, seqNum: entry.split.seq });
     const last = entry?.log.seq ?? 0;
-    // A gateway that was put back numbers its commits anew.
+    // A restored gateway assigns the commit numbers anew, so commits that arrived early are dropped.
     const left = last < before.log.seq ? [] : inOrder(id, fresh, last + 1);
-    early.set(id, left.slice(0, MOST_EARLY));
+    early.set(id, left.slice(0, MAX_EARLY_COMMITS));
     if (state === 'stopped') {
       read.delete(id);
-      letGo(id);
+      releaseWaiting(id);
     } else if (left[0]?.seq === last + 1) takeOrAskAgain(id, { pages: [] });
     if (state === 'more' || (entry && hasLeftElsewhere(entry, entries.me()))) ask(id);
     if (state === 'read') isRead(id);
@@ -170,8 +176,8 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
 
   const report = (error: unknown) => console.error('[Groups] log not read', error);
 
-  /** What could not be stored is asked for once more: mail may wait for it. */
-  function takeOrAskAgain(id: GroupId, came: Pick<Gathered, 'pages' | 'ahead'>, latest?: number) {
+  /** If the commits cannot be stored, requests them again after a pause, because messages may be waiting for this log. */
+  function takeOrAskAgain(id: GroupId, came: Pick<CollectedParts, 'pages' | 'ahead'>, latest?: number) {
     const failed = (error: unknown) => {
       console.warn('[Groups] log not read, asking again', error);
       const count = (failures.get(id) ?? 0) + 1;
@@ -185,11 +191,11 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   }
 
   /**
-   * An answer of a long log waits for those that follow, which are asked for at once. One that does not go on from what is here is
-   * taken alone: the log may be another one by now.
+   * Collects the parts of a long log, and requests the next part at once. A part that does not continue the collected ones is handled
+   * alone, because the gateway may have another log by now.
    */
   function gather(id: GroupId, commits: readonly GroupCommit[], latest: number) {
-    const former = gathered.get(id) ?? NOTHING;
+    const former = gathered.get(id) ?? NO_COLLECTED_PARTS;
     gathered.delete(id);
     const [first, last] = [commits[0], commits.at(-1)];
     const goesOn = former.last
@@ -197,28 +203,28 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
         first.payload_hex === former.last.payload_hex &&
         first.taken_at === former.last.taken_at
       : first !== undefined && first.seq <= (entries.get(id)?.log.seq ?? 0) + 1;
-    const { pages, ahead, count, digits } = goesOn ? former : NOTHING;
+    const { pages, ahead, count, digits } = goesOn ? former : NO_COLLECTED_PARTS;
     const page = check(id, commits);
-    // Whoever takes it sees the failure; it may be dropped before.
+    // An error is handled when this part is used. If the part is dropped before that, its error must not be reported as unhandled.
     page.catch(() => {});
-    const all: Gathered = {
+    const all: CollectedParts = {
       pages: [...pages, page],
       ahead,
       last,
       count: count + commits.length,
       digits: commits.reduce((sum, { payload_hex }) => sum + payload_hex.length, digits),
     };
-    const isLong = all.count >= STORED_AT_ONCE || all.digits >= DIGITS_AT_ONCE;
+    const isLong = all.count >= MAX_COMMITS_PER_WRITE || all.digits >= MAX_HEX_DIGITS_PER_WRITE;
     const hasMore = last !== undefined && last.seq < latest && last !== first;
     if (!goesOn || !hasMore || isLong || !questions.askFrom(id, last.seq)) return takeOrAskAgain(id, all, latest);
     gathered.set(id, { ...all, ahead: judge(id, { commits: page, latest }, ahead).catch(() => undefined) });
   }
 
-  /** Each answer as soon as it is checked: all together would hold up the page. */
+  /** Judges each part of a long log as soon as its signatures are checked. All parts together would freeze the page. */
   async function judge(
     id: GroupId,
     { commits, latest }: { commits: Promise<ReadCommit[]>; latest: number },
-    ahead?: Gathered['ahead'],
+    ahead?: CollectedParts['ahead'],
   ) {
     const base = entries.get(id);
     const former = ahead ? await ahead : base && { base, entry: base, applied: [] };
@@ -239,15 +245,15 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     takeRefusal: changes.takeRefusal,
     forgetConnection,
     isRead,
-    letGo,
+    releaseWaiting,
     hasRead: (id: GroupId) => read.has(id),
     allRead: (): GroupId[] => [...read],
-    /** A group begun anew is read anew. */
+    /** The group was added anew, so its log has to be read again. */
     unread: (id: GroupId) => void read.delete(id),
 
     takeCommit(commit: GroupCommit) {
       const id = normalizeDid(commit.group_id);
-      // A gateway that has lost the last ones numbers them anew: its log is another one from there on.
+      // The gateway has lost its last commits and assigns their numbers anew, so the log is read again.
       if (commit.seq < (entries.get(id)?.log.seq ?? 0)) ask(id);
       else takeOrAskAgain(id, { pages: [check(id, [commit])] });
     },
@@ -259,14 +265,14 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
 
     afterLogin() {
       forgetConnection();
-      // Strangers can put the user into any number of groups.
+      // Groups to which strangers have added the user come last, because there can be any number of them.
       for (const entry of [...entries.all()].sort((a, b) => Number(isUnanswered(a)) - Number(isUnanswered(b)))) {
         ask(entry.id);
         void tellOwn(entry.id).catch(report);
       }
     },
 
-    /** Resolves with the next answer that ends the log. */
+    /** Resolves when the log was read to its end the next time. */
     nextReading: (id: GroupId): Promise<void> =>
       new Promise((resolve) => waiting.set(id, [...(waiting.get(id) ?? []), resolve])),
 

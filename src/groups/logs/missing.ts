@@ -1,6 +1,6 @@
 /**
- * What this device has read stays true when the gateway shows another log: whatever that one lacks counts on top of it, whoever
- * signed it, and is handed in until it is there again. Nobody who was put out comes back by it.
+ * Commits that this device has read and that the gateway's present log lacks. They still count, on top of that log, and members hand them
+ * in again. So nobody who was removed comes back.
  */
 import { randomHex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
@@ -19,7 +19,7 @@ import {
 import { noteOf, toPlain } from '../../protocol/groups/notes';
 import { ownedBy, reduceGroup, withoutMember } from '../../protocol/groups/reduceGroup';
 
-/** A change as the log had it. */
+/** A commit as it was in the log. */
 export type ReadChange = {
   id: string;
   by: Did;
@@ -28,51 +28,59 @@ export type ReadChange = {
   seq: number;
   number: number;
   change: GroupChange;
-  /** How long the signed payload is that proves to others who made it. It lies beside the entry; of old changes it is not kept. */
+  /**
+   * The length of the signed payload, which proves to others who made the commit. It is stored separately, and not kept for old commits.
+   */
   digits?: number;
 };
 
-const MOST_CHANGES = 1_000;
-const MOST_HEX_DIGITS = 500_000;
-const MOST_KNOWN = 5_000;
+const MAX_KEPT_COMMITS = 1_000;
+const MAX_SIGNED_COMMITS_HEX_DIGITS = 500_000;
+const MAX_KEPT_KNOWN_MEMBERS = 5_000;
 
-/** Who went by this change. */
-export const wentBy = ({ by, change }: Pick<ReadChange, 'by' | 'change'>): Did | undefined => {
+/** The person who left or was removed by this change. */
+export const departedBy = ({ by, change }: Pick<ReadChange, 'by' | 'change'>): Did | undefined => {
   if (change.kind === 'kick') return normalizeDid(change.did);
   return change.kind === 'leave' ? by : undefined;
 };
 
-/** It happened before, as everybody saw. Somebody else may have removed the same person once more. */
+/** Whether this commit was read before, or removes a person whose departure was. Such a commit is no news to the user. */
 export const isKnown = (
   missing: readonly ReadChange[],
   { id, by, change }: { id?: string; by: { did: Did }; change?: GroupChange },
 ): boolean => {
   const did = normalizeDid(by.did);
-  const gone = change && wentBy({ by: did, change });
-  return missing.some((one) => (one.id === id && one.by === did) || (gone !== undefined && wentBy(one) === gone));
+  const gone = change && departedBy({ by: did, change });
+  return missing.some((one) => (one.id === id && one.by === did) || (gone !== undefined && departedBy(one) === gone));
 };
 
-/** What is kept of all changes together is limited: beyond `most` the oldest lose theirs. */
-const LIMITS: readonly { most: number; sizeOf(one: ReadChange): number; slim(one: ReadChange): ReadChange }[] = [
-  { most: MOST_HEX_DIGITS, sizeOf: ({ digits = 0 }) => digits, slim: ({ digits: _, ...bare }) => bare },
+/** Limits for the details that are kept of all commits together. Beyond a limit, the oldest commits lose theirs. */
+const KEPT_DETAIL_LIMITS: readonly {
+  most: number;
+  sizeOf(one: ReadChange): number;
+  slim(one: ReadChange): ReadChange;
+}[] = [
+  { most: MAX_SIGNED_COMMITS_HEX_DIGITS, sizeOf: ({ digits = 0 }) => digits, slim: ({ digits: _, ...bare }) => bare },
   {
-    most: MOST_KNOWN,
+    most: MAX_KEPT_KNOWN_MEMBERS,
     sizeOf: ({ change }) => ('known' in change && change.known?.length) || 0,
     slim: (one) => ({ ...one, change: withoutKnown(one.change) }),
   },
 ];
-/** How much of each a list has, so that the next one need not count again: thousands may follow one another. */
+/** The sums of these details for each list, cached because thousands of commits may follow one another. */
 const sums = new WeakMap<readonly ReadChange[], readonly number[]>();
 
-/** When there are too many, the first that put nobody out goes. A notice is kept until the next one. */
+/**
+ * Adds a commit to the list. If there are too many, the oldest one that removed nobody is dropped. Of all notices, only the latest is kept.
+ */
 export function withRead(all: readonly ReadChange[], next: ReadChange): readonly ReadChange[] {
   const replaced = next.change.kind === 'notice' ? all.filter(({ change }) => change.kind === 'notice') : [];
   const kept = [...(replaced.length ? all.filter((one) => !replaced.includes(one)) : all), next];
   const first = () => kept.findIndex(({ change }) => change.kind !== 'kick' && change.kind !== 'leave');
-  const surplus = kept.length > MOST_CHANGES ? kept.splice(Math.max(0, first()), 1) : [];
+  const surplus = kept.length > MAX_KEPT_COMMITS ? kept.splice(Math.max(0, first()), 1) : [];
   const gone = [...replaced, ...surplus];
   const former = sums.get(all);
-  const present = LIMITS.map(({ most, sizeOf, slim }, which) => {
+  const present = KEPT_DETAIL_LIMITS.map(({ most, sizeOf, slim }, which) => {
     const count = (some: readonly ReadChange[]) => some.reduce((sum, one) => sum + sizeOf(one), 0);
     let sum = former ? former[which]! + sizeOf(next) - count(gone) : count(kept);
     for (let i = 0; sum > most; i++) {
@@ -86,13 +94,13 @@ export function withRead(all: readonly ReadChange[], next: ReadChange): readonly
   return kept;
 }
 
-/** Departures that the log notes, but whose changes are no longer kept: `withRead` keeps only the last `MOST_CHANGES`. */
+/** Departures that the log still notes, but whose commits are no longer kept, because the list of commits is limited. */
 export function olderDepartures(
   { record, went, numbers }: LoggedGroup,
   known: readonly ReadChange[],
   members: readonly Did[],
 ): ReadChange[] {
-  const told = new Set(known.map(wentBy));
+  const told = new Set(known.map(departedBy));
   return Object.entries(toPlain(went)).flatMap(([did, { at, seq }]) => {
     if (!record || told.has(did) || members.includes(did)) return [];
     const number = noteOf(numbers, did) ?? 0;
@@ -104,23 +112,23 @@ export function olderDepartures(
   });
 }
 
-/** What it would make of the log, whatever its number. */
+/** The result of applying this commit to the log now, whatever its number is. */
 const applied = (log: LoggedGroup, { change, by, byName, at }: ReadChange): { log: LoggedGroup; verdict: Judgement } =>
   applyCommit(log.record?.id ?? '', log, {
     ...{ seq: log.seq, by: { did: by, name: byName }, at, change, number: (noteOf(log.numbers, by) ?? 0) + 1 },
   });
 
-const heirOf = ({ change }: ReadChange): Did | undefined =>
+const newOwnerOf = ({ change }: ReadChange): Did | undefined =>
   change.kind === 'transfer' ? normalizeDid(change.did) : undefined;
 
-/** Whoever went has gone, and who was made the owner is, whatever this log says of those who did it. */
-function asDecided({ record: logged, ...log }: LoggedGroup, one: ReadChange): Group {
+/** Applies a departure or a change of the owner even if the present log would not allow its author to do this. */
+function withDecisionOf({ record: logged, ...log }: LoggedGroup, one: ReadChange): Group {
   const { change, by } = one;
   let { record } = withReturned({ ...log, record: logged! }, change, by);
-  const heir = heirOf(one);
+  const heir = newOwnerOf(one);
   if (heir && heir !== record.createdBy && record.members.includes(heir))
     return { ...ownedBy(record, heir), isClosed: undefined };
-  const gone = wentBy(one);
+  const gone = departedBy(one);
   if (!gone) return logged!;
   if (record.members.includes(gone)) record = withoutMember(record, gone);
   if (change.kind !== 'kick') return record;
@@ -128,10 +136,10 @@ function asDecided({ record: logged, ...log }: LoggedGroup, one: ReadChange): Gr
   return change.known ? withoutAddedBy(record, log.added, gone, change.known) : record;
 }
 
-/** Several ask for the same, and hundreds may be missing. */
+/** A cache, because several functions need the same result and hundreds of commits may be missing. */
 const lastAnswers = new WeakMap<readonly ReadChange[], { log: LoggedGroup; record?: Group }>();
 
-/** The group as the log has it, with what it lacks. */
+/** The group as the log defines it, with the missing commits applied. */
 export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): Group | undefined {
   if (!log.record || !missing.length) return log.record;
   const known = lastAnswers.get(missing);
@@ -139,13 +147,13 @@ export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): G
   let next = log;
   for (const one of missing) {
     const { verdict, log: after } = applied(next, one);
-    next = typeof verdict === 'string' ? { ...next, record: asDecided(next, one) } : after;
+    next = typeof verdict === 'string' ? { ...next, record: withDecisionOf(next, one) } : after;
   }
   lastAnswers.set(missing, { log, record: next.record });
   return next.record;
 }
 
-/** Without what somebody did behind the back of whoever ends their say now. */
+/** Drops removals by people who lose their rights with this change, if the change still lists the removed person as a member. */
 export function withoutVoided(
   all: readonly ReadChange[],
   { record }: LoggedGroup,
@@ -161,7 +169,10 @@ export function withoutVoided(
   return all.some(isVoided) ? all.filter((one) => !isVoided(one)) : all;
 }
 
-/** A change that is new here: void where its maker has no say in it any more, by what was read before and is missing. */
+/**
+ * Judges a commit that is new to this device. It is void if a commit that is missing in this log had already taken the necessary rights
+ * from its author.
+ */
 export function weigh(
   { log, missing }: { log: LoggedGroup; missing: readonly ReadChange[] },
   { change, by }: { change?: GroupChange; by: { did: Did } },
@@ -174,8 +185,8 @@ export function weigh(
 }
 
 /**
- * What is still missing, and which of it can be handed in next. What cannot come back is `lost`, but for departures: these hold
- * here, and whoever may removes the person once more. So does a handover.
+ * Returns which commits are still missing, and which of them can be handed in next. Those that cannot come back are counted as `lost`,
+ * except departures and changes of the owner: these stay in effect on this device, and a member with the right removes the person again.
  */
 export function sortMissing(
   log: LoggedGroup,
@@ -192,27 +203,28 @@ export function sortMissing(
     return { missing, next, lost };
   }
   const isIn = record.members.includes(me);
-  const owner = missing.map(heirOf).findLast(Boolean);
+  const owner = missing.map(newOwnerOf).findLast(Boolean);
   let kept: ReadChange[] = [];
   for (const [i, one] of missing.entries()) {
     const { change, by, at } = one;
     const { verdict } = applied(log, one);
     if (verdict === 'repeat') {
-      // They had left and come back.
+      // The person had left and was added again, so their leave is no longer missing.
       if (change.kind === 'add')
         kept = kept.filter((old) => old.change.kind !== 'leave' || !change.dids.includes(old.by));
       continue;
     }
     const rest = missing.slice(i + 1);
     if (verdict !== 'refused' && canHandIn(one)) {
-      // The gateway takes nothing else from somebody who is out by its log.
+      // The user is no member by the gateway's log. From such a person, it only accepts a commit that makes them a member.
       if (isIn || verdict.record.members.includes(me))
         return { missing: kept.length === i ? missing : [...kept, one, ...rest], next: one, lost };
       kept.push(one);
       continue;
     }
     if (change.kind === 'kick' && by !== me && typeof reduceGroup(record, change, { did: me }, at) !== 'string') {
-      // Of an old removal its known members are not kept. Those are in the group now whom it left there, and who came later.
+      // For an old removal, its list of known members is not kept. The present members take its place: the people who stayed after the
+      // removal, and those who joined later.
       const known = change.known ?? withMissing(log, missing)?.members.slice();
       const next = { ...one, change: { ...change, known }, by: me, byName: undefined, digits: undefined };
       return { missing: [...kept, next, ...rest], next, lost };

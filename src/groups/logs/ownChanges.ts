@@ -1,4 +1,4 @@
-/** The user's own changes on their way into the log, one after the other, and what the log lacks since the gateway has lost it. */
+/** Sends the user's own changes to the gateway one after the other, and the commits that the gateway has lost. */
 import { normalizeDid } from '../../foundation/did';
 import { groupDisplayName } from '../../foundation/displayNames';
 import type { GroupId } from '../../foundation/records';
@@ -16,40 +16,46 @@ import { loadTexts } from '../loadTexts';
 import type { GroupEntries } from './groupEntries';
 import {
   dueLeave,
+  fixKnownMembers,
   type GroupEntry,
-  hasGone,
+  hasLeft,
   loggedRecord,
   nextToCommit,
   type OwnChange,
   viewOf,
   withLink,
-  withSaid,
 } from './groupEntry';
 import type { Applied } from './readOn';
 
-/** A change is offered again when the log does not show it by then. */
-const REPEAT_AFTER_MS = 30_000;
-/** All members hand in what the log lacks. One is enough. */
-const TURN_MS = 10;
+/** A change is sent again if it is not in the log after this time. */
+const COMMIT_RETRY_MS = 30_000;
+/**
+ * All members could hand in what the gateway has lost, but one is enough. So each waits for a random time, which is longer in larger
+ * groups.
+ */
+const LOST_COMMIT_DELAY_PER_MEMBER_MS = 10;
 
-/** The app itself lets in people who show the group's link. */
+/** Whether the app itself added a person because they showed the invite link. */
 const isByLink = ({ change }: OwnChange): boolean => change.kind === 'add' && change.byLink === true;
 
 type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & {
   entries: GroupEntries;
   connected(): Session | null;
-  /** Up to its end, on this connection. */
+  /** Whether the log was read to its end on this connection. */
   hasRead(id: GroupId): boolean;
   ask(id: GroupId): void;
 };
 
 export function createOwnChanges({ store, services, now, entries, connected, hasRead, ask }: Deps) {
   const sent = new Map<GroupId, { id: string; timer: ReturnType<typeof setTimeout> }>();
-  /** Those of which the user has heard why they wait. */
+  /** Changes that wait and for which the user was told the reason. */
   const toldOf = new Set<string>();
   const report = (error: unknown) => console.error('[Groups] change not sent', error);
 
-  /** Whoever is removed knows the link that counts as they go, which others may have made or revoked since the user chose. */
+  /**
+   * A removed person knows the invite link, so their removal replaces it. Other members may have created or revoked a link since the user
+   * chose to remove this person.
+   */
   async function withPresentLink(id: GroupId, change: GroupChange): Promise<GroupChange> {
     const present = entries.get(id)?.log.record?.link;
     if (change.kind !== 'kick' || Boolean(change.link) === Boolean(present)) return change;
@@ -58,19 +64,19 @@ export function createOwnChanges({ store, services, now, entries, connected, has
     return { ...change, link: link && committedLink(link) };
   }
 
-  /** What the log lacks, then the oldest of the own changes; the next one follows when the log has it. */
+  /** Sends what the gateway has lost, then the oldest own change. The next one follows when the log has this one. */
   function commitDue(id: GroupId) {
     const entry = entries.get(id);
     const next = entry && nextToCommit(entry, entries.me());
     const session = connected();
     const last = sent.get(id);
     const record = entry && viewOf(entry, entries.me());
-    // Whoever leaves names all members, and may not have read the log to its end.
     if (!next || !record || !session || last?.id === next.id) return;
+    // Apart from a leave by an app that is too old for the log, nothing is sent before the log was read to its end.
     if (!dueLeave(entry) && (!entry.isWhole || !hasRead(id))) return;
     if (!entry.due.length && !hasAnswered(store.get(), id)) return;
     if (!('by' in next) && isLastWord(next.change) && next.change.known === undefined) {
-      const isSaid = entries.update(id, (stored) => stored && withSaid(stored, next.id));
+      const isSaid = entries.update(id, (stored) => stored && fixKnownMembers(stored, next.id));
       return void isSaid.then(() => commitDue(id)).catch(report);
     }
     clearTimeout(last?.timer);
@@ -78,12 +84,12 @@ export function createOwnChanges({ store, services, now, entries, connected, has
       sent.delete(id);
       ask(id);
       commitDue(id);
-    }, REPEAT_AFTER_MS);
+    }, COMMIT_RETRY_MS);
     sent.set(id, { id: next.id, timer });
     const submit = (payload: string) => session.gateway.submitGroupCommit(id, entry.epoch, payload);
     if ('by' in next && next.by !== entries.me()) {
       const isStillNext = () => nextToCommit(entries.get(id) ?? entry, entries.me())?.id === next.id;
-      const turn = Math.random() * record.members.length * TURN_MS;
+      const turn = Math.random() * record.members.length * LOST_COMMIT_DELAY_PER_MEMBER_MS;
       const handIn = async () => {
         const payload = connected() && isStillNext() && (await entries.payloadOf(id, next));
         if (payload) submit(payload);
@@ -100,10 +106,11 @@ export function createOwnChanges({ store, services, now, entries, connected, has
   }
 
   /**
-   * Removals must not wait behind people who are added: strangers can make this app let them in until it has changed the group too often.
-   * These can ask another member.
+   * Moves the addition of a person behind the other waiting changes, because removals must not wait for it. A person who came by the link
+   * is not added at all, since they can ask another member: strangers could otherwise make this app change the group until it has reached
+   * its limit.
    */
-  async function letOthersPass(id: GroupId, own: OwnChange) {
+  async function moveBehindOthers(id: GroupId, own: OwnChange) {
     const later = isByLink(own) ? [] : [own];
     await entries.update(
       id,
@@ -113,8 +120,11 @@ export function createOwnChanges({ store, services, now, entries, connected, has
     commitDue(id);
   }
 
-  /** Rows tell of nothing that did not happen: somebody else was first, or the user had no say any more, which they read. */
-  async function dropVain(id: GroupId, before: GroupEntry, applied: readonly Applied[]): Promise<void> {
+  /**
+   * Removes notices of own changes that had no effect, because somebody else was first or the user had lost their rights. In the second
+   * case, the user is told.
+   */
+  async function cleanUpIneffective(id: GroupId, before: GroupEntry, applied: readonly Applied[]): Promise<void> {
     const verdicts = new Map(applied.flatMap(({ verdict, own }) => (own ? [[own.id, verdict] as const] : [])));
     const waits = new Set(entries.get(id)?.due.map((own) => own.id));
     const vain = before.due.filter((own) => !waits.has(own.id) && typeof verdicts.get(own.id) !== 'object');
@@ -122,16 +132,16 @@ export function createOwnChanges({ store, services, now, entries, connected, has
     if (rows.length) void services.stateSaver.deleteMessages(id, rows);
     const isChosen = (own: OwnChange) => own.change.kind !== 'leave' && !isByLink(own);
     const isLost = vain.some((own) => isChosen(own) && verdicts.get(own.id) !== 'repeat');
-    if (!isLost || hasGone(before)) return;
+    if (!isLost || hasLeft(before)) return;
     await loadTexts();
     services.toast(translate('group.changeLost', { name: groupDisplayName(loggedRecord(before)?.name) }));
   }
 
   return {
     commitDue,
-    dropVain,
+    cleanUpIneffective,
 
-    /** The change is offered again every 30 s. The user hears once why it waits. */
+    /** The gateway has refused a change for now. It is sent again every 30 seconds, and the user is told once why it waits. */
     async takeRefusal({ group_id, reason }: GroupRefusal): Promise<void> {
       const id = normalizeDid(group_id);
       const entry = entries.get(id);
@@ -140,13 +150,13 @@ export function createOwnChanges({ store, services, now, entries, connected, has
         const vain = sent.get(id)?.id;
         if (!entry?.due.some((one) => one.id === vain)) return;
         await entries.update(id, (stored) => stored && { ...stored, due: stored.due.filter((one) => one.id !== vain) });
-        await dropVain(id, entry, []);
+        await cleanUpIneffective(id, entry, []);
         return commitDue(id);
       }
       if (reason !== 'no room' && reason !== 'too many') return ask(id);
       if (!own || toldOf.has(own.id)) return;
       toldOf.add(own.id);
-      if (reason === 'too many' && own.change.kind === 'add') await letOthersPass(id, own);
+      if (reason === 'too many' && own.change.kind === 'add') await moveBehindOthers(id, own);
       if (isByLink(own)) return;
       await loadTexts();
       services.toast(translate(reason === 'no room' ? 'group.gatewayFull' : 'group.changedTooOften'));

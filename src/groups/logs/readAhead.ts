@@ -1,13 +1,13 @@
-/** A long log is judged while it comes in, and stored only now and then. */
+/** Judges a long log in memory while it is loading, because it is only stored now and then. */
 import type { Did } from '../../foundation/records';
 import { toRecord } from '../../protocol/groups/bans';
 import type { GroupEntry } from './groupEntry';
 import { type Applied, type ReadCommit, readOn } from './readOn';
 
-/** What would follow from `base`, if nobody changes that meanwhile. */
+/** The result of applying commits to `base`. It is valid if nothing else changes the stored group meanwhile. */
 export type Ahead = { base: GroupEntry; entry: GroupEntry; applied: readonly Applied[] };
 
-/** Nothing where the log is not simply longer: that is judged by what is stored then. */
+/** Undefined if the commits do not simply continue the log. Then they are judged when the group is stored. */
 export function readAhead(
   { base, entry, applied }: Ahead,
   page: { commits: readonly ReadCommit[]; latest: number },
@@ -19,7 +19,7 @@ export function readAhead(
   return isLonger ? { base, entry: next.entry, applied: [...applied, ...next.applied] } : undefined;
 }
 
-/** The log and what was read of it follow from its last commit. */
+/** Everything in which two entries can differ. The last commit stands for the whole log, so that comparing is fast. */
 const partsOf = ({ log, read, numbersBefore, standIn, ...rest }: GroupEntry): Record<string, unknown> => ({
   ...rest,
   seq: log.seq,

@@ -1,25 +1,25 @@
-/** A few more commits of a group's log. */
+/** Applies the next commits to a group's log. */
 import { normalizeDid } from '../../foundation/did';
 import type { Did, Time } from '../../foundation/records';
 import { applyCommit, type Judgement, type NextCommit } from '../../protocol/groups/applyCommit';
-import { completeEntry, isSettled, startAgain, withCommit, withSorted } from './followLog';
+import { completeEntry, isSettled, restartLog, withCommit, withSorted } from './followLog';
 import { dueLeave, type GroupEntry, isActive, needsUpdate, type OwnChange } from './groupEntry';
 import { isKnown, weigh } from './missing';
 import { goneEntry } from './standing';
 
 export type ReadCommit = NextCommit & {
-  /** By this the app recognises the commit when it comes again. The time at which the gateway took it stands at the end. */
+  /** Identifies the commit when it arrives again. Ends with the time at which the gateway accepted it. */
   top: string;
-  /** When the gateway took the commit before this one, if it says so. */
+  /** When the gateway accepted the commit before this one, if it says so. */
   formerAt?: Time;
-  /** Given by the app that made the commit. */
+  /** An id that was chosen by the app that made the commit. */
   id?: string;
   payload?: string;
-  /** The version of the app that can read it. */
+  /** The protocol version that is needed to read this commit, if this app is too old for it. */
   needs?: number;
 };
 
-/** The gateway's log has another commit where this app has read its last one. */
+/** Whether the gateway's log has another commit in the place of the last one that this app has read. */
 function isOfOtherLog({ seq, top, formerAt }: ReadCommit, { log, top: last = '' }: GroupEntry): boolean {
   if (seq === log.seq) return top !== last;
   return seq === log.seq + 1 && formerAt !== undefined && !last.endsWith(` ${formerAt}`);
@@ -28,22 +28,22 @@ function isOfOtherLog({ seq, top, formerAt }: ReadCommit, { log, top: last = '' 
 export type Applied = {
   commit: ReadCommit;
   verdict: Judgement;
-  /** Made on this device. */
+  /** The user's own change, if the commit was made on this device. */
   own?: OwnChange;
-  /** Nothing that happened before this device knew the group. */
+  /** False for what happened before this device knew the group. */
   isNews: boolean;
 };
-/** "stopped": the app is too old for the next commit. */
+/** "more": the log goes on. "unknown": the gateway has not said where the log ends. "stopped": the app is too old for the next commit. */
 export type Reading = { entry: GroupEntry; applied: Applied[]; state: 'read' | 'more' | 'unknown' | 'stopped' };
 
-/** `latest` is the last one that the gateway has for this person, if it said so. */
+/** `latest`: the number of the last commit that the gateway has for this user, if it has said so. */
 export function readOn(
   entry: GroupEntry,
   { commits, latest }: { commits: readonly ReadCommit[]; latest?: number },
   me: Did,
   now: number,
 ): Reading {
-  const again = (): Reading => ({ entry: startAgain(entry, now), applied: [], state: 'more' });
+  const again = (): Reading => ({ entry: restartLog(entry, now), applied: [], state: 'more' });
   if (latest !== undefined && latest < entry.log.seq) return again();
   const leave = dueLeave(entry);
   const left = leave && commits.find(({ id, by }) => id === leave.id && normalizeDid(by.did) === me);
@@ -54,19 +54,19 @@ export function readOn(
     const { seq } = next.log;
     if (isOfOtherLog(commit, next)) return again();
     if (commit.seq <= seq) continue;
-    // What lies between is what this app cannot read, if it is too old.
+    // There is a gap. Either commits are missing, or the app is too old to read them.
     if (commit.seq > seq + 1) return { entry: next, applied, state: needsUpdate(next) ? 'stopped' : 'more' };
     if (commit.needs) return { entry: { ...next, needs: commit.needs }, applied, state: 'stopped' };
     const { log, verdict } = applyCommit(next.id, next.log, commit);
     const isOld = isKnown(next.missing, commit);
     const { isVoid, missing } = isOld ? { isVoid: false, missing: next.missing } : weigh(next, commit);
     const after = withCommit({ ...next, missing, needs: undefined }, { ...commit, log, verdict, isVoid }, me);
-    // Whoever asked to join reads the log only once they are in: what was before that was not for them.
+    // A user who asked to join reads the log only after they were let in. What happened before is no news to them.
     const wasOut = after.entry.user.is === 'asking';
     const isNews = next.isWhole && next.log.record !== undefined && !isOld && !isVoid && !wasOut;
     applied.push({ commit, verdict, own: after.own, isNews });
     next = after.entry;
-    // The user has left: the rest is none of theirs.
+    // The user has left, so the rest of the log does not concern them.
     if (!isActive(next)) return { entry: next, applied, state: 'read' };
   }
   if (latest === undefined) {
@@ -74,7 +74,7 @@ export function readOn(
   }
   if (next.log.seq < latest) return { entry: next, applied, state: 'more' };
   if (next.needs) next = { ...next, needs: undefined };
-  // As at nearly every login.
+  // The usual case at a login: nothing has changed.
   if (!applied.length && isSettled(next, me)) return { entry: next, applied, state: 'read' };
   return { entry: completeEntry(next, me, now), applied, state: 'read' };
 }

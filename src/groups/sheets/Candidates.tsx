@@ -9,8 +9,8 @@ import { usePersonCodes } from '../../messaging/contacts/usePersonCodes';
 import { ContactAvatar, EmptyState, ListRow, LongList, SearchField } from '../../ui';
 import styles from './GroupMemberPicker.module.css';
 
-/** More than a screen shows. */
-export const SEARCH_FROM = 8;
+/** With more people than this, the list has a search field, because they do not fit on a screen. */
+export const MAX_PEOPLE_WITHOUT_SEARCH = 8;
 
 type Props = {
   candidates: readonly Contact[];
@@ -18,7 +18,7 @@ type Props = {
   onChange: ((picked: readonly Did[]) => void) | undefined;
 };
 
-/** People to pick from, with a search when there are many. */
+/** A list of people to pick from, with a search field if there are many. */
 export function Candidates({ candidates, picked, onChange }: Props) {
   const t = useT();
   const codeOf = usePersonCodes();
@@ -34,7 +34,7 @@ export function Candidates({ candidates, picked, onChange }: Props) {
       <h3 className={styles.count} aria-live="polite">
         {t('group.pickMembers', { n: picked.length })}
       </h3>
-      {candidates.length > SEARCH_FROM && (
+      {candidates.length > MAX_PEOPLE_WITHOUT_SEARCH && (
         <SearchField className={styles.field} label={t('common.search')} value={query} onChange={setQuery} />
       )}
       <LongList items={found}>

@@ -10,7 +10,7 @@ import { GroupSheet } from './GroupSheet';
 import { useCloseWhen } from './useCloseWhen';
 import { useGroupInfo } from './useGroupInfo';
 
-/** Everything about one group, whatever else is opened beneath meanwhile. */
+/** All information and settings of one group. */
 export function GroupInfoSheet({ groupId, onClose }: { groupId: GroupId; onClose(): void }) {
   const t = useT();
   const info = useGroupInfo(groupId);
@@ -27,7 +27,7 @@ export function GroupInfoSheet({ groupId, onClose }: { groupId: GroupId; onClose
   );
 }
 
-/** Keys that could not be handed over yet are tried again, without a word. */
+/** Tries again to send keys that members could not receive yet. The user is not told. */
 function useWaitingKeys(groupId: GroupId, isOpen: boolean) {
   const { groupKeys } = useServices();
   useEffect(() => {

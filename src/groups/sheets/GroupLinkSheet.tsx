@@ -15,16 +15,16 @@ import { GroupSheet, useChange } from './GroupSheet';
 import { useCloseWhen } from './useCloseWhen';
 import { type OpenGroup, useGroupInfo } from './useGroupInfo';
 
-const COPIED_MS = 2_000;
+const COPIED_LABEL_MS = 2_000;
 const DAY_MS = 86_400_000;
 
-const VALIDITIES: readonly [key: TextKey, ms: number][] = [
+const LINK_VALIDITY_CHOICES: readonly [key: TextKey, ms: number][] = [
   ['group.valid1d', DAY_MS],
   ['group.valid7d', 7 * DAY_MS],
   ['group.validForever', 0],
 ];
 
-/** The link that lets people in, to be shown, copied or sent. Whoever holds a link that no longer counts stays out. */
+/** Shows the invite link of a group as a QR code, with buttons to copy and to share it. */
 export function GroupLinkSheet({ groupId, onClose }: { groupId: GroupId; onClose(): void }) {
   const t = useT();
   const info = useGroupInfo(groupId);
@@ -50,7 +50,7 @@ export function GroupLinkSheet({ groupId, onClose }: { groupId: GroupId; onClose
 function Invitation({ info: { group, name } }: { info: OpenGroup }) {
   const t = useT();
   const { groupActions, toast } = useServices();
-  const [isCopied, copy] = useCopy(COPIED_MS);
+  const [isCopied, copy] = useCopy(COPIED_LABEL_MS);
   const url = groupActions.inviteUrl(group);
   if (!url)
     return (
@@ -86,13 +86,13 @@ function Invitation({ info: { group, name } }: { info: OpenGroup }) {
   );
 }
 
-/** Why the link lets nobody in; undefined when it does. */
+/** The reason why the invite link does not work; undefined if it works. */
 function linkState({ link }: OpenGroup['group']): 'group.linkRevoked' | 'groupErr.linkExpired' | undefined {
   if (!link) return 'group.linkRevoked';
   return link.expiresAt && link.expiresAt <= sharedNow() ? 'groupErr.linkExpired' : undefined;
 }
 
-/** A new link takes the place of the old one. */
+/** Buttons for how long the invite link is valid. Each creates a new link, which replaces the old one. */
 function Validity({ info: { group, groupId } }: { info: OpenGroup }) {
   const t = useT();
   const { groupActions, groupLogs } = useServices();
@@ -112,7 +112,7 @@ function Validity({ info: { group, groupId } }: { info: OpenGroup }) {
         </p>
       )}
       <div className={styles.buttons}>
-        {VALIDITIES.map(([key, ms]) => (
+        {LINK_VALIDITY_CHOICES.map(([key, ms]) => (
           <Button
             key={key}
             small

@@ -9,11 +9,11 @@ import { openSheet } from '../../foundation/sheets';
 import { selectFriends } from '../../messaging/contacts/selectFriends';
 import { GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
 import { Button, EmptyState, isEnter, TextField, useCloseLayer } from '../../ui';
-import { Candidates, SEARCH_FROM } from './Candidates';
+import { Candidates, MAX_PEOPLE_WITHOUT_SEARCH } from './Candidates';
 import styles from './GroupMemberPicker.module.css';
 import { GroupSheet, useChange } from './GroupSheet';
 
-const TEXTS = {
+const PICKER_TEXTS = {
   create: {
     title: 'group.createTitle',
     intro: 'group.createIntro',
@@ -33,12 +33,15 @@ const TEXTS = {
 } as const;
 
 type Props = {
-  mode: keyof typeof TEXTS;
-  /** Who is there already. */
+  mode: keyof typeof PICKER_TEXTS;
+  /** People who are in the group already. */
   excludeDids?: readonly Did[];
-  /** Whom the group does not take back. Friends among them are named, or they would be looked for. */
+  /**
+   * People who were removed from the group and cannot be added again. The friends among them are named, because the user might search for
+   * them.
+   */
   removedDids?: readonly Did[];
-  /** `name` is empty when people are added. */
+  /** `name` is empty if people are added to an existing group. */
   onPick(name: string, dids: readonly Did[]): Promise<void>;
   onClose(): void;
 };
@@ -50,7 +53,7 @@ function useFriends(): readonly Contact[] {
   return selectFriends({ contacts, blockedPeers, myIdentity });
 }
 
-/** Whom to take into a group, and for a new one what it is called. */
+/** Picks friends for a new or existing group, and asks for the name of a new one. */
 export function GroupMemberPicker({ mode, excludeDids = [], removedDids = [], onPick, onClose }: Props) {
   const t = useT();
   const friends = useFriends();
@@ -61,16 +64,16 @@ export function GroupMemberPicker({ mode, excludeDids = [], removedDids = [], on
   const [name, setName] = useState('');
   const [picked, setPicked] = useState<readonly Did[]>([]);
   const [isBusy, setBusy] = useState(false);
-  const texts = TEXTS[mode];
+  const texts = PICKER_TEXTS[mode];
   const given = mode === 'create' ? name.trim() : '';
   const isReady = picked.length > 0 && (mode === 'add' || given !== '');
   const people = useRef<HTMLDivElement>(null);
   const pickButton = useRef<HTMLButtonElement>(null);
 
-  /** Enter in the name field creates the group, or leads on to the people if nobody is picked yet. */
+  /** Enter in the name field creates the group, or moves the focus to the people if nobody is picked yet. */
   function goOn(event: KeyboardEvent) {
     if (!isEnter(event)) return;
-    // Else the same Enter would also press what has the focus by then.
+    // Otherwise the same Enter would also press the button that gets the focus now.
     event.preventDefault();
     if (isReady) pickButton.current?.click();
     else if (!picked.length) people.current?.querySelector<HTMLElement>('input, button')?.focus();
@@ -84,7 +87,7 @@ export function GroupMemberPicker({ mode, excludeDids = [], removedDids = [], on
   return (
     <GroupSheet
       title={t(texts.title)}
-      tall={candidates.length > SEARCH_FROM}
+      tall={candidates.length > MAX_PEOPLE_WITHOUT_SEARCH}
       flush
       footer={candidates.length > 0 && <PickButton ref={pickButton} mode={mode} isReady={isReady} onPress={pick} />}
       onClose={onClose}
@@ -126,11 +129,11 @@ type PickButtonProps = {
   onPress(): Promise<void>;
 };
 
-/** The sheet closes once it worked; else name and picks are still there. */
+/** Closes the sheet if the group was created or changed. After an error, the name and the picked people are still there. */
 function PickButton({ ref, mode, isReady, onPress }: PickButtonProps) {
   const t = useT();
   const close = useCloseLayer();
-  const { action, busy, failed } = TEXTS[mode];
+  const { action, busy, failed } = PICKER_TEXTS[mode];
   const [isBusy, change] = useChange(failed);
   return (
     <Button

@@ -12,9 +12,9 @@ import styles from './GroupMembersSection.module.css';
 import { MemberActions } from './MemberActions';
 import type { GroupInfo, GroupMember, OpenGroup } from './useGroupInfo';
 
-const SEARCH_FROM = 4;
+const MIN_MEMBERS_FOR_SEARCH = 4;
 
-/** Who is in the group, and what the user may do to each of them. */
+/** The members of a group, with what the user may do to each of them. */
 export function GroupMembersSection({ info }: { info: GroupInfo }) {
   const t = useT();
   const codeOf = usePersonCodes();
@@ -29,7 +29,7 @@ export function GroupMembersSection({ info }: { info: GroupInfo }) {
         {status === 'dissolved' && t('group.dissolved')}
         {status === 'removed' && t('group.notInGroup')}
       </h3>
-      {members.length >= SEARCH_FROM && (
+      {members.length >= MIN_MEMBERS_FOR_SEARCH && (
         <SearchField className={styles.search} label={t('group.searchMembers')} value={query} onChange={setQuery} />
       )}
       <LongList items={found}>
@@ -40,7 +40,7 @@ export function GroupMembersSection({ info }: { info: GroupInfo }) {
   );
 }
 
-/** Owner and admins may do more with those below them. */
+/** The owner and admins may manage members with a lower role. */
 const mayManage = (info: GroupInfo, { isSelf, role }: GroupMember): info is OpenGroup =>
   info.status === 'open' && !isSelf && canKickMember(info.role, role);
 
@@ -89,7 +89,7 @@ function Member({ member, code, info }: { member: GroupMember; code: string; inf
   );
 }
 
-/** Most members are in no contact list. An entry makes it possible to write to them, and writing makes them known. */
+/** Opens a chat with a member. Most members are not in the contact list, so they are added to it as unconfirmed. */
 function useOpenChat() {
   const store = useStore();
   const { threads } = useServices();

@@ -11,7 +11,7 @@ import { NoticeByline } from './NoticeByline';
 import { useEditor } from './useEditor';
 import type { GroupInfo } from './useGroupInfo';
 
-/** The beginning of a group's notice, which opens the whole, and the field in which it is written. */
+/** Shows the beginning of a group's notice, which opens the whole notice, and a field to edit it. */
 export function GroupNoticeBox({ info: { groupId, notice, status } }: { info: GroupInfo }) {
   const t = useT();
   const store = useStore();

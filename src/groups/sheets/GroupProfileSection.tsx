@@ -12,7 +12,7 @@ import { useChange } from './GroupSheet';
 import { useEditor } from './useEditor';
 import type { GroupInfo, OpenGroup } from './useGroupInfo';
 
-/** Its photo, name and notice. Every member may begin to change them; who is not allowed to reads why. */
+/** The photo, name and notice of a group. Every member can try to change them, and is told if they may not. */
 export function GroupProfileSection({ info }: { info: GroupInfo }) {
   const t = useT();
   if (info.status === 'open')
@@ -43,7 +43,7 @@ const PhotoAndName = ({ info: { contact, name }, hint }: { info: GroupInfo; hint
   </>
 );
 
-/** A press chooses another photo, and one may be dropped on it. */
+/** A tap chooses another photo for the group. A picture can also be dropped here. */
 function PhotoButton({ info }: { info: OpenGroup }) {
   const t = useT();
   const { groupActions } = useServices();
@@ -99,7 +99,7 @@ function NameRow({ info: { groupId, name } }: { info: OpenGroup }) {
   function onKeyDown(event: KeyboardEvent) {
     if (isEnter(event)) void save();
     if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
-    // The sheet stays open.
+    // Escape closes only the editor, not the whole sheet.
     event.preventDefault();
     close();
   }

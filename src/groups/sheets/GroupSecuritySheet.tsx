@@ -8,15 +8,15 @@ import styles from './GroupSecuritySheet.module.css';
 import { useCloseWhen } from './useCloseWhen';
 import { useGroupInfo } from './useGroupInfo';
 
-const CLOSE_AFTER_MS = 1_000;
-const FIRST_VERSION = 4;
+const CLOSE_AFTER_SAVING_MS = 1_000;
+const INITIAL_KEY_VERSION = 4;
 
-/** Options that are still to come: they begin anew with each opening, change nothing, and say so. */
+/** Security options that do not work yet. The sheet says so, and forgets what was chosen when it closes. */
 export function GroupSecuritySheet({ groupId, onClose }: { groupId: GroupId; onClose(): void }) {
   const t = useT();
   const info = useGroupInfo(groupId);
   const [options, setOptions] = useState({ thresholdRecall: true, chaffPadding: true });
-  const [version, setVersion] = useState(FIRST_VERSION);
+  const [version, setVersion] = useState(INITIAL_KEY_VERSION);
   useCloseWhen(!info, onClose);
   if (!info) return null;
   const option = (name: keyof typeof options) => (
@@ -41,7 +41,7 @@ export function GroupSecuritySheet({ groupId, onClose }: { groupId: GroupId; onC
         </span>
       }
       flush
-      footer={<SaveButton isSaved={version > FIRST_VERSION} onSave={() => setVersion(version + 1)} />}
+      footer={<SaveButton isSaved={version > INITIAL_KEY_VERSION} onSave={() => setVersion(version + 1)} />}
       onClose={onClose}
     >
       <div className={styles.card}>
@@ -63,7 +63,7 @@ function SaveButton({ isSaved, onSave }: { isSaved: boolean; onSave(): void }) {
   const close = useCloseLayer();
   useEffect(() => {
     if (!isSaved) return;
-    const timer = setTimeout(close, CLOSE_AFTER_MS);
+    const timer = setTimeout(close, CLOSE_AFTER_SAVING_MS);
     return () => clearTimeout(timer);
   }, [isSaved, close]);
   return (

@@ -40,7 +40,7 @@ export function GroupSettingsSection({ info }: { info: GroupInfo }) {
   );
 }
 
-/** They show what holds, and move only with it. */
+/** The switches show the stored values, so they move only after a change has worked. */
 function Switches({ info: { groupId, contact, role, isMutedAll } }: { info: GroupInfo }) {
   const t = useT();
   const { conversationActions, groupActions } = useServices();
@@ -80,7 +80,7 @@ function Switches({ info: { groupId, contact, role, isMutedAll } }: { info: Grou
   );
 }
 
-/** The question about it names the group. */
+/** Leaves or dissolves the group, after the user has confirmed. */
 function WayOut({ info: { groupId, role } }: { info: GroupInfo }) {
   const t = useT();
   const { groupActions, toast } = useServices();

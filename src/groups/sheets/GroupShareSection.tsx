@@ -7,7 +7,7 @@ import { SettingsRow, useCloseLayer } from '../../ui';
 import styles from './GroupSettingsSection.module.css';
 import type { GroupInfo } from './useGroupInfo';
 
-/** Two ways for others into an open group. */
+/** Two ways to bring people into a group: adding friends, and sharing the invite link. */
 export function GroupShareSection({ info: { status, groupId } }: { info: GroupInfo }) {
   const t = useT();
   const store = useStore();

@@ -1,4 +1,4 @@
-/** What the sheets of groups have in common: one line that says what went wrong, in sight wherever the sheet is scrolled to. */
+/** The common frame of all sheets about groups. An error message stays visible at the top while the sheet is scrolled. */
 import { createContext, useContext, useMemo, useRef, useState } from 'react';
 import { type HapticKind, Haptics } from '../../device/haptics';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
@@ -23,8 +23,8 @@ export function GroupSheet({ children, flush, ...sheet }: BottomSheetProps) {
 }
 
 /**
- * One change at a time: a second press while it runs does nothing. True when it worked; a failure shows in the sheet's line, by the
- * service's own words or by those of `fallback`.
+ * Runs one change at a time and ignores further taps meanwhile. Resolves with whether the change worked. An error is shown in the sheet, by
+ * its own text or by that of `fallback`.
  */
 export function useChange(fallback: TextKey) {
   const report = useContext(ReportContext);

@@ -12,10 +12,10 @@ import type { GroupMember, OpenGroup } from './useGroupInfo';
 
 type Props = { id: string; info: OpenGroup; member: GroupMember };
 
-/** Below the last row there is nothing in sight. */
+/** For the last member of the list, the buttons would open outside of the visible part. */
 const bringIntoSight = (actions: HTMLElement | null) => actions?.scrollIntoView({ block: 'nearest' });
 
-/** What may be done to one member, under their row. */
+/** Buttons for what the user may do to a member, below that member's row. */
 export function MemberActions({ id, info, member }: Props) {
   const t = useT();
   const { groupId, role, group, name: groupName } = info;

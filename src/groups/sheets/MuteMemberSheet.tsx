@@ -8,7 +8,7 @@ import { GroupSheet, useChange } from './GroupSheet';
 import { useCloseWhen } from './useCloseWhen';
 import { useGroupInfo } from './useGroupInfo';
 
-const CHOICES: readonly [key: TextKey, ms: number][] = [
+const MUTE_DURATION_CHOICES: readonly [key: TextKey, ms: number][] = [
   ['group.mute1h', MUTE_DURATIONS_MS['1h']],
   ['group.mute24h', MUTE_DURATIONS_MS['24h']],
   ['group.mute7d', MUTE_DURATIONS_MS['7d']],
@@ -17,7 +17,7 @@ const CHOICES: readonly [key: TextKey, ms: number][] = [
 
 type Props = { groupId: GroupId; did: Did; onClose(): void };
 
-/** Asks for how long somebody may not write in a group. */
+/** Asks for how long a member may not write in the group. */
 export function MuteMemberSheet({ groupId, did, onClose }: Props) {
   const t = useT();
   const info = useGroupInfo(groupId);
@@ -36,7 +36,7 @@ function Choices({ groupId, did }: { groupId: GroupId; did: Did }) {
   const { groupActions } = useServices();
   const close = useCloseLayer();
   const [, mute] = useChange('groupErr.cannotMute');
-  return CHOICES.map(([key, ms]) => (
+  return MUTE_DURATION_CHOICES.map(([key, ms]) => (
     <SettingsRow
       key={key}
       title={t(key)}

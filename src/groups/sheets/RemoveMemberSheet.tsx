@@ -3,7 +3,7 @@ import { useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did, GroupId } from '../../foundation/records';
 import { Button, useCloseLayer } from '../../ui';
-import { Candidates, SEARCH_FROM } from './Candidates';
+import { Candidates, MAX_PEOPLE_WITHOUT_SEARCH } from './Candidates';
 import styles from './GroupMemberPicker.module.css';
 import { GroupSheet, useChange } from './GroupSheet';
 import { useCloseWhen } from './useCloseWhen';
@@ -12,8 +12,8 @@ import { type GroupMember, useGroupInfo } from './useGroupInfo';
 type Props = { groupId: GroupId; did: Did; onClose(): void };
 
 /**
- * Removes a member who has added others: second accounts of theirs, perhaps. Nobody is picked at first, since the list also has everybody
- * whom their app let in by the group's link.
+ * Removes a member, and on request also the people whom they added, who may be second accounts of theirs. Nobody is picked at first,
+ * because the member's app may have let in honest people by the invite link.
  */
 export function RemoveMemberSheet({ groupId, did, onClose }: Props) {
   const t = useT();
@@ -28,7 +28,7 @@ export function RemoveMemberSheet({ groupId, did, onClose }: Props) {
   return (
     <GroupSheet
       title={t('group.kickAria', { name: member.name })}
-      tall={candidates.length > SEARCH_FROM}
+      tall={candidates.length > MAX_PEOPLE_WITHOUT_SEARCH}
       flush
       footer={<RemoveButton groupId={groupId} member={member} picked={picked} />}
       onClose={onClose}

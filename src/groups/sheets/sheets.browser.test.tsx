@@ -1,4 +1,4 @@
-/** The sheets of groups over the app's own store and screens. What they set off is written down. */
+/** The sheets of groups, with the app's own state and screens. The actions that they call are only recorded. */
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
@@ -24,7 +24,7 @@ afterEach(() => {
 });
 
 const DEE = `did:quor:${'d5'.repeat(16)}`;
-const OTHER: Did = `did:quor:group:${'e6'.repeat(8)}`;
+const OTHER_GROUP_ID: Did = `did:quor:group:${'e6'.repeat(8)}`;
 const lab = {
   id: GROUP,
   name: 'Lab',
@@ -37,7 +37,7 @@ const lab = {
   muteAll: false,
 } satisfies GroupRecord;
 
-/** `answer` is what becomes of everything that the user does; at first it works. */
+/** Opens the app with a group. `answers` are the results of the next actions; without one, an action succeeds. */
 function start(record: Partial<GroupRecord> = {}) {
   const group = { ...lab, ...record };
   const live = createLiveThread({
@@ -45,11 +45,11 @@ function start(record: Partial<GroupRecord> = {}) {
       { did: BEA, name: 'Bea' },
       { did: CAL, name: 'Cal' },
       { did: GROUP, name: 'Lab', isGroup: true, memberDids: group.members },
-      { did: OTHER, name: 'Club', isGroup: true, memberDids: [ME, BEA] },
+      { did: OTHER_GROUP_ID, name: 'Club', isGroup: true, memberDids: [ME, BEA] },
       { did: `did:quor:channel:${'f7'.repeat(8)}`, name: 'News', isChannel: true },
       { did: `did:quor:${'a8'.repeat(16)}`, name: 'Stranger', unconfirmed: true },
     ],
-    groups: [group, { ...lab, id: OTHER, name: 'Club', members: [ME, BEA] }],
+    groups: [group, { ...lab, id: OTHER_GROUP_ID, name: 'Club', members: [ME, BEA] }],
     nicknames: { [DEE]: 'Dee' },
   });
   const { store, services } = live;
@@ -74,7 +74,7 @@ function start(record: Partial<GroupRecord> = {}) {
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const info = page.getByRole('dialog', { name: 'Group info' });
 
-test('what is being typed survives what others change, and a refusal; the Enter that ends composing saves nothing', async () => {
+test('a group name that is being typed survives changes by others and a refusal, and the Enter that ends composing does not save it', async () => {
   const { store, calls, answers, change } = start({ createdBy: BEA });
   openSheet(store, 'groupInfo', { groupId: GROUP });
   await info.getByRole('button', { name: /^Group name/ }).click();
@@ -92,37 +92,37 @@ test('what is being typed survives what others change, and a refusal; the Enter 
   await userEvent.keyboard('{Enter}');
   await expect.element(info.getByRole('alert')).toHaveTextContent('Only group owner or admins can perform this action');
   await expect.element(field).toHaveValue('Mine');
-  // Escape leaves the field, and not the sheet.
+  // Escape closes only the field, not the sheet.
   await userEvent.keyboard('{Escape}');
   await expect.element(info.getByRole('button', { name: /^Group name/ })).toHaveFocus();
   expect(calls).toEqual([['handleRenameGroup', GROUP, 'Mine']]);
 });
 
-test('a sheet stays behind with its conversation, and what was begun in it waits there', async () => {
+test('a sheet closes with its conversation, and what was typed into it is there when the conversation is opened again', async () => {
   const { store, services, answers } = start();
   const { openThread } = services.threads;
   const nothing = () => expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   openThread(GROUP);
   openSheet(store, 'groupInfo', { groupId: GROUP });
   await expect.element(info).toBeVisible();
-  openThread(OTHER);
+  openThread(OTHER_GROUP_ID);
   await nothing();
   openThread(GROUP);
   openSheet(store, 'newGroup', {});
   const sheet = page.getByRole('dialog', { name: 'New group' });
   await sheet.getByRole('textbox', { name: 'Group name' }).fill('Trip');
-  openThread(OTHER);
+  openThread(OTHER_GROUP_ID);
   await nothing();
   openThread(GROUP);
   await expect.element(sheet.getByRole('textbox', { name: 'Group name' })).toHaveValue('Trip');
   await sheet.getByRole('checkbox', { name: /^Cal/ }).click();
-  // What is done leads elsewhere, and does not come back.
-  answers.push(async () => openThread(OTHER));
+  // Creating the group leads to another chat, and the sheet does not open again.
+  answers.push(async () => openThread(OTHER_GROUP_ID));
   await sheet.getByRole('button', { name: 'Create group' }).click();
   await expect.poll(() => store.get().openSheets).toEqual([]);
 });
 
-test('a notice that is taken back closes its sheet, which the next notice does not open again', async () => {
+test("the sheet with a group's notice closes when the notice is removed, and stays closed when there is a new one", async () => {
   const notice = { text: 'At six', updatedAt: 5, updatedBy: BEA };
   const { store, change } = start({ notice });
   openSheet(store, 'groupNotice', { groupId: GROUP });
@@ -133,11 +133,11 @@ test('a notice that is taken back closes its sheet, which the next notice does n
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
 
-test('what can be done follows what the user is in the group, while the sheet is open', async () => {
+test('the open group sheet always offers exactly the actions that the user may take in the group', async () => {
   const { store, change } = start({ createdBy: BEA });
   openSheet(store, 'groupInfo', { groupId: GROUP });
   const manageable = () => info.getByRole('button', { name: /^More: / });
-  // In no contact list: named as they call themselves, and marked.
+  // Dee is not in the contact list, so her own nickname is shown with a mark.
   await expect.element(info.getByRole('button', { name: /^~Dee/ })).toBeVisible();
   expect(manageable().elements()).toHaveLength(0);
   await expect.element(info.getByRole('button', { name: 'Leave group' })).toBeVisible();
@@ -149,7 +149,7 @@ test('what can be done follows what the user is in the group, while the sheet is
   await expect.element(info.getByRole('button', { name: 'Dissolve group' })).toBeVisible();
   expect(manageable().elements()).toHaveLength(3);
 
-  // The app is too old for the last change of the group.
+  // The app is too old for the latest change of the group.
   change({ needsUpdate: true });
   await expect.element(info.getByRole('button', { name: 'Leave group' })).toBeVisible();
   expect(manageable().elements()).toHaveLength(0);
@@ -166,7 +166,7 @@ test('what can be done follows what the user is in the group, while the sheet is
   await expect.element(info.getByRole('button', { name: /^(Group name|Dissolve|Leave)/ })).not.toBeInTheDocument();
 });
 
-test('friends alone can be picked; a second press makes no second group, and a failure loses nothing', async () => {
+test('only friends can be picked for a new group, a double click creates one group, and an error keeps what was entered', async () => {
   const { store, calls, answers } = start();
   openSheet(store, 'newGroup', {});
   const sheet = page.getByRole('dialog', { name: 'New group' });
@@ -191,7 +191,7 @@ test('friends alone can be picked; a second press makes no second group, and a f
   expect(calls).toEqual(Array(2).fill(['handleCreateGroup', 'Lab', [CAL]]));
 });
 
-test('a group is made by keyboard: Enter leads from its name to the people, and later creates it', async () => {
+test('a group can be created by keyboard: Enter moves from the name to the people, and later creates the group', async () => {
   const { store, calls } = start();
   openSheet(store, 'newGroup', {});
   const sheet = page.getByRole('dialog', { name: 'New group' });
@@ -207,7 +207,7 @@ test('a group is made by keyboard: Enter leads from its name to the people, and 
   expect(calls).toEqual([['handleCreateGroup', 'Lab', [BEA]]]);
 });
 
-test('a reader who has left counts neither under the message nor in its list', async () => {
+test('a member who has left the group is not counted among the readers of a message', async () => {
   const { store, services } = start();
   const text = message(Date.now(), 'who reads?', { isSelf: true, readByDids: [BEA, `did:quor:${'99'.repeat(16)}`] });
   store.set('conversations', { [GROUP]: [text] });
@@ -220,14 +220,14 @@ test('a reader who has left counts neither under the message nor in its list', a
   expect(sheet.getByRole('listitem').elements()).toHaveLength(2);
 });
 
-test('a friend who was removed is not offered again, and not said to be there', async () => {
+test('a friend who was removed from a group is not offered when people are added, and the sheet says why', async () => {
   const { store } = start({ members: [ME, BEA], bannedDids: [CAL] });
   openSheet(store, 'addMembers', { groupId: GROUP });
   await expect.element(page.getByRole('dialog').getByText(/cannot be added again: Cal$/)).toBeVisible();
   expect(page.getByRole('checkbox', { name: 'Cal' }).elements()).toEqual([]);
 });
 
-test('somebody who has added others is removed with those whom the user picks, and at first that is nobody', async () => {
+test('the sheet that removes a member also removes the people whom the user picks there, and nobody is picked at first', async () => {
   const { store, calls } = start();
   openSheet(store, 'groupInfo', { groupId: GROUP });
   await button('More: Cal').click();

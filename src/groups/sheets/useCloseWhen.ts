@@ -1,8 +1,6 @@
 import { useEffect } from 'react';
 
-/**
- * What a sheet is about can end while it is open. Then it is closed for good, and does not come back with the next one.
- */
+/** Closes a sheet when what it shows is gone, such as a deleted notice. Otherwise the next notice would open the sheet again. */
 export function useCloseWhen(isGone: boolean, onClose: () => void): void {
   useEffect(() => {
     if (isGone) onClose();

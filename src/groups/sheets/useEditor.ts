@@ -1,17 +1,17 @@
 import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 
-/** A text that can be changed in place. What is being typed is its own, whatever others change meanwhile. */
+/** A text that can be edited in place. What the user types is kept, even if others change the text meanwhile. */
 export function useEditor(current: string) {
   const frame = useRef<HTMLDivElement>(null);
-  /** Null while nothing is edited. */
+  /** Null while the text is not being edited. */
   const [text, setText] = useState<string | null>(null);
   return {
     frame,
     text,
     setText,
     open: () => setText(current),
-    /** The keyboard goes on where it began. */
+    /** Closes the editor and returns the focus to the button that opened it. */
     close() {
       flushSync(() => setText(null));
       frame.current?.querySelector('button')?.focus({ preventScroll: true });

@@ -1,4 +1,4 @@
-/** A group as the screens show it. What cannot be done there is not in the answer, so no screen can offer it. */
+/** A group as the screens show it. Actions that the user may not take are not in the result, so no screen can offer them. */
 import { useMemo } from 'react';
 import { useApp } from '../../foundation/app';
 import { normalizeDid, toDidSet } from '../../foundation/did';
@@ -13,7 +13,7 @@ import { useNow } from '../../ui/useNow';
 export type GroupMember = {
   did: Did;
   name: string;
-  /** Gives the picture; made up for whoever is in no contact list. */
+  /** The member's entry in the contact list, which gives the picture. Made up for members who have no entry. */
   contact: Contact;
   isSelf: boolean;
   role: GroupRole;
@@ -23,17 +23,17 @@ export type GroupMember = {
 type Shown = {
   groupId: GroupId;
   name: string;
-  /** The group's entry in the contact list: its picture, and what the user chose for it. */
+  /** The group's entry in the contact list, with its picture and the user's settings for the chat. */
   contact: Contact;
   notice?: GroupNotice;
-  /** Nobody but the owner may write. */
+  /** Only the owner may write. */
   isMutedAll: boolean;
   role: GroupRole;
-  /** The user first. */
+  /** All members, the user first. */
   members: readonly GroupMember[];
 };
 
-/** Only an open group has a record to act on. */
+/** Only a group that the user can use has a record to act on. */
 export type OpenGroup = Shown & { status: 'open'; group: GroupRecord };
 export type GroupInfo = OpenGroup | (Shown & { status: 'outdated' | 'asked' | 'removed' | 'dissolved' });
 
@@ -42,7 +42,7 @@ function membersOf(
   group: GroupRecord | undefined,
   { contacts, me, isMember, now }: { contacts: readonly Contact[]; me: Identity; isMember: boolean; now: number },
 ): GroupMember[] {
-  // Whoever was removed keeps seeing who was there.
+  // A removed user still sees who was in the group.
   const others = toDidSet(isMember && group?.members.length ? group.members : contact.memberDids);
   others.delete(normalizeDid(me.did));
   const about = (did: Did) => ({
@@ -60,7 +60,7 @@ function membersOf(
   ];
 }
 
-/** Null for a group that is not, or no longer, in the list of chats. */
+/** Null if the group is not in the chat list. */
 export function useGroupInfo(groupId: GroupId): GroupInfo | null {
   const me = useApp((state) => state.myIdentity);
   const contacts = useApp(selectNamed);

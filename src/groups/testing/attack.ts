@@ -4,9 +4,9 @@ import type { GroupChange } from '../../protocol/groups/groupChange';
 import { encodeCommit } from '../../protocol/groups/groupCommit';
 import { joinPayload } from '../../protocol/groups/groupPayloads';
 
-const STRANGERS = 40;
+const INVENTED_PEOPLE_COUNT = 40;
 
-/** Sends a change past the app, which would refuse some of them. */
+/** Sends a change without asking the app, which would refuse some changes. */
 export async function signChange(
   { name, services }: TestUser,
   groupId: GroupId,
@@ -18,10 +18,13 @@ export async function signChange(
   gateway.submitGroupCommit(groupId, 1, await encodeCommit({ groupId, change, proof }, crypto.signCommit));
 }
 
-/** All that a changed app can send to a group, whether its user is an admin, a member, removed or a stranger. `start` rises with each call. */
+/**
+ * Sends everything that a modified app can send to a group, whether its user is an admin, a member, a removed member or a stranger. `start`
+ * has to rise with each call, because it becomes the number of the first commit.
+ */
 export async function attack(user: TestUser, groupId: GroupId, others: readonly Did[], start: number): Promise<void> {
   const strangers = Array.from(
-    { length: STRANGERS },
+    { length: INVENTED_PEOPLE_COUNT },
     (_, i) => `did:quor:${(start + i).toString(16).padStart(32, '0')}`,
   );
   const changes: GroupChange[] = [

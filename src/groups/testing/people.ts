@@ -1,4 +1,7 @@
-/** People who use groups, with everything real but the page: crypto, gateway and stores. Call `peopleInGroups` once in a test file. */
+/**
+ * Users with real crypto, stores and gateway, for tests of groups. Only the page is simulated. Call `peopleInGroups` once in each test
+ * file.
+ */
 import { expect } from 'vitest';
 import type { GatewayOptions } from '../../../server/gateway';
 import type { Contact, Did, GroupId, GroupRecord } from '../../foundation/records';
@@ -14,10 +17,10 @@ export { eventually };
 type Options = TestUserOptions & { contacts?: readonly Contact[] };
 
 export function peopleInGroups(settings: GatewayOptions = {}) {
-  // All of them have one address.
+  // In tests, all users have the same address, so the usual limit would be too low.
   const { gateway, open, endAll } = testPeople({ lookupsPerMinute: 100_000, ...settings });
 
-  /** `contacts`: what the account's copy brings to a new device. */
+  /** `contacts`: the contact list that a new device gets from the account's copy. */
   async function start(name: string, { contacts, ...options }: Options = {}): Promise<TestUser> {
     const user = await open(name, options);
     if (contacts) user.store.set('contacts', contacts);
@@ -29,7 +32,7 @@ export function peopleInGroups(settings: GatewayOptions = {}) {
     start,
     endAll,
 
-    /** All online, and all in one another's contact list. */
+    /** Starts users who are online and all friends of each other. */
     async friends<N extends readonly string[]>(...names: N): Promise<{ [K in keyof N]: TestUser }> {
       const all = await Promise.all(names.map((name) => start(name)));
       befriend(all);
@@ -39,7 +42,7 @@ export function peopleInGroups(settings: GatewayOptions = {}) {
   };
 }
 
-/** Puts all of them into one another's contact list. */
+/** Puts all users into each other's contact lists. */
 export function befriend(all: readonly TestUser[]): void {
   for (const user of all) {
     const others = all.filter((other) => other !== user);
@@ -50,11 +53,11 @@ export function befriend(all: readonly TestUser[]): void {
   }
 }
 
-/** A device without a network goes on working. */
+/** Disconnects a user's device, which goes on working offline. */
 export const goOffline = (user: TestUser): void => user.services.session!.gateway.disconnect();
 export const goOnline = (user: TestUser): void => user.services.session!.gateway.connect();
 
-/** Founds a group as its owner. */
+/** Creates a group and returns its id. */
 export async function found(owner: TestUser, name: string, members: readonly TestUser[]): Promise<GroupId> {
   await owner.services.groupActions.handleCreateGroup(
     name,
@@ -63,7 +66,7 @@ export async function found(owner: TestUser, name: string, members: readonly Tes
   return owner.store.get().groups.at(-1)!.id;
 }
 
-/** The same, and everybody in it sees all the others. */
+/** Creates a group and waits until every member sees all the others. */
 export async function foundAndSeen(owner: TestUser, name: string, members: readonly TestUser[]): Promise<GroupId> {
   const id = await found(owner, name, members);
   for (const member of members) await seesGroup(member, id, { members: didsOf(owner, ...members) });
@@ -73,8 +76,8 @@ export async function foundAndSeen(owner: TestUser, name: string, members: reado
 export const write = (user: TestUser, groupId: GroupId, body: string) =>
   user.services.messageSender.send(groupId, { body });
 
-/** Writes what the gateway then drops on its way to one of the members. */
-export async function lose(writer: TestUser, reader: TestUser, groupId: GroupId, body: string): Promise<void> {
+/** Writes a message that the gateway drops on its way to one of the members. */
+export async function writeAndDrop(writer: TestUser, reader: TestUser, groupId: GroupId, body: string): Promise<void> {
   const { gateway } = reader.services.session!;
   const dropped = new Promise<void>((drop) =>
     gateway.onIncomingMessage(async (delivery) => {
@@ -87,7 +90,7 @@ export async function lose(writer: TestUser, reader: TestUser, groupId: GroupId,
   gateway.onIncomingMessage(reader.services.inboundDispatcher);
 }
 
-/** What stands in the thread, but for notices. */
+/** The messages in a chat, without notices. */
 export const texts = (user: TestUser, groupId: GroupId): string[] =>
   user.thread(groupId).flatMap(({ text, isSystem }) => (isSystem ? [] : [decodeEnvelope(text).body]));
 
@@ -96,7 +99,7 @@ export const groupOf = (user: TestUser, groupId: GroupId): GroupRecord | undefin
 
 const sorted = (dids: readonly Did[] = []) => [...dids].sort();
 
-/** What everybody in the group has to see alike. */
+/** The parts of a group that must be the same for all members. */
 export function viewOf(user: TestUser, groupId: GroupId) {
   const group = groupOf(user, groupId);
   return (

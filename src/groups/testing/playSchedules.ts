@@ -1,6 +1,6 @@
 import { type Chance, createChance, seedsToPlay } from '../../crypto/core/testing/chance';
 
-/** Runs the random schedules that `seedsToPlay` names, and reports every seed that failed in the end. `end` runs after each. */
+/** Plays random schedules, and reports in the end which seeds have failed. `end` is called after each schedule. */
 export async function playSchedules(
   play: (chance: Chance, log: string[]) => Promise<void>,
   end: () => void,
@@ -11,7 +11,7 @@ export async function playSchedules(
   for (const seed of seeds) {
     const log: string[] = [];
     await play(createChance(seed), log).catch((error) => {
-      // What differs is cut short in the message.
+      // The error's message shortens the difference, so the values are added in full.
       const { actual, expected } = error ?? {};
       const difference = actual === undefined ? '' : `\n${JSON.stringify({ actual, expected })}`;
       const details = `${log.join(' · ')}\n${error instanceof Error ? error.stack : error}${difference}`;

@@ -1,4 +1,4 @@
-/** What another device of the account has decided, on one that was here before. */
+/** Two devices of one account: this one takes over decisions about contacts that were made on the other. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { deviceSettings } from '../../device/deviceSettings';
 import { createMemoryKv } from '../../device/testing/memoryKv';
@@ -40,23 +40,28 @@ type Change = (device: Awaited<ReturnType<typeof openDevice>>) => void;
 const mute: Change = ({ change }) => change(BEA, { muted: true });
 const remove: Change = ({ store }) => store.set('contacts', []);
 const cases: [what: string, there: Change, here: Change, holds: object | null][] = [
-  ['what was chosen on either', ({ change }) => change(BEA, { remark: 'B.' }), mute, { remark: 'B.', muted: true }],
-  ['that somebody was deleted, though muted here since', remove, mute, null],
   [
-    'a timer, though pinned here since',
+    'settings from both devices are kept',
+    ({ change }) => change(BEA, { remark: 'B.' }),
+    mute,
+    { remark: 'B.', muted: true },
+  ],
+  ['a contact deleted on the other device is gone, although muted here since', remove, mute, null],
+  [
+    'a timer from the other device is kept, although the contact was pinned here since',
     ({ change }) => change(BEA, { expireAfterSec: 60, expireSetAt: T }),
     ({ change }) => change(BEA, { pinned: true }),
     { expireAfterSec: 60, pinned: true },
   ],
   [
-    'the name and photo that each has heard',
+    'each device keeps the name and photo that it last received',
     ({ change }) => change(BEA, { name: 'Beatrix', muted: true }),
     () => {},
     { name: 'Bea', muted: true },
   ],
 ];
 
-test.each(cases)('of two devices holds %s', async (_what, changeThere, changeHere, holds) => {
+test.each(cases)('after two devices synchronise their contacts, %s', async (_what, changeThere, changeHere, holds) => {
   const there = await openDevice([person(BEA, 'Bea')]);
   const copy = await there.load();
   const here = await openDevice([], T + 1_000);
@@ -68,14 +73,14 @@ test.each(cases)('of two devices holds %s', async (_what, changeThere, changeHer
   if (holds) expect(here.store.get().contacts).toMatchObject([holds]);
   else expect(here.store.get().contacts).toEqual([]);
 
-  // Both come to rest on the same.
+  // Both devices end up with the same contacts.
   const joined = joinPeople(newer, await here.load());
   await there.port.restorePeople(joined);
   expect(areAlike(joined, await there.load())).toBe(true);
   expect(areAlike(joined, await here.load())).toBe(true);
 });
 
-test('whoever hides does so on their next device, too, before a friend is there who could see them', async () => {
+test('a user who hides their presence is hidden on their next device before any friend could see them', async () => {
   const { presenceMode } = deviceSettings;
   ProfileStore.save({ avatarEmoji: '🙂', presence: 'hidden', presenceAt: T - 1 });
   const copy = await (await openDevice([person(BEA, 'Bea')])).load();
@@ -95,7 +100,7 @@ test('whoever hides does so on their next device, too, before a friend is there 
   expect(joinPeople(people({ self: [later] }), people({ self: [{ presence: 'hidden' }] })).self).toEqual([later]);
 });
 
-test('a block ends by befriending them later, and by no mute', () => {
+test('befriending a blocked person later ends the block, and muting them does not', () => {
   const muted = person(BEA, 'Bea', { updatedAt: 9, since: 1, muted: true, decidedAt: { muted: 9 } });
   const block = { did: BEA, name: 'Bea', updatedAt: 5 };
   for (const [contact, isBlocked] of [
@@ -107,7 +112,7 @@ test('a block ends by befriending them later, and by no mute', () => {
   }
 });
 
-test('whom a link or a backup has brought takes name and photo from the copy', () => {
+test('a friend who was added by a link or backup gets name and photo from the account copy', () => {
   const [stub, known] = [person(BEA, 'Be'), person(BEA, 'Bea', { updatedAt: 3, avatarEmoji: '🦊' })].map((one) =>
     people({ contacts: [one] }),
   ) as [People, People];
@@ -115,7 +120,7 @@ test('whom a link or a backup has brought takes name and photo from the copy', (
     expect(joined.contacts).toMatchObject([{ name: 'Bea', avatarEmoji: '🦊' }]);
 });
 
-test('a request that has left is not sent again, and a number that changed not taken for compared', () => {
+test('a friend request that was sent is not sent again, and a changed safety number does not count as verified', () => {
   const request = { did: CAL, name: 'Cal', avatarEmoji: '🙂', direction: 'out', status: 'pending', ts: 3 } as const;
   const copy = people({
     contacts: [person(BEA, 'Bea', { updatedAt: 1 })],
@@ -130,7 +135,7 @@ test('a request that has left is not sent again, and a number that changed not t
     expect([joined.requests[0]?.unsent, joined.verified]).toEqual([undefined, {}]);
 });
 
-test('a channel stays on its device, whatever a copy says of it', async () => {
+test('channels stay on their device and are not synchronised', async () => {
   const notes = person('did:quor:channel:1_notes', 'Notes');
   const here = await openDevice([person(BEA, 'Bea'), notes]);
   const copy = await here.load();
@@ -142,7 +147,7 @@ test('a channel stays on its device, whatever a copy says of it', async () => {
   expect(here.store.get().contacts).toMatchObject([{ did: BEA }, { did: notes.did }]);
 });
 
-test('whoever was deleted elsewhere keeps a chat that lies here, as a stranger, and comes back as a friend', async () => {
+test('a contact deleted on another device becomes a stranger if they have a chat here, and can be added again', async () => {
   const friends = [person(BEA, 'Bea'), person(CAL, 'Cal'), person(GROUP, 'Trip', { isGroup: true })];
   const there = await openDevice([]);
   const here = await openDevice(friends);
@@ -161,9 +166,9 @@ test('whoever was deleted elsewhere keeps a chat that lies here, as a stranger, 
   expect(joined.contacts.filter((one) => !one.isDeleted)).toMatchObject([{ did: BEA }]);
 });
 
-test('what was deleted in the own album travels with the account, in no end of words and alike on all devices', async () => {
+test('ids of deleted posts are synchronised between devices, up to a limit', async () => {
   const names = (from: number, count: number) => Array.from({ length: count }, (_, i) => `mom_${T + from + i}_a`);
-  // It takes no room from the posts.
+  // A deleted comment, which has a limit of its own, so that posts stay in the list.
   const word = `mom_${T}_a ${BEA} cmt_1`;
   const [one, other] = [
     [...names(0, 500), `${BEA} mom_1_a`],

@@ -1,4 +1,4 @@
-/** What the account vault needs of the people whom the user knows, the profile and the directory of handles. */
+/** Gives the vault access to the user's contacts, profile and handle, so that they can be stored with the account. */
 import { deviceSettings } from '../../device/deviceSettings';
 import type { Services, Store } from '../../foundation/app';
 import type { People } from '../../foundation/records';
@@ -14,7 +14,7 @@ import { awaitsAnswer, removeFriendRequest, storedRequests } from './friendReque
 import { confirmContact } from './isConfirmedPeer';
 import { areAlike, joinPeople, readPeople } from './people';
 
-const SAME_MOMENT_MS = 60_000;
+const FRIENDSHIP_TIME_TOLERANCE_MS = 60_000;
 
 type Deps = {
   store: Store;
@@ -39,8 +39,8 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
     );
   }
   /**
-   * When neither name has a time, the own one holds, but not where the account has yet to arrive: that one was only a
-   * guess.
+   * Takes over the newer profile. If neither has a date, the profile of this device wins, unless the account is just arriving: then this
+   * device only has a guess.
    */
   function takeProfile({ self: [profile = {}] }: People, isArriving = false) {
     const known = services.profileStore.load();
@@ -60,7 +60,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
     findHandle: async (did) => (await services.quorIdService.askForHandle(did))?.quorId ?? null,
     saveProfile({ nickname, avatarEmoji, avatarRef }) {
       const known = services.profileStore.load();
-      // What came with the people says when it was chosen.
+      // A name or photo with a date came with the synchronised contacts and is up to date, so keep it.
       services.profileStore.save({
         ...known,
         ...(!known.namedAt && { nickname }),
@@ -84,8 +84,9 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
           (one) => one.isDeleted && one.direction === 'in' && one.did === did && (one.updatedAt ?? 0) > ts,
         );
         const friend = contacts.find((one) => one.did === did && !one.isDeleted);
-        // Whoever was asked there answers all devices, and this one takes that for a request.
-        const isAnswer = friend && sinceOf(friend) > ts - SAME_MOMENT_MS;
+        // A friend's acceptance goes to all devices of the account. A device that did not send the friend request takes it for a new
+        // request.
+        const isAnswer = friend && sinceOf(friend) > ts - FRIENDSHIP_TIME_TOLERANCE_MS;
         if (!isAnswered && !isAnswer) continue;
         if (friend) {
           const { name, avatarEmoji = '🙂' } = friend;
@@ -106,12 +107,12 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
       );
       takeProfile(copy, true);
       if (!store.get().storedStateLoaded) return;
-      // The running session shows them, too.
+      // The contacts are stored now. If the app is running, its state has to show them, too.
       store.set('blockedPeers', storedBlocklist.load());
       store.set('friendReqs', storedRequests.load());
       store.set('verifiedPeers', await services.contactStore.loadVerified());
       await services.stateSaver.reread();
-      // Nothing shows the chats of those who have left the list: they would count as unread for ever.
+      // Chats of removed contacts are not shown, so their messages must not count as unread.
       const { contacts, blockedPeers } = store.get();
       const left = former.filter(({ did }) => isBlocked(blockedPeers, did) || !findContact(contacts, did));
       store.set('conversations', (all) => left.reduce((next, { did }) => markRead(next, did), all));

@@ -1,9 +1,9 @@
-/** The people whom the user blocked. Plain operations over the list; the state holds it. */
+/** The people whom the user has blocked: pure functions over the list in the state. */
 import type { LocalKey } from '../../device/persistedNames';
 import { isUserDid, normalizeDid } from '../../foundation/did';
 import { newerFields, readDid, readFields, readList, readText, readTime } from '../../foundation/readers';
 import type { BlockedPeer, Did } from '../../foundation/records';
-import { lastingList } from '../stored/lastingList';
+import { mergeableList } from '../stored/mergeableList';
 
 export const BLOCKLIST_KEY: LocalKey = 'halvex_blocked_v1';
 
@@ -14,11 +14,11 @@ export const isBlocked = (list: Blocklist, did: Did): boolean => {
   return list.some((peer) => peer.did === wanted);
 };
 
-/** Never, for whoever is not. */
+/** When the user blocked this person; infinity if the person is not blocked. */
 export const blockedSince = (list: Blocklist, did: Did): number =>
   list.find((peer) => peer.did === normalizeDid(did))?.updatedAt ?? Number.POSITIVE_INFINITY;
 
-/** Only people can be blocked. A new name replaces the old one, a blank one does not. */
+/** Blocks a person; groups cannot be blocked. A new name replaces the old one unless it is empty. */
 export function blockPeer(list: Blocklist, did: Did, name: string, updatedAt?: number): Blocklist {
   const peer = { did: normalizeDid(did), name: name.trim(), ...(updatedAt && { updatedAt }) };
   if (!isUserDid(peer.did)) return list;
@@ -46,7 +46,7 @@ function readBlocklist(value: unknown): Blocklist {
   return [...list.values()];
 }
 
-export const storedBlocklist = lastingList<BlockedPeer>({
+export const storedBlocklist = mergeableList<BlockedPeer>({
   key: BLOCKLIST_KEY,
   read: readBlocklist,
   keyOf: (peer) => peer.did,

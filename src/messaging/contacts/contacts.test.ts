@@ -22,7 +22,7 @@ beforeEach(() => stubPage());
 afterEach(() => void vi.unstubAllGlobals());
 
 describe('blocklist', () => {
-  test('holds people only, each once, under a name that a blank one does not replace', () => {
+  test('the blocklist contains each person once, no groups, and keeps the name if a new one is empty', () => {
     const blocked = blockPeer(blockPeer([], BEA.toUpperCase(), ' Bea '), BEA, ' ');
     expect(blocked).toEqual([{ did: BEA, name: 'Bea' }]);
     expect(blockPeer(blocked, BEA, 'Beatrix')).toEqual([{ did: BEA, name: 'Beatrix' }]);
@@ -32,12 +32,12 @@ describe('blocklist', () => {
     expect(loadBlocklist()).toMatchObject(blocked);
   });
 
-  test('tabs that change it at the same moment keep what the others did', () => {
+  test("tabs that change the blocklist at the same moment keep each other's changes", () => {
     const tabs: ((event: object) => void)[] = [];
     vi.stubGlobal('addEventListener', (_: string, hear: (event: object) => void) => tabs.push(hear));
     const before = blockPeer([], BEA, 'Bea');
     saveBlocklist(before);
-    // Neither has heard of the other's change.
+    // Both tabs have changed the blocklist, and neither has seen the other's change yet.
     saveBlocklist(blockPeer(before, CAL, 'Cal'), before);
     saveBlocklist(unblockPeer(before, BEA), before);
     expect(loadBlocklist()).toMatchObject([{ did: CAL }]);
@@ -49,13 +49,13 @@ describe('blocklist', () => {
       return loadBlocklist().map(({ did }) => did);
     };
     expect(writtenOver([{ ...before[0], updatedAt: 1 }, dee])).toEqual([dee.did, CAL]);
-    // What was said later holds.
+    // If two tabs disagree about a blocked person, the latest decision counts.
     expect(writtenOver([{ did: CAL, name: '', isDeleted: true, updatedAt: Date.now() + 9_000 }, dee])).toEqual([
       dee.did,
     ]);
   });
 
-  test('whatever else is stored is left out', () => {
+  test('invalid entries of the stored blocklist are ignored', () => {
     writeLocalJson(BLOCKLIST_KEY, [
       null,
       { did: GROUP, name: 'Group' },
@@ -85,7 +85,7 @@ test('only people whom the user knows and has not blocked are friends', () => {
   expect(selectFriends({ contacts, blockedPeers, myIdentity: null }).map(({ name }) => name)).toEqual(['Ann']);
 });
 
-test('a timer that was chosen by a clock ahead of time is dated back in every tab', () => {
+test('the date of a timer that was set while the clock was ahead is corrected in every tab', () => {
   const timer = (expireAfterSec: number, expireSetAt: number, more = {}) => [
     person(BEA, 'Bea', { expireAfterSec, expireSetAt, ...more }),
   ];
@@ -95,7 +95,7 @@ test('a timer that was chosen by a clock ahead of time is dated back in every ta
   expect(joinContacts(timer(0, 1), right, timer(300, T + 1))).toEqual(timer(300, T + 1));
 });
 
-test('whom one tab knows as a friend is no stranger because another has only seen them write', () => {
+test('a person who is a friend in one tab and a stranger in another counts as a friend', () => {
   const [friend, stranger] = [person(BEA, 'Bea'), person(BEA, 'User bbbbbb', { unconfirmed: true })];
   for (const [theirs, mine] of [
     [friend, stranger],
@@ -115,7 +115,7 @@ describe('friend requests', () => {
     ...more,
   });
 
-  test('an envelope reads as it was built; names are trimmed and cut, blank ones replaced', () => {
+  test('a friend request can be read as it was built, with names trimmed and shortened, and defaults for empty ones', () => {
     const built = buildFriendRequestEnvelope({
       action: 'req',
       senderDid: BEA.toUpperCase(),
@@ -135,17 +135,17 @@ describe('friend requests', () => {
   test.each([
     ['a handle', { quor_id: 'x'.repeat(1_000_000) }],
     ['a bundle', { bundle: { identity_key: '00', more: ['x'.repeat(1_000_000)] } }],
-    ['a name for a key', { bundle: { identity_key: '00', ['x'.repeat(1_000_000)]: '' } }],
+    ['a key name', { bundle: { identity_key: '00', ['x'.repeat(1_000_000)]: '' } }],
     [
-      'a bundle in bundles',
+      'deeply nested bundles',
       { bundle: { identity_key: '00', more: JSON.parse('['.repeat(50_000) + ']'.repeat(50_000)) } },
     ],
-  ])('%s that would fill the device is not kept', (_what, fields) => {
+  ])('a friend request is not stored with %s that would fill the device', (_what, fields) => {
     const plain = { type: 'FRIEND_REQUEST', sender_did: BEA, recipient_did: CAL, action: 'req' };
     expect(JSON.stringify(parseFriendRequestEnvelope({ ...plain, ...fields })).length).toBeLessThan(1_000);
   });
 
-  test('a newer request takes the place of the older, but keeps the handle; one sent now is no longer unsent', () => {
+  test('a newer friend request replaces the older one but keeps the handle, and is not marked as unsent any more', () => {
     const unsent = upsertFriendRequest([], request(BEA, { direction: 'out', unsent: true, quorId: 'bea' }));
     expect(unsent).toMatchObject([{ unsent: true }]);
     const both = upsertFriendRequest(
@@ -157,7 +157,7 @@ describe('friend requests', () => {
     expect(removeFriendRequest(both, BEA)).toEqual([]);
   });
 
-  test('the last thousand are stored; of two for one person the newer is read', () => {
+  test('the last thousand friend requests are stored, and only the newer of two from one person', () => {
     const did = (i: number) => `did:quor:${String(i).padStart(32, '0')}`;
     saveFriendRequests(Array.from({ length: 1_001 }, (_, i) => request(did(i))));
     expect(loadFriendRequests().map((entry) => entry.did)).toEqual(Array.from({ length: 1_000 }, (_, i) => did(i + 1)));
@@ -170,7 +170,7 @@ describe('friend requests', () => {
     expect(loadFriendRequests()).toMatchObject([{ did: BEA, name: 'new' }]);
   });
 
-  test('strangers who ask push out neither whom the user has asked nor an answer that waits, and nobody seems answered', () => {
+  test("requests from many strangers displace neither the user's own requests nor an answer that waits to be sent", () => {
     const did = (i: number) => `did:quor:${String(i).padStart(32, '0')}`;
     const own = [request(BEA, { direction: 'out' }), request(CAL, { unsent: true })];
     const strangers = Array.from({ length: 1_001 }, (_, i) => request(did(i)));
@@ -182,16 +182,19 @@ describe('friend requests', () => {
 
   test.each([
     ['accepted', 6, [person(BEA, 'Bea')], ['Bea'], 0],
-    ['the answer to what the user had asked', 5, [person(BEA, 'Bea', { updatedAt: 4 })], ['Bea'], 0],
+    ['an answer to the user’s own request', 5, [person(BEA, 'Bea', { updatedAt: 4 })], ['Bea'], 0],
     ['declined', 6, [], [], 0],
-    ['declined before she asked again', 5, [], [], 1],
-  ])('one that was %s on another device waits as it should', (_answer, updatedAt, contacts, friends, waiting) => {
-    const store = messagingStore({ storedStateLoaded: true, contacts: [], friendReqs: [request(BEA, { ts: 5 })] });
-    const answered = { ...request(BEA), isDeleted: true, updatedAt };
-    createAccountPort({ store, services: {} as never }).settleRequests({
-      ...{ contacts, requests: [answered, request(CAL)], blocked: [], verified: {}, self: [], deletedMoments: [] },
-    });
-    expect(store.get().contacts.map(({ name }) => name)).toEqual(friends);
-    expect(store.get().friendReqs).toHaveLength(waiting);
-  });
+    ['declined before the person asked again', 5, [], [], 1],
+  ])(
+    'a friend request that was %s on another device is shown here only if it is still open',
+    (_answer, updatedAt, contacts, friends, waiting) => {
+      const store = messagingStore({ storedStateLoaded: true, contacts: [], friendReqs: [request(BEA, { ts: 5 })] });
+      const answered = { ...request(BEA), isDeleted: true, updatedAt };
+      createAccountPort({ store, services: {} as never }).settleRequests({
+        ...{ contacts, requests: [answered, request(CAL)], blocked: [], verified: {}, self: [], deletedMoments: [] },
+      });
+      expect(store.get().contacts.map(({ name }) => name)).toEqual(friends);
+      expect(store.get().friendReqs).toHaveLength(waiting);
+    },
+  );
 });

@@ -1,6 +1,6 @@
 /**
- * How two people become contacts: one asks, the other accepts or declines. The envelopes travel unencrypted, since there is no
- * session yet; each may bring its sender's public keys, so that the other can start one.
+ * Friend requests: one person asks, the other accepts or declines. They are not encrypted, because there is no session yet. Each may
+ * contain the public keys of its sender, so that the other can begin one.
  */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
@@ -23,19 +23,22 @@ import {
 } from '../../foundation/readers';
 import type { Contact, Did, FriendRequest, PrekeyBundle, Time } from '../../foundation/records';
 import { findContact } from '../contactList';
-import { lastingList } from '../stored/lastingList';
+import { mergeableList } from '../stored/mergeableList';
 
 export const FRIEND_REQUESTS_KEY = 'halvex_friend_reqs_v1' satisfies LocalKey;
-/** A teacher may be asked by a whole school. With all names and handles at their longest that is a tenth of local storage. */
+/**
+ * How many friend requests are stored: enough for a teacher who is asked by a whole school. With the longest names, this many take a tenth
+ * of local storage.
+ */
 export const FRIEND_REQUESTS_MAX_SAVED = 1_000;
 const FRIEND_GRACE_KEY: LocalKey = 'halvex_friend_grace_v1';
 
-const ACTIONS = ['req', 'accept', 'decline'] as const;
-export type FriendRequestAction = (typeof ACTIONS)[number];
+const FRIEND_REQUEST_ACTIONS = ['req', 'accept', 'decline'] as const;
+export type FriendRequestAction = (typeof FRIEND_REQUEST_ACTIONS)[number];
 
 export type FriendRequestEnvelope = {
   type: 'FRIEND_REQUEST';
-  /** The gateway names by it what it had to refuse. */
+  /** If the gateway refuses a friend request, its answer contains this id. */
   id?: string;
   sender_did: Did;
   recipient_did: Did;
@@ -50,17 +53,20 @@ export type FriendRequestEnvelope = {
 
 const nicknameOf = (value: unknown) => readNickname(value) ?? 'QuorUser';
 const avatarOf = (value: unknown) => readTrimmed(value, 8) ?? '🙂';
-/** Cut, as no handle is that long: what strangers send must not fill the small storage that requests are kept in. */
+/** Handles in friend requests are shortened, because strangers could otherwise fill the local storage in which requests are kept. */
 const handleOf = (value: unknown) => normalizeQuorId(readText(value, 64) ?? '') || undefined;
 
-/** Bundles are kept in the same small storage, so they need a limit as well. One with all its keys is a quarter of that. */
-const MAX_BUNDLE_LENGTH = 20_000;
+/**
+ * The longest public key bundle that a friend request may contain. Bundles are kept in local storage; a complete one takes a quarter of
+ * this.
+ */
+const MAX_KEY_BUNDLE_LENGTH = 20_000;
 
-/** Texts and lists of texts only. Whether the keys are in order is for the crypto worker to say. */
+/** Reads the public keys in a friend request. Accepts only texts and lists of texts; the crypto worker checks the keys themselves. */
 function readBundle(value: unknown): PrekeyBundle | undefined {
   const parts = Object.entries(readFields(value) ?? {}).flat(2);
   const length = parts.reduce<number>((sum, part) => sum + (readAsText(part)?.length ?? Number.POSITIVE_INFINITY), 0);
-  return length > 0 && length <= MAX_BUNDLE_LENGTH ? (value as PrekeyBundle) : undefined;
+  return length > 0 && length <= MAX_KEY_BUNDLE_LENGTH ? (value as PrekeyBundle) : undefined;
 }
 
 export const buildFriendRequestEnvelope = (request: {
@@ -84,10 +90,10 @@ export const buildFriendRequestEnvelope = (request: {
   bundle: request.bundle ?? undefined,
 });
 
-/** Null for every other envelope, and for one that is not in order. */
+/** Reads a friend request. Null if this is another kind of envelope or an invalid request. */
 export function parseFriendRequestEnvelope(value: unknown): FriendRequestEnvelope | null {
   const fields = readFields(value);
-  const action = readOneOf(fields?.action, ACTIONS);
+  const action = readOneOf(fields?.action, FRIEND_REQUEST_ACTIONS);
   const [senderDid, recipientDid] = [fields?.sender_did, fields?.recipient_did].map((did) =>
     normalizeDid(readDid(did) ?? ''),
   );
@@ -128,13 +134,13 @@ function readRequest(value: unknown): FriendRequest | null {
   return { ...request, ...newerFields(fields, request) };
 }
 
-/** One that has left is not sent once more because a copy was made before. */
+/** Sorts copies of one request by age. If they are equally old, the one that was sent counts as newer, so that it is not sent again. */
 const inOrder = (a: FriendRequest, b: FriendRequest): number =>
   (a.updatedAt ?? 0) - (b.updatedAt ?? 0) || a.ts - b.ts || Number(!a.unsent) - Number(!b.unsent);
 
 const keyOf = ({ did, direction }: FriendRequest) => `${direction} ${did}`;
 
-/** One request for each person and direction: a newer one takes the place of the older. */
+/** Adds a request, or replaces the one of the same person and direction. */
 export function upsertFriendRequest(list: Requests, request: FriendRequest): Requests {
   const next = readRequest(request);
   if (!next) return list;
@@ -142,18 +148,18 @@ export function upsertFriendRequest(list: Requests, request: FriendRequest): Req
   return index < 0 ? [...list, next] : list.with(index, { ...next, quorId: next.quorId ?? list[index]?.quorId });
 }
 
-/** Somebody asked, and the user has not answered yet. An answer on its way to the gateway counts as one. */
+/** True for a friend request that the user has not answered. An answer that waits to be sent counts as one. */
 export const awaitsAnswer = ({ direction, unsent }: FriendRequest): boolean => direction === 'in' && !unsent;
 
-/** What the user has asked somebody, until they answer. */
+/** The user's own friend request to a person, until it is answered. */
 export const requestTo = (list: Requests, did: Did): FriendRequest | undefined =>
   list.find((entry) => entry.direction === 'out' && sameDid(entry.did, did));
 
-/** Those of one direction, or of both. */
+/** Removes the friend requests from and to a person, or only those of one direction. */
 export const removeFriendRequest = (list: Requests, did: Did, direction?: FriendRequest['direction']): Requests =>
   list.filter((entry) => entry.did !== normalizeDid(did) || (direction && entry.direction !== direction));
 
-export const storedRequests = lastingList<FriendRequest>({
+export const storedRequests = mergeableList<FriendRequest>({
   key: FRIEND_REQUESTS_KEY,
   read(value) {
     const requests = new Map<string, FriendRequest>();
@@ -185,14 +191,14 @@ function storedPeople(name: 'declined' | 'withdrawn') {
     },
   };
 }
-/** Who has yet to hear that the user declined their request, or withdrew the own one. */
+/** People who have yet to be told that the user declined their friend request or withdrew the own one. */
 export const declined = storedPeople('declined');
-/** Whose answer no longer counts: the user has withdrawn the request. */
+/** People whose acceptance is ignored, because the user has withdrawn the friend request. */
 export const withdrawn = storedPeople('withdrawn');
 
 const loadFriendGrace = () => readFields(readLocalJson(FRIEND_GRACE_KEY)) ?? {};
 
-/** Notes when the user last exchanged a request with somebody who is no friend yet: from those who are, nobody takes anything back. */
+/** Notes when the user last exchanged a friend request with a person who is no friend yet. */
 export function markFriendGrace(did: Did, contacts: readonly Contact[]): void {
   const key = normalizeDid(did);
   const contact = findContact(contacts, did);
@@ -200,10 +206,10 @@ export function markFriendGrace(did: Did, contacts: readonly Contact[]): void {
     writeLocalJson(FRIEND_GRACE_KEY, { ...loadFriendGrace(), [key]: Date.now() });
 }
 
-/** This person's device has shown that it knows of the friendship. From now on the last request counts as long ago. */
+/** Notes that this person's app knows of the friendship, so they cannot withdraw their friend request any more. */
 export function endFriendGrace(did: Did): void {
   if (friendGraceOf(did)) writeLocalJson(FRIEND_GRACE_KEY, { ...loadFriendGrace(), [normalizeDid(did)]: 0 });
 }
 
-/** Undefined where they never did. The chat may be deleted by now. */
+/** When the user last exchanged a friend request with this person; undefined if never. */
 export const friendGraceOf = (did: Did): Time | undefined => readTime(entryOf(loadFriendGrace(), normalizeDid(did)));

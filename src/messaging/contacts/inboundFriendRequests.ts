@@ -1,6 +1,6 @@
 /**
- * What happens when somebody asks to be a contact, accepts or declines. Nothing proves who wrote it, or that it came unchanged: it
- * asks the user, and answers what the user has asked, but what is known of a friend it leaves alone.
+ * Handles friend requests, acceptances and refusals. None of these is signed, so they can ask the user and answer the user's requests, but
+ * never change what is known of a friend.
  */
 
 import type { Services, Store } from '../../foundation/app';
@@ -28,11 +28,14 @@ import { confirmContact, isConfirmedPeer } from './isConfirmedPeer';
 import { changeKeptList } from './keptLists';
 import type { QuorIdService } from './quorIdService';
 
-const TOAST_MS = 6_000;
-/** Strangers bring up the sheet, and each of them a notification, only so often. */
-const PAUSE_MS = 60_000;
-/** As long as gateways keep mail. */
-const MAIL_LIFETIME_MS = 30 * 86_400_000;
+const FRIEND_REQUEST_TOAST_MS = 6_000;
+/**
+ * For requests of strangers, the list of friend requests opens at most once in this time, and each stranger causes at most one
+ * notification.
+ */
+const STRANGER_REQUEST_INTERVAL_MS = 60_000;
+/** How long gateways keep envelopes. */
+const MAILBOX_LIFETIME_MS = 30 * 86_400_000;
 
 export type InboundFriendRequestsDeps = {
   store: Store;
@@ -54,16 +57,16 @@ export type InboundFriendRequestsDeps = {
   now(): number;
 };
 
-/** Resolves once everything stands in the state, and the answer, if there is one, with the gateway. */
+/** Handles a friend request. Resolves when the state is updated and the gateway has the user's answer, if there is one. */
 export type TakeFriendRequest = (request: FriendRequestEnvelope) => Promise<void>;
 
 export function createInboundFriendRequests({ store, services, now }: InboundFriendRequestsDeps): TakeFriendRequest {
-  const mayOpen = atMostEvery(PAUSE_MS, now);
-  const mayNotify = atMostEvery(PAUSE_MS, now);
+  const mayOpen = atMostEvery(STRANGER_REQUEST_INTERVAL_MS, now);
+  const mayNotify = atMostEvery(STRANGER_REQUEST_INTERVAL_MS, now);
   const openRequests = () => openSheet(store, 'friendRequests', { hadRequests: true });
   const forgetRequests = (did: Did) => store.set('friendReqs', (list) => removeFriendRequest(list, did));
 
-  /** Under the name by which the user asked them, until their own comes. */
+  /** Adds a friend. Until they send their own name, they have the one under which the user asked them. */
   function befriend({ sender_did: did, avatar }: FriendRequestEnvelope) {
     const asked = requestTo(store.get().friendReqs, did);
     const name = asked?.name || didFallbackName(did);
@@ -73,7 +76,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   }
 
   async function sendAcceptance(me: Identity, recipientDid: Did) {
-    // Whoever gets this device's keys writes for it from then on. Without any they fetch those of the device in use.
+    // An acceptance with keys makes the friend write to this device. Without them, the friend's app fetches the keys of the device in use.
     const answer = services.otherDevice.mayTell() ? await services.session?.crypto.publicBundle() : undefined;
     const acceptance = buildFriendRequestEnvelope({
       action: 'accept',
@@ -91,11 +94,15 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   function ask({ sender_did: did, nickname, avatar, quor_id }: FriendRequestEnvelope) {
     const request = { did, name: nickname, avatarEmoji: avatar, quorId: quor_id, ts: now() };
     const asked: FriendRequest = { ...request, direction: 'in', status: 'pending' };
-    // Else it stays at the gateway.
+    // If there is no room to store the friend request, throw, so that it stays at the gateway.
     if (!changeKeptList(store, 'friendReqs', (list) => upsertFriendRequest(list, asked)))
       throw new Error('There is no room for a friend request');
     const view = { label: translate('toast.friendActionView'), onPress: openRequests };
-    services.toast(translate('toast.friendIncoming', { name: displayNickname(nickname) }), TOAST_MS, view);
+    services.toast(
+      translate('toast.friendIncoming', { name: displayNickname(nickname) }),
+      FRIEND_REQUEST_TOAST_MS,
+      view,
+    );
     if (services.mayInterrupt() && mayOpen()) openRequests();
     if (!mayNotify(normalizeDid(did))) return;
     const body = translate('addFriend.friendRequestNotif');
@@ -103,7 +110,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
     services.platformPush.showNotification(notification).catch(() => undefined);
   }
 
-  /** Two people who ask each other, or one whom the user knows already, need not be asked again. */
+  /** What each kind of friend request does. The user is not asked if both people sent a request, or if they know the sender already. */
   const actions: Record<
     FriendRequestAction,
     (request: FriendRequestEnvelope, me: Identity, isKnown: boolean) => void | Promise<void>
@@ -114,9 +121,9 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
       return sendAcceptance(me, request.sender_did);
     },
     accept(request, _me, isKnown) {
-      // They hear of that, or have by now.
+      // The user has withdrawn this friend request, so the acceptance is ignored. The other person is told.
       if (!isKnown && withdrawn.load().includes(normalizeDid(request.sender_did))) return;
-      // Asked on another device perhaps: the user decides.
+      // An acceptance without a known request: another device may have sent the request, so the user decides.
       if (!isKnown) return ask(request);
       markFriendGrace(request.sender_did, store.get().contacts);
       befriend(request);
@@ -128,22 +135,28 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
       const { contacts, conversations } = store.get();
       const friend = findContact(contacts, did);
       if (!friend || friend.unconfirmed || hasAnswered(did)) return;
-      // They withdrew their request while the user accepted it. What the user has written to them since stays.
+      // The other person withdrew their friend request while the user accepted it. If there are messages already, the chat stays.
       if (messagesOf(conversations, did).some(({ isSystem }) => !isSystem))
         store.set('contacts', (all) => updateContact(all, did, (contact) => ({ ...contact, unconfirmed: true })));
       else await services.conversationActions.purgePeerLocal(did, false);
-      services.toast(translate('toast.friendWithdrawn', { name: displayNickname(friend.name) }), TOAST_MS);
+      services.toast(
+        translate('toast.friendWithdrawn', { name: displayNickname(friend.name) }),
+        FRIEND_REQUEST_TOAST_MS,
+      );
     },
   };
 
-  /** Whoever knows that they are a friend tells their name at once. Nobody withdraws a request after that, whatever a gateway says. */
+  /**
+   * True if this person has written since the friend request, so their app knows of the friendship. Then the request cannot be withdrawn,
+   * even if the gateway claims so.
+   */
   function hasAnswered(did: Did): boolean {
     const since = friendGraceOf(did) ?? 0;
     const isTheirs = ({ isSelf, isSystem, id }: ChatMessage) => !isSelf && !isSystem && id > since;
-    return now() - since > MAIL_LIFETIME_MS || messagesOf(store.get().conversations, did).some(isTheirs);
+    return now() - since > MAILBOX_LIFETIME_MS || messagesOf(store.get().conversations, did).some(isTheirs);
   }
 
-  /** A key proves whose it is; whose a handle is, the directory says. */
+  /** The keys in a friend request prove who sent it. Whether the handle is theirs, only the directory can tell. */
   function noteSender({ sender_did: did, bundle, quor_id }: FriendRequestEnvelope, isKnown: boolean) {
     const { session, quorIdService } = services;
     const ignore = () => undefined;

@@ -1,4 +1,4 @@
-/** Who is a friend, and who has only written to the user. */
+/** Who is a friend, and who is a stranger that only wrote to the user. */
 import type { AppState } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import { didFallbackName } from '../../foundation/displayNames';
@@ -10,8 +10,8 @@ import { requestTo } from './friendRequests';
 type Contacts = readonly Contact[];
 
 /**
- * Whether the user knows this person: a contact who did more than write to the user, or somebody whom the user has asked.
- * Profile, presence, Moments and direct links are for them alone; a stranger only gets a row in the chat list.
+ * Whether this person is a friend, or the user has asked them. Only such people get the user's profile, presence, moments and direct
+ * connections.
  */
 export function isConfirmedPeer(
   { contacts, friendReqs }: { contacts: Contacts; friendReqs: readonly FriendRequest[] },
@@ -23,7 +23,7 @@ export function isConfirmedPeer(
   return requestTo(friendReqs, did) !== undefined;
 }
 
-/** Whether their device knows the user, as far as this one can tell: it rings for nobody else. */
+/** Whether the other person's device knows the user, as far as this one can tell. Calls ring only for people whom the device knows. */
 export function isKnownTo(
   { contacts, friendReqs, conversations }: Pick<AppState, 'contacts' | 'friendReqs' | 'conversations'>,
   did: Did,
@@ -34,13 +34,13 @@ export function isKnownTo(
   return messagesOf(conversations, did).some((message) => !message.isSelf && !message.isSystem);
 }
 
-/** A row in the chat list for whoever writes: a stranger, or somebody whose chat the user has deleted. */
+/** Adds a chat for a person who has written: a stranger, or somebody whose chat the user deleted. */
 export const addUnconfirmed = (contacts: Contacts, did: Did, name = didFallbackName(did)): Contacts =>
   ensureContact(contacts, did, name, '🙂', { unconfirmed: true });
 
 /**
- * The two are friends from here on, whether or not one had written before. Whoever is one already keeps name and picture: from then
- * on these come encrypted.
+ * Makes two people friends, also if they have exchanged messages before. Existing friends keep their name and picture, because changes of
+ * these are sent encrypted.
  */
 export const confirmContact = (
   contacts: Contacts,

@@ -1,4 +1,4 @@
-/** The short lists of people in the state. They are stored as they change. */
+/** The friend requests and the blocklist are stored at once when they change. */
 import type { AppState, Store } from '../../foundation/app';
 import { saveBlocklist } from './blocklist';
 import { saveFriendRequests } from './friendRequests';
@@ -6,7 +6,7 @@ import { saveFriendRequests } from './friendRequests';
 export const keptLists = { friendReqs: saveFriendRequests, blockedPeers: saveBlocklist } as const;
 export type KeptList = keyof typeof keptLists;
 
-/** For what has to last: false, and nothing has changed, where this device has no room for it. */
+/** Changes and stores the friend requests or the blocklist. Returns false and changes nothing if there is no room on the device. */
 export function changeKeptList<K extends KeptList>(
   store: Store,
   name: K,

@@ -1,4 +1,4 @@
-/** The user's own profile, the people whom they know, and handles: what an account needs to arrive, before one is open. */
+/** Services for the own profile, contacts and handles. They exist before an account is open, because an arriving account needs them. */
 import type { Kv } from '../../device/kv';
 import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import { createContactStore } from '../stored/contactStore';

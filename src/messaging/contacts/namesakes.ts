@@ -1,17 +1,19 @@
-/** Friends whom nobody can tell apart by their names: anybody may call themselves like somebody else. */
+/** Finds friends whose names look the same, because anybody can use another person's name. */
 import { sameDid } from '../../foundation/did';
 import { contactDisplayName, isDefaultNickname } from '../../foundation/displayNames';
 import type { Did } from '../../foundation/records';
 import { selectFriends } from './selectFriends';
 
-/** Greek and Cyrillic letters, and digits, that pass for Latin ones, be it only as capitals. */
-const LOOKALIKES = {
+/** Greek and Cyrillic letters and digits that look like Latin letters, if only as capitals. */
+const LOOKALIKE_LETTERS = {
   ...{ a: 'аα', b: 'вβ', c: 'сϲ', d: 'ԁ', e: 'еε', g: 'ɡ', h: 'һн', i: 'іιl1|', j: 'ј', k: 'кκ', m: 'мμ', n: 'ոη' },
   ...{ o: 'оο0', p: 'рρ', s: 'ѕ', t: 'тτ', u: 'υս', v: 'νѵ', w: 'ԝ', x: 'хχ', y: 'уγ', z: 'ζ' },
 };
-const latin = new Map(Object.entries(LOOKALIKES).flatMap(([letter, like]) => [...like].map((one) => [one, letter])));
+const latin = new Map(
+  Object.entries(LOOKALIKE_LETTERS).flatMap(([letter, like]) => [...like].map((one) => [one, letter])),
+);
 
-/** The same for all names that look alike. */
+/** Replaces similar letters in a name, so that all names that look alike have the same result. */
 const looksOf = (name: string): string =>
   [
     ...name
@@ -24,7 +26,7 @@ const looksOf = (name: string): string =>
 
 type People = Parameters<typeof selectFriends>[0];
 
-/** Whether the name under which the user sees this person could as well be that of another friend, or the user's own. */
+/** Whether this person's name looks like that of another friend or of the user. */
 export function hasNamesake(people: People, did: Did, name: string): boolean {
   if (isDefaultNickname(name)) return false;
   const looks = looksOf(name);

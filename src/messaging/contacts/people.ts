@@ -1,4 +1,4 @@
-/** Everybody whom the user knows, as one piece that leaves the device with the account and comes back with it. */
+/** All people whom the user knows, as one record that is synchronised with the account. */
 import { sharedClock } from '../../foundation/clock';
 import { contactByDid } from '../../foundation/contactByDid';
 import { isChannelDid, isGroupDid, QUOR_DID_PREFIX } from '../../foundation/did';
@@ -7,22 +7,22 @@ import type { Contact, Did, People } from '../../foundation/records';
 import { joinKnown, normalizeVerifiedPeers } from '../stored/contactStore';
 import { readDeletedMoments } from '../stored/deletedMoments';
 import { areAgreed } from '../stored/joinContact';
-import type { Lasting } from '../stored/lastingRecords';
+import type { Mergeable } from '../stored/mergeableRecords';
 import { mergeContacts } from '../stored/mergeContacts';
 import { joinOwnProfile, readOwnProfile } from '../stored/profileStore';
 import { storedBlocklist } from './blocklist';
 import { storedRequests } from './friendRequests';
 
-/** The assistant's chats stay on the device, and so do channels: these move with what was written there, in a history. */
+/** False for chats with the assistant and for channels, which stay on the device. A backup contains them. */
 const travels = ({ did }: Contact) => did.startsWith(QUOR_DID_PREFIX) && !did.includes(':agent:') && !isChannelDid(did);
 
-/** Takes any value. */
+/** Reads the synchronised people from any value, and leaves out what is invalid. */
 export function readPeople(value: unknown): People {
   const { contacts, blocked, requests, verified, self, deletedMoments } = readFields(value) ?? {};
   const profile = readOwnProfile(Array.isArray(self) ? self[0] : null);
   const known = mergeContacts(Array.isArray(contacts) ? contacts : []).filter(travels);
   return {
-    // Short copies leave out what the identifier says.
+    // Short copies of a contact leave out fields that follow from the DID.
     contacts: known.map((one) => (isGroupDid(one.did) && !one.isGroup ? { ...one, isGroup: true } : one)),
     blocked: storedBlocklist.read(blocked),
     requests: storedRequests.read(requests),
@@ -32,11 +32,11 @@ export function readPeople(value: unknown): People {
   };
 }
 
-type One = Lasting & { did: Did; since?: number; ts?: number };
-/** When that was said; for contacts, since when they are in the list. */
+type One = Mergeable & { did: Did; since?: number; ts?: number };
+/** When a record about a person was made; for contacts, since when they are in the list. */
 const timeOf = ({ since, updatedAt, ts }: One) => since ?? updatedAt ?? ts ?? 0;
 
-/** `records` without those that the `others` have overtaken. */
+/** Marks those `records` as deleted that are older than a contradicting one in `others`, such as a block after a friendship. */
 function endedBy<T extends One>(
   records: readonly T[],
   others: readonly One[],
@@ -51,7 +51,10 @@ function endedBy<T extends One>(
   });
 }
 
-/** One that was chosen by a clock ahead of time, which was set right since, would hold against all later ones. */
+/**
+ * Removes disappearing timers with a date in the future, which come from a clock that was ahead. Otherwise they would win over all later
+ * ones.
+ */
 function withoutFutureTimers(contacts: readonly Contact[]): readonly Contact[] {
   if (!sharedClock.isKnown()) return contacts;
   const now = sharedClock.now();
@@ -59,8 +62,8 @@ function withoutFutureTimers(contacts: readonly Contact[]): readonly Contact[] {
 }
 
 /**
- * A copy with what this device knows better. One device may have blocked whom another befriended: the later holds there, too. `seen`
- * says which of the two knows how people call themselves now.
+ * Joins the account copy with the people on this device. The later decision counts, so befriending can end a block and the other way round.
+ * `seen` says which of the two has the newer names and photos.
  */
 export function joinPeople(copy: People, own: People, seen: 'copy' | 'own' = 'own'): People {
   const known = joinKnown({ ...copy, contacts: withoutFutureTimers(copy.contacts) }, own, seen);
@@ -84,7 +87,7 @@ export function joinPeople(copy: People, own: People, seen: 'copy' | 'own' = 'ow
   };
 }
 
-/** In whatever order they stand, and however their friends call themselves: that each device hears for itself. */
+/** Whether two records are the same, apart from their order and the names and photos of contacts, which each device receives itself. */
 export function areAlike(one: People, other: People): boolean {
   const textOf = ({ contacts, ...others }: People) =>
     Object.entries(others)

@@ -1,4 +1,4 @@
-/** The handles that this device knows, so that people are found and named without the network. Shared by all tabs. */
+/** A cache of handles on this device, so that people are found and named without a network. Shared by all tabs. */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { entryOf } from '../../foundation/entryOf';
@@ -10,7 +10,6 @@ export const QUORID_REGISTRY_KEY: LocalKey = 'halvex_quorid_registry_v1';
 export type QuorIdProfile = { nickname: string; avatarEmoji: string; did: Did };
 export type QuorIdRegistry = {
   byQuorId: Readonly<Record<string, Did>>;
-  /** The newest handle of a person. */
   byDid: Readonly<Record<Did, string>>;
   profiles: Readonly<Record<string, QuorIdProfile>>;
 };
@@ -44,11 +43,11 @@ export function loadRegistry(): QuorIdRegistry {
 
 export const saveRegistry = (registry: QuorIdRegistry): void => void writeLocalJson(QUORID_REGISTRY_KEY, registry);
 
-/** The person's entry, unless it names another handle by now. */
+/** Removes a person's handle from the cache, unless they have another one by now. */
 const withoutHandleOf = (byDid: QuorIdRegistry['byDid'], did: Did | undefined, handle: string) =>
   did && entryOf(byDid, did) === handle ? withoutEntry(byDid, did) : byDid;
 
-/** Both normalised. Blank fields of the profile leave the old ones. */
+/** Stores who owns a handle. `handle` and `did` must be normalised. Empty fields of the profile do not replace old ones. */
 export function bindHandle(
   { byQuorId, byDid, profiles }: QuorIdRegistry,
   handle: string,

@@ -16,7 +16,7 @@ afterEach(() => {
 
 type Answer = object | number | string | Error;
 
-/** A gateway that answers by path: a body, a status, or no answer at all. Everything else is unknown to it. */
+/** A gateway that answers each path with a body, a status or an error. Other paths get 404. */
 function open(answers: Record<string, Answer> = {}) {
   const asked: string[] = [];
   const service = createQuorIdService({
@@ -34,10 +34,10 @@ function open(answers: Record<string, Answer> = {}) {
 
 const entry = (did: string, quor_id = 'bea') => ({ found: true, did, quor_id, nickname: 'Bea', avatar: '🐝' });
 const offline = new TypeError('Failed to fetch');
-/** Whoever is busy, or answers in the place of the gateway, says nothing of anybody. */
+/** Answers that say nothing about a handle, from a busy gateway or from another server in its place. */
 const noAnswers: readonly Answer[] = [offline, 429, 500, {}, '<html>Welcome to our hotel</html>'];
 
-test('handles are compared without blanks, leading "@" and capitals', () => {
+test('handles are compared without spaces, leading "@" and upper case', () => {
   const { service } = open();
   expect(service.normalize(' @@Bea_1 ')).toBe('bea_1');
   expect(['ab', 'a'.repeat(21), 'a-b', 'abc'].map((handle) => service.validate(handle))).toEqual([
@@ -49,7 +49,7 @@ test('handles are compared without blanks, leading "@" and capitals', () => {
   expect([BEA, '::'].map(service.deriveDefaultQuorId)).toEqual(['u_bbbbbbbb', 'u_user']);
 });
 
-test('a handle that passes to somebody else leaves its former owner without it', () => {
+test('a handle that moves to another person is removed from its former owner', () => {
   const { service } = open();
   service.registerQuorId('bea', BEA, 'Bea', '🐝');
   service.registerQuorId('old', CAL);
@@ -60,7 +60,7 @@ test('a handle that passes to somebody else leaves its former owner without it',
   expect(service.lookupProfile('bea')).toEqual({ quorId: 'bea', did: ME, nickname: 'bea', avatarEmoji: '⚡' });
 });
 
-test('handles named like parts of every object are handles like others', () => {
+test('handles that are named like properties of every object work like all others', () => {
   const { service } = open();
   expect(['constructor', '__proto__'].map(service.lookupDidByQuorId)).toEqual([null, null]);
   for (const handle of ['constructor', '__proto__']) service.registerQuorId(handle, BEA);
@@ -69,18 +69,22 @@ test('handles named like parts of every object are handles like others', () => {
 
 test.each<[string, Record<string, Answer>, object]>([
   ['free', {}, { available: true, reason: 'available' }],
-  ['free by a gateway of another make', { '/quorid/bea': { found: false } }, { available: true, reason: 'available' }],
+  [
+    'free, as the gateway says by found: false',
+    { '/quorid/bea': { found: false } },
+    { available: true, reason: 'available' },
+  ],
   ['taken', { '/quorid/bea': entry(BEA) }, { available: false, reason: 'taken' }],
   ['the user’s own', { '/quorid/bea': entry(ME) }, { available: true, reason: 'self' }],
   ...noAnswers.map((answer) => {
     const unanswered: [string, Record<string, Answer>, object] = [
-      `unanswered: ${answer}`,
+      `unknown, because the gateway answers: ${answer}`,
       { '/quorid/bea': answer },
       { available: true, reason: 'unanswered' },
     ];
     return unanswered;
   }),
-])('a handle that is %s', async (_what, answers, expected) => {
+])('the user can see whether a handle is available: one that is %s', async (_what, answers, expected) => {
   const { service } = open(answers);
   expect(await service.checkAvailability(' @Bea', ME)).toEqual({ ...expected, normalizedId: 'bea' });
 });
@@ -88,40 +92,50 @@ test.each<[string, Record<string, Answer>, object]>([
 describe('searching', () => {
   const digits = 'b'.repeat(32);
   const cases: [what: string, query: string, answers: Record<string, Answer>, expected: object][] = [
-    ['finds the user', '@Me', {}, { reason: 'self', did: ME, isSelf: true }],
-    ['finds a handle', 'Bea', { '/quorid/search/bea': entry(BEA) }, { reason: 'found', did: BEA, nickname: 'Bea' }],
-    ['asks for the handle itself', 'bea', { '/quorid/bea': entry(BEA) }, { reason: 'found', quorId: 'bea' }],
+    ['finds the user by their own handle', '@Me', {}, { reason: 'self', did: ME, isSelf: true }],
     [
-      'finds a DID by its digits',
+      'finds a person by their handle',
+      'Bea',
+      { '/quorid/search/bea': entry(BEA) },
+      { reason: 'found', did: BEA, nickname: 'Bea' },
+    ],
+    [
+      'tries the exact handle if the search finds nothing',
+      'bea',
+      { '/quorid/bea': entry(BEA) },
+      { reason: 'found', quorId: 'bea' },
+    ],
+    [
+      'finds a person by the digits of their DID',
       digits.toUpperCase(),
       { [`/quorid/by-did/${BEA}`]: entry('', 'bea') },
       { did: BEA, quorId: 'bea' },
     ],
     [
-      'finds whoever has published keys',
+      'finds a person without a handle who has published keys',
       BEA,
       { [`/prekeys/${BEA}`]: { identity_key: '00' } },
       { did: BEA, quorId: 'u_bbbbbbbb', nickname: 'bbbbbbbb', avatarEmoji: '👤' },
     ],
     [
-      'refuses an answer that is no person',
+      'ignores an answer that names a group',
       'bea',
       { '/quorid/search/bea': entry('did:quor:group:1') },
       { found: false },
     ],
     [
-      'finds nobody',
+      'says so if nobody was found',
       'nobody',
       {},
       { found: false, reason: 'not_found', did: '', quorId: 'nobody', nickname: 'nobody' },
     ],
-    ['refuses what is no handle', 'a b', {}, { found: false, reason: 'invalid' }],
+    ['rejects an invalid handle', 'a b', {}, { found: false, reason: 'invalid' }],
   ];
-  test.each(cases)('%s', async (_what, query, answers, expected) => {
+  test.each(cases)('a search for people %s', async (_what, query, answers, expected) => {
     expect(await open(answers).service.findUserRemote(query, ME, 'me')).toMatchObject(expected);
   });
 
-  test('what the gateway no longer knows is forgotten; what it cannot say is answered from memory', async () => {
+  test('a search forgets handles that the gateway does not know any more, and uses the cache if the gateway does not answer', async () => {
     const { service, answers } = open();
     service.registerQuorId('bea', BEA, 'Bea', '🐝');
     for (const trouble of noAnswers) {
@@ -137,7 +151,7 @@ describe('searching', () => {
 });
 
 describe('publishing the own handle', () => {
-  test('is tried three times', async () => {
+  test("publishing the user's handle is tried three times in all", async () => {
     const { service, asked } = open({ '/quorid/register': 500 });
     expect(await service.publishToGateway('me_1', ME, 'Me', '🙂')).toBe(false);
     await vi.advanceTimersByTimeAsync(1_499);
@@ -148,7 +162,7 @@ describe('publishing the own handle', () => {
     expect(asked).toHaveLength(3);
   });
 
-  test('is not tried again once there is a newer name', async () => {
+  test("publishing the user's handle is not tried again after a newer name was published", async () => {
     const { service, asked, answers } = open({ '/quorid/register': offline });
     await service.publishToGateway('me_1', ME, 'Old', '🙂');
     answers['/quorid/register'] = {};
@@ -157,7 +171,7 @@ describe('publishing the own handle', () => {
     expect(asked).toHaveLength(2);
   });
 
-  test('is not tried again when somebody else has it, which the user is told', async () => {
+  test('if another person has the handle, publishing is not tried again and the user is told', async () => {
     const page = new EventTarget();
     vi.stubGlobal('dispatchEvent', page.dispatchEvent.bind(page));
     const conflicts: unknown[] = [];

@@ -1,6 +1,6 @@
 /**
- * Short handles for people: "@alice" instead of 41 characters. The gateway keeps the directory; what this device has learned of
- * it answers when the gateway does not.
+ * Short handles for people: "@alice" instead of 41 characters. The gateway keeps the directory. This device caches what it has learned, for
+ * the case that the gateway does not answer.
  */
 
 import { readLocal, removeLocal, writeLocal } from '../../device/localStore';
@@ -18,14 +18,16 @@ import type { Did } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { bindHandle, loadRegistry, releaseHandle, saveRegistry } from './quorIdRegistry';
 
-const TAKEN_KEY: LocalKey = 'halvex_taken_handle_v1';
+const TAKEN_HANDLE_KEY: LocalKey = 'halvex_taken_handle_v1';
 const DEFAULT_AVATAR = '⚡';
-const REQUEST_LIMIT_MS = 8_000;
-const MAX_RETRIES = 2;
-const RETRY_DELAY_MS = 1_500;
+const DIRECTORY_TIMEOUT_MS = 8_000;
+const MAX_PUBLISH_RETRIES = 2;
+const PUBLISH_RETRY_DELAY_MS = 1_500;
 
 export type QuorIdAvailability = {
-  /** Also without an answer: the directory has the last word, once the handle is published. */
+  /**
+   * Whether the user may choose this handle. Also true if the gateway did not answer, because it checks again when the handle is published.
+   */
   available: boolean;
   reason: 'invalid' | 'self' | 'taken' | 'available' | 'unanswered';
   normalizedId: string;
@@ -33,7 +35,6 @@ export type QuorIdAvailability = {
 export type UserProfile = { quorId: string; did: Did; nickname: string; avatarEmoji: string };
 export type UserSearchResult = {
   found: boolean;
-  /** Empty when nobody was found. */
   did: Did;
   quorId?: string;
   nickname: string;
@@ -43,7 +44,7 @@ export type UserSearchResult = {
 };
 type Entry = { did?: Did; quorId?: string; nickname?: string; avatar?: string };
 
-/** Somebody who never chose a handle has this one. */
+/** The default handle of a person who never chose one. */
 const deriveDefaultQuorId = (did: Did): string =>
   `u_${
     did
@@ -52,7 +53,7 @@ const deriveDefaultQuorId = (did: Did): string =>
       .toLowerCase() || 'user'
   }`;
 
-/** Whoever has no name is called by the first 8 digits of their DID. */
+/** The name of a person who has none: the first 8 digits of their DID. */
 const shortName = (did: Did) => did.slice(QUOR_DID_PREFIX.length, QUOR_DID_PREFIX.length + 8);
 
 const nobody = (reason: 'invalid' | 'not_found' | 'unanswered', handle = ''): UserSearchResult => ({
@@ -73,15 +74,15 @@ const somebody = (user: Omit<UserSearchResult, 'found' | 'isSelf' | 'reason'>, m
 type Deps = { fetch: typeof fetchWithTimeout };
 
 export function createQuorIdService({ fetch }: Deps) {
-  /** How often a name was published. */
+  /** Counts how often the handle was published, so that a retry can tell whether there is a newer name. */
   let publications = 0;
 
   const get = (path: string, name: string) =>
-    fetch(`${resolveHttpBase()}${path}${encodeURIComponent(name)}`, {}, REQUEST_LIMIT_MS);
+    fetch(`${resolveHttpBase()}${path}${encodeURIComponent(name)}`, {}, DIRECTORY_TIMEOUT_MS);
 
   /**
-   * Whom the directory names. Nobody is called unknown but by its own word: a gateway that is busy says nothing of them. Fails without a
-   * readable answer.
+   * Asks the directory for a person. 'unknown' only if the directory says so; a busy gateway counts as 'unanswered'. Throws if the answer
+   * cannot be read.
    */
   async function lookUp(path: string, name: string): Promise<Entry | 'unknown' | 'unanswered'> {
     const response = await get(path, name);
@@ -97,7 +98,7 @@ export function createQuorIdService({ fetch }: Deps) {
     };
   }
 
-  /** On this device only. False for an impossible handle. */
+  /** Stores a handle in this device's cache only. Returns false if it is invalid. */
   function registerQuorId(quorId: string, did: Did, nickname?: string, avatar?: string): boolean {
     const [handle, owner] = [normalize(quorId), normalizeDid(did)];
     if (!owner || !validate(handle).ok) return false;
@@ -128,7 +129,7 @@ export function createQuorIdService({ fetch }: Deps) {
     };
   }
 
-  /** What the directory says of this very person now: null for somebody without a handle. Fails without an answer. */
+  /** Asks the directory for a person's current handle. Null if they have none. Throws if there is no answer. */
   async function handleOf(did: Did): Promise<{ quorId: string; nickname: string; avatar: string } | null> {
     const entry = await lookUp('/quorid/by-did/', did);
     if (entry === 'unanswered') throw new Error('The directory does not answer');
@@ -137,10 +138,10 @@ export function createQuorIdService({ fetch }: Deps) {
     return { quorId: entry.quorId, nickname: entry.nickname ?? entry.quorId, avatar: entry.avatar ?? DEFAULT_AVATAR };
   }
 
-  /** Where it does not matter much: null without an answer, too. */
+  /** Asks the directory for a person's current handle. Null if they have none or if there is no answer. */
   const askForHandle = (did: Did) => handleOf(did).catch(() => null);
 
-  /** Among what this device knows. Every complete DID counts as found. */
+  /** Searches a person in this device's cache. Every complete DID counts as found. */
   function findUser(query: string, myDid: Did, myQuorId: string): UserSearchResult {
     const [text, handle] = [query.trim(), normalize(query)];
     if (!handle) return nobody('invalid');
@@ -163,7 +164,7 @@ export function createQuorIdService({ fetch }: Deps) {
     return validate(handle).ok ? { ...nobody('not_found', handle), nickname: handle } : nobody('invalid');
   }
 
-  /** True when the gateway has it. It is tried three times, but not for a handle that somebody else has. */
+  /** Publishes the user's handle. Returns true if the gateway has stored it. Retries twice, unless another person has the handle. */
   async function publishToGateway(quorId: string, did: Did, nickname: string, avatar: string): Promise<boolean> {
     const [handle, owner] = [normalize(quorId), normalizeDid(did)];
     if (!owner || !validate(handle).ok) return false;
@@ -181,21 +182,21 @@ export function createQuorIdService({ fetch }: Deps) {
     }
 
     async function attempt(retries: number): Promise<boolean> {
-      // Nobody waits for the later ones, whatever becomes of the page until then.
+      // The caller gets the result of the first attempt. Retries run in the background.
       const response = await register().catch(() => null);
       if (response?.ok) {
         console.info('[QuorIdService] published to gateway:', handle, owner);
-        removeLocal(TAKEN_KEY);
+        removeLocal(TAKEN_HANDLE_KEY);
         return true;
       }
       if (response?.status === 409) {
         console.warn('[QuorIdService] QuorID conflict: already taken on gateway:', handle);
-        writeLocal(TAKEN_KEY, handle);
+        writeLocal(TAKEN_HANDLE_KEY, handle);
         dispatchWindowEvent('quorid:conflict', { quorId: handle });
-      } else if (retries < MAX_RETRIES) {
-        // A new name must not be replaced by the one that was on its way before.
+      } else if (retries < MAX_PUBLISH_RETRIES) {
+        // Without this check, a retry could replace a newer name in the directory.
         const again = () => own === publications && attempt(retries + 1);
-        setTimeout(again, RETRY_DELAY_MS * (retries + 1));
+        setTimeout(again, PUBLISH_RETRY_DELAY_MS * (retries + 1));
       }
       return false;
     }
@@ -243,7 +244,7 @@ export function createQuorIdService({ fetch }: Deps) {
       return askForHandle(owner);
     },
 
-    /** Asks the gateway, and answers from what is known here when it cannot be asked. */
+    /** Searches a person in the directory, and uses this device's cache if there is no answer. */
     async findUserRemote(query: string, myDid: Did, myQuorId: string): Promise<UserSearchResult> {
       const local = findUser(query, myDid, myQuorId);
       const handle = normalize(query);
@@ -257,7 +258,7 @@ export function createQuorIdService({ fetch }: Deps) {
         return somebody({ did: owner, quorId, nickname, avatarEmoji }, myDid);
       };
       let isSure = true;
-      /** Where one question brings no answer, the next one may. */
+      /** Sends one request to the directory. If it gives no answer, others are still tried. */
       async function ask(path: string, name: string): Promise<Entry> {
         const entry = await lookUp(path, name);
         isSure &&= entry !== 'unanswered';
@@ -271,7 +272,7 @@ export function createQuorIdService({ fetch }: Deps) {
         if (did) {
           const entry = await ask('/quorid/by-did/', did);
           if (entry.quorId) return hit(did, entry, entry.quorId);
-          // Somebody without a handle, but with keys to write to.
+          // A person may have no handle, but keys by which one can write to them.
           const bundle = await get('/prekeys/', did);
           if (bundle.ok && readFields(await bundle.json())?.identity_key)
             return hit(did, { nickname: shortName(did), avatar: '👤' }, deriveDefaultQuorId(did));
@@ -286,8 +287,8 @@ export function createQuorIdService({ fetch }: Deps) {
     },
 
     publishToGateway,
-    /** The user chose it, and by it people find somebody else. */
-    isTaken: (quorId: string): boolean => readLocal(TAKEN_KEY) === normalize(quorId),
+    /** True if the user chose this handle but the directory says that it belongs to another person. */
+    isTaken: (quorId: string): boolean => readLocal(TAKEN_HANDLE_KEY) === normalize(quorId),
   };
 }
 

@@ -3,7 +3,7 @@ import { isPersonDid, sameDid } from '../../foundation/did';
 import type { Contact } from '../../foundation/records';
 import { isBlocked } from './blocklist';
 
-/** The others whom the user knows and has not blocked. Strangers who merely wrote are no friends yet. */
+/** The user's friends: contacts who are neither strangers nor blocked. */
 export const selectFriends = ({
   contacts,
   blockedPeers,

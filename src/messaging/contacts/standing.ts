@@ -1,17 +1,17 @@
-/** How near somebody stands to the user. Whoever is nearer is served first, in whatever has to be shared out. */
+/** How close a person is to the user. Where people have to wait for each other, closer ones come first. */
 import type { AppState } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Did, GroupRecord } from '../../foundation/records';
 import { isBlocked } from './blocklist';
 import { isConfirmedPeer } from './isConfirmedPeer';
 
-/** The nearest come first. Own devices count as friends. */
+/** Groups of people, from closest to least close. The user's own devices count as friends. */
 export const STANDINGS = ['friend', 'member', 'stranger', 'blocked'] as const;
 export type Standing = (typeof STANDINGS)[number];
 
 /**
- * Everybody with whom the user shares a group, once for each change of these: asked for every letter. Strangers can put anybody into a
- * group of theirs, which counts once the user has answered there.
+ * A cache of all people with whom the user shares a group, because this is asked for each delivery. A group into which strangers brought
+ * the user counts only after the user has written there.
  */
 const members = new WeakMap<readonly GroupRecord[], ReadonlySet<Did>>();
 function membersOf(groups: readonly GroupRecord[]): ReadonlySet<Did> {
@@ -31,5 +31,5 @@ export function standingOf(state: State, did: Did): Standing {
   return membersOf(state.groups).has(normalizeDid(did)) ? 'member' : 'stranger';
 }
 
-/** 0 for whoever comes first. */
+/** How close a person is: 0 for friends, higher for others. Sort by this where people have to wait for each other. */
 export const rankOf = (state: State, did: Did): number => STANDINGS.indexOf(standingOf(state, did));

@@ -4,7 +4,10 @@ import type { Contact } from '../../foundation/records';
 import { conversationKind } from '../conversationKind';
 import { isBlocked } from './blocklist';
 
-/** Whether a conversation is with a person who is no friend, such as after unblocking them. A request under way has its own strip there. */
+/**
+ * True if this conversation is with a person who is no friend, for example after the user unblocked them. If there is a friend request, the
+ * chat shows that instead.
+ */
 export function useCanAddFriend(contact: Contact): boolean {
   const isUnderway = useApp((state) => state.friendReqs.some(({ did }) => sameDid(did, contact.did)));
   const isBlockedHere = useApp((state) => isBlocked(state.blockedPeers, contact.did));

@@ -3,7 +3,7 @@ import { useServices } from '../../foundation/app';
 import { didShortCode, normalizeDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 
-/** What tells namesakes apart in a list: the handle where this device knows it, else a code. The directory is read once for all rows. */
+/** Returns what distinguishes people of the same name in a list: the handle if this device knows it, otherwise a short code. */
 export function usePersonCodes(): (did: Did) => string {
   const { quorIdService } = useServices();
   const [handles] = useState(() => quorIdService.loadRegistry().byDid);

@@ -1,19 +1,19 @@
 /**
- * How a chunk travels and is stored: AES-256-GCM with the file's own key and a fresh IV, bound to its file and its place, so that
- * none can take the place of another. As standard base64 of IV, ciphertext and tag.
+ * Encrypts the chunks of a file for sending and storing: AES-256-GCM with the key of the file and a new IV. File id and index are
+ * authenticated, so chunks cannot be swapped. The result is base64 of IV, ciphertext and tag.
  */
 import { type Bytes, fromBase64, fromHex, randomBytes, toBase64, utf8 } from '../../foundation/bytes';
 
-const IV_BYTES = 12;
+const AES_GCM_IV_BYTES = 12;
 
-/** 32 bytes from 64 hex digits in either case. */
+/** Reads an encryption key from 64 hex digits in either case. */
 export function p2pKeyFromHex(hex: string): Bytes {
   const key = fromHex(hex.replace(/^0x/i, ''));
   if (key?.length !== 32) throw new Error('P2pFileTransfer requires a valid 256-bit hex key');
   return key;
 }
 
-/** One file has thousands of chunks under the same key. */
+/** The last imported encryption key, because a file has thousands of chunks with the same one. */
 let last: { hex: string; key: Promise<CryptoKey> } | null = null;
 
 function importKey(hex: string, use: string): Promise<CryptoKey> {
@@ -33,20 +33,20 @@ const parameters = (iv: Bytes, fileId: string, index: number) => ({
 
 export async function encryptChunk(plain: Bytes, keyHex: string, fileId = '', index = 0): Promise<string> {
   const key = await importKey(keyHex, 'encryption');
-  const iv = randomBytes(IV_BYTES);
+  const iv = randomBytes(AES_GCM_IV_BYTES);
   const sealed = new Uint8Array(await crypto.subtle.encrypt(parameters(iv, fileId, index), key, plain));
-  const whole = new Uint8Array(IV_BYTES + sealed.length);
+  const whole = new Uint8Array(AES_GCM_IV_BYTES + sealed.length);
   whole.set(iv);
-  whole.set(sealed, IV_BYTES);
+  whole.set(sealed, AES_GCM_IV_BYTES);
   return toBase64(whole);
 }
 
-/** Fails for another key, file or place, and for damaged bytes. */
+/** Decrypts a chunk of a file. Throws for a wrong key, file or index, and for damaged data. */
 export async function decryptChunk(text: string, keyHex: string, fileId = '', index = 0): Promise<Bytes> {
   const key = await importKey(keyHex, 'decryption');
   const whole = fromBase64(text);
   if (!whole) throw new Error('invalid base64');
-  const iv = whole.slice(0, IV_BYTES);
-  const sealed = whole.subarray(IV_BYTES);
+  const iv = whole.slice(0, AES_GCM_IV_BYTES);
+  const sealed = whole.subarray(AES_GCM_IV_BYTES);
   return new Uint8Array(await crypto.subtle.decrypt(parameters(iv, fileId, index), key, sealed));
 }

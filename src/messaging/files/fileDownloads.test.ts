@@ -1,4 +1,4 @@
-/** One person's downloads. Those who made one of the offers answer at once. */
+/** A person who downloads offered files. The simulated people who offered them answer at once. */
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { checksum32, randomHex, sha256Hex, utf8 } from '../../foundation/bytes';
 import type { Did } from '../../foundation/records';
@@ -12,12 +12,12 @@ import type { TransferProgress } from './transferProgress';
 import { joinFile } from './wholeFile';
 
 keepQuiet();
-const CONTENT = 'a film of the wedding';
+const FILE_CONTENT = 'a film of the wedding';
 
 function offerFrom(senderDid: Did): FileManifest {
-  const fileChecksum = sha256Hex(CONTENT);
+  const fileChecksum = sha256Hex(FILE_CONTENT);
   return {
-    ...{ fileId: fileIdOf(CONTENT.length, fileChecksum), fileName: 'film.mp4', fileSize: CONTENT.length },
+    ...{ fileId: fileIdOf(FILE_CONTENT.length, fileChecksum), fileName: 'film.mp4', fileSize: FILE_CONTENT.length },
     ...{ mimeType: 'video/mp4', chunkSize: 65_536, totalChunks: 1, fileChecksum, encryptionKeyHex: randomHex(32) },
     ...{ senderDid, senderNickname: '', createdAt: T },
   };
@@ -39,7 +39,7 @@ function receiver(offers: readonly FileManifest[]) {
         const offer = offers.find(({ senderDid }) => senderDid === did);
         if (offer && packet.payload.requestedIndices.length) {
           const { fileId, encryptionKeyHex } = offer;
-          const encryptedBase64 = await encryptChunk(utf8(CONTENT), encryptionKeyHex, fileId, 0);
+          const encryptedBase64 = await encryptChunk(utf8(FILE_CONTENT), encryptionKeyHex, fileId, 0);
           const payload = { chunkIndex: 0, totalChunks: 1, encryptedBase64, crc32: checksum32(encryptedBase64) };
           void downloads.takeChunk(did, fileId, payload);
         }
@@ -55,16 +55,16 @@ function receiver(offers: readonly FileManifest[]) {
   return { store, downloads, shown, asked };
 }
 
-test('a film that two people offer is kept as it came from the first, and opens from either offer', async () => {
+test('a file offered by two people is downloaded once, and opens from either offer', async () => {
   const [bea, cal] = [offerFrom(BEA), offerFrom(CAL)];
   const { downloads, shown, asked } = receiver([bea, cal]);
   await downloads.start(bea, BEA);
   await expect.poll(() => shown.at(-1)).toBe('completed');
 
-  // As after a reload, and in another tab.
+  // Forget the downloaded file in memory, as after a reload.
   downloads.leave();
   for (const offer of [cal, bea]) {
-    expect(await (await downloads.wholeFile(offer)).text()).toBe(CONTENT);
+    expect(await (await downloads.wholeFile(offer)).text()).toBe(FILE_CONTENT);
     downloads.leave();
   }
   await downloads.start(cal, CAL);
@@ -78,16 +78,19 @@ test('a film that two people offer is kept as it came from the first, and opens 
   ]);
 });
 
-test.each(['leave', 'forget'] as const)('a download that has hardly begun keeps nothing after "%s"', async (end) => {
-  const offer = offerFrom(BEA);
-  const { store, downloads, asked } = receiver([offer]);
-  const starting = downloads.start(offer, BEA);
-  await downloads[end](offer.fileId);
-  await starting;
-  expect([await store.getManifest(offer.fileId), asked]).toEqual([null, []]);
-});
+test.each(['leave', 'forget'] as const)(
+  'a download stores nothing if "%s" is called right after it began',
+  async (end) => {
+    const offer = offerFrom(BEA);
+    const { store, downloads, asked } = receiver([offer]);
+    const starting = downloads.start(offer, BEA);
+    await downloads[end](offer.fileId);
+    await starting;
+    expect([await store.getManifest(offer.fileId), asked]).toEqual([null, []]);
+  },
+);
 
-test('a line on which each chunk takes longer than a silence is no failure, and is asked for little twice', async () => {
+test('a download does not fail on a slow connection, and asks for missing chunks only once more', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const offer = { ...offerFrom(BEA), fileSize: 16 * 4_096, chunkSize: 4_096, totalChunks: 16 };

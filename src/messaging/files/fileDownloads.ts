@@ -1,6 +1,6 @@
 /**
- * The receiving side. Chunks are asked for in batches and stored as they come, still encrypted, so that neither a broken line nor a
- * reload begins anew. Once all are there, they are put together and checked.
+ * Receives large files. Chunks are requested in batches and stored encrypted as they arrive, so a transfer continues after a lost
+ * connection or a reload. When all are there, they are joined and checked.
  */
 import { StorageQuota } from '../../device/storageQuota';
 import { checksum32 } from '../../foundation/bytes';
@@ -15,38 +15,44 @@ import type { FileWorker } from './fileWorker';
 import type { PacketSender } from './packetSender';
 import { createRate, type TransferProgress } from './transferProgress';
 
-const BATCH_SIZE = 16;
-const SILENCE_MS = 4_000;
-const LONGEST_SILENCE_MS = 30_000;
-const MOST_RETRIES = 3;
-const SHOWN_EVERY_MS = 200;
-/** Base64 takes a third more than the file, and in the end the whole file lies beside it. */
-const ROOM_FOR_CHUNKS = 4 / 3;
+const CHUNKS_PER_REQUEST = 16;
+const MIN_CHUNK_TIMEOUT_MS = 4_000;
+const MAX_CHUNK_TIMEOUT_MS = 30_000;
+const MAX_CHUNK_REQUEST_RETRIES = 3;
+const PROGRESS_UPDATE_INTERVAL_MS = 200;
+/**
+ * While a file is received, its chunks take a third more than the file itself, because they are base64. The joined file needs its full size
+ * in addition.
+ */
+const BASE64_SIZE_FACTOR = 4 / 3;
 
 type Download = {
   manifest: FileManifest;
-  /** Who offered it. */
+  /** The person who offered the file. */
   peerDid: Did;
-  /** "preparing": what is here already is being counted. */
+  /** 'preparing': the app is counting which chunks are already stored. */
   status: TransferProgress['status'] | 'preparing';
-  /** Which chunks are there, counted here since reading them would cost more than receiving them. */
+  /** Which chunks of the file are stored. Kept in memory, because reading them each time would take longer than receiving them. */
   stored: Set<number>;
-  /** All before this one are there. */
+  /** All chunks of the file before this index are stored. */
   firstMissing: number;
-  /** Asked for, and not there yet. */
+  /** Chunks of the file that were requested and have not arrived yet. */
   inFlight: Set<number>;
   retries: number;
-  /** When the last chunk came, and how long nothing may come before it counts as silence: on a slow line each takes its time. */
-  heardAt: number;
-  patienceMs: number;
+  /**
+   * When the last chunk arrived, and how long to wait for the next one before it is requested again. This timeout grows on slow
+   * connections.
+   */
+  lastChunkAt: number;
+  timeoutMs: number;
   timer?: ReturnType<typeof setTimeout>;
   rate: ReturnType<typeof createRate>;
   shownAt: number;
-  /** Ends with the message that offered it, or with the session. */
+  /** Aborted when the message with the file offer is deleted, and when the session ends. */
   ending: AbortController;
 };
 
-const RUNNING: ReadonlySet<Download['status']> = new Set(['preparing', 'transferring', 'assembling']);
+const RUNNING_DOWNLOAD_STATES: ReadonlySet<Download['status']> = new Set(['preparing', 'transferring', 'assembling']);
 
 type Payload = Extract<WirePacket, { type: 'CHUNK_PAYLOAD' }>['payload'];
 
@@ -54,9 +60,9 @@ type Deps = {
   store: P2pFileStore;
   worker: Pick<FileWorker, 'join'>;
   sender: Pick<PacketSender, 'send'>;
-  /** The quicker way, for what follows. */
+  /** Tries to open a direct connection to the sender, which the following chunks use. */
   openLink(did: Did): void;
-  /** Whether silence may be the other side's. */
+  /** False if this device is offline. Then a missing answer says nothing about the other side. */
   isOnline(did: Did): boolean;
   hasRoomFor: typeof StorageQuota.hasRoomFor;
   now(): number;
@@ -66,10 +72,10 @@ type Deps = {
 export function createFileDownloads(deps: Deps) {
   const { store, sender, now } = deps;
   const downloads = new Map<string, Download>();
-  /** The one that was put together last. Any other can be again. */
+  /** The downloaded file that was joined from its chunks last. Others are joined again when they are needed. */
   let whole: { fileId: string; file: Blob } | null = null;
 
-  const isRunning = ({ status }: Download) => RUNNING.has(status);
+  const isRunning = ({ status }: Download) => RUNNING_DOWNLOAD_STATES.has(status);
   const isCurrent = (download: Download) => !download.ending.signal.aborted;
 
   function show(download: Download, changes: Partial<TransferProgress> = {}) {
@@ -101,7 +107,7 @@ export function createFileDownloads(deps: Deps) {
     });
   }
 
-  /** Nothing goes on by itself from here. What has arrived stays. */
+  /** Stops a download until the user continues it. Stored chunks stay. */
   function stop(download: Download, status: TransferProgress['status'], errorMessage?: string) {
     clearTimeout(download.timer);
     download.inFlight.clear();
@@ -116,7 +122,7 @@ export function createFileDownloads(deps: Deps) {
     void sender.send(peerDid, encodeWirePacket(whole, now()));
   }
 
-  /** Whatever is still on its way is asked for again when the user wants it. */
+  /** Ends a download with an error. When the user tries again, missing chunks are requested once more. */
   function fail(download: Download, errorMessage: string) {
     if (download.status !== 'transferring') return;
     stop(download, 'error', errorMessage);
@@ -125,7 +131,7 @@ export function createFileDownloads(deps: Deps) {
 
   function watch(download: Download) {
     clearTimeout(download.timer);
-    download.timer = setTimeout(() => hearNothing(download), download.patienceMs);
+    download.timer = setTimeout(() => handleTimeout(download), download.timeoutMs);
   }
 
   function ask(download: Download) {
@@ -138,22 +144,24 @@ export function createFileDownloads(deps: Deps) {
     const { manifest, stored, inFlight } = download;
     inFlight.clear();
     while (stored.has(download.firstMissing)) download.firstMissing++;
-    for (let index = download.firstMissing; index < manifest.totalChunks && inFlight.size < BATCH_SIZE; index++)
+    for (let index = download.firstMissing; index < manifest.totalChunks && inFlight.size < CHUNKS_PER_REQUEST; index++)
       if (!stored.has(index)) inFlight.add(index);
     ask(download);
   }
 
-  function hearNothing(download: Download) {
+  function handleTimeout(download: Download) {
     const { fileId } = download.manifest;
-    // In a tunnel nobody can answer.
+    // While this device is offline, a missing answer does not count as a timeout.
     if (!deps.isOnline(download.peerDid)) return watch(download);
-    if (download.retries >= MOST_RETRIES) {
+    if (download.retries >= MAX_CHUNK_REQUEST_RETRIES) {
       console.warn('[P2pFileTransfer] Transfer timed out after 3 retries for', fileId);
       return fail(download, translate('p2pFile.timeout'));
     }
     download.retries++;
     showRate(download);
-    console.info(`[P2pFileTransfer] Timeout waiting for batch on ${fileId}, retry ${download.retries}/${MOST_RETRIES}`);
+    console.info(
+      `[P2pFileTransfer] Timeout waiting for batch on ${fileId}, retry ${download.retries}/${MAX_CHUNK_REQUEST_RETRIES}`,
+    );
     ask(download);
   }
 
@@ -168,12 +176,12 @@ export function createFileDownloads(deps: Deps) {
       whole = { fileId: manifest.fileId, file };
       download.status = 'completed';
       show(download);
-      // So that the other side knows that its app may be closed.
+      // Tell the sender that all chunks have arrived, so their app may be closed.
       say(download, { type: 'CHUNK_REQUEST', payload: { requestedIndices: [] } });
     } catch (error) {
       if (!isCurrent(download)) return;
       console.warn('[P2pFileTransfer] The file could not be put together', error);
-      // What was damaged is gone.
+      // If joining the file failed, damaged chunks were deleted, so count the rest again.
       download.stored.clear();
       await count(download).catch(() => undefined);
       download.firstMissing = 0;
@@ -181,24 +189,29 @@ export function createFileDownloads(deps: Deps) {
     }
   }
 
-  /** In bytes. What is all here needs no more: it only has to be put together. */
+  /** How many bytes of storage a download still needs. 0 if all chunks are stored, because they only have to be joined. */
   function roomNeeded({ manifest: { fileSize, chunkSize, totalChunks }, stored }: Download): number {
     const left = Math.max(0, fileSize - stored.size * chunkSize);
-    return stored.size < totalChunks ? Math.ceil(left * ROOM_FOR_CHUNKS + fileSize) : 0;
+    return stored.size < totalChunks ? Math.ceil(left * BASE64_SIZE_FACTOR + fileSize) : 0;
   }
 
-  /** Others may come meanwhile. */
+  /** Counts the stored chunks of a file. Adds them to the known ones, because more may arrive meanwhile. */
   async function count({ manifest: { fileId, totalChunks }, stored }: Download) {
     for (const index of await store.getDownloadedChunkIndices(fileId, totalChunks)) stored.add(index);
   }
 
-  /** Under which key it lies here: several people may offer the same file, each with a key of their own. */
+  /**
+   * The stored manifest of a file, which has the key of its chunks. Several people may offer the same file, each with a key of their own.
+   */
   async function storedManifest({ fileId, fileChecksum }: FileManifest): Promise<FileManifest | null> {
     const stored = await store.getManifest(fileId);
     return stored?.fileChecksum === fileChecksum ? stored : null;
   }
 
-  /** What came from another offer serves only once it is whole. */
+  /**
+   * If chunks of the same file are stored from another person's offer, uses them if they are complete, and deletes them otherwise, because
+   * their key is different.
+   */
   async function makeRoomFor(download: Download) {
     const { manifest } = download;
     const { fileId, encryptionKeyHex } = manifest;
@@ -221,10 +234,16 @@ export function createFileDownloads(deps: Deps) {
 
   const newDownload = (manifest: FileManifest, peerDid: Did, status: Download['status']): Download => ({
     ...{ manifest, peerDid, status, stored: new Set(), firstMissing: 0, inFlight: new Set(), retries: 0 },
-    ...{ heardAt: now(), patienceMs: SILENCE_MS, rate: createRate(now), shownAt: 0, ending: new AbortController() },
+    ...{
+      lastChunkAt: now(),
+      timeoutMs: MIN_CHUNK_TIMEOUT_MS,
+      rate: createRate(now),
+      shownAt: 0,
+      ending: new AbortController(),
+    },
   });
 
-  /** From before a reload: chunks that were on their way then still come. */
+  /** Finds a download from before a reload, because chunks that were requested then may still arrive. */
   async function remember(fileId: string): Promise<Download | undefined> {
     const manifest = await store.getManifest(fileId).catch(() => null);
     if (!manifest || downloads.has(fileId)) return downloads.get(fileId);
@@ -239,7 +258,7 @@ export function createFileDownloads(deps: Deps) {
     try {
       await decryptChunk(encryptedBase64, encryptionKeyHex, fileId, index);
     } catch {
-      // Under another key, from an offer of the same file that is not this one.
+      // The chunk cannot be decrypted, so it comes from another offer of the same file.
       return fail(download, translate('p2pFile.otherOffer'));
     }
     if (!isCurrent(download)) return;
@@ -253,17 +272,20 @@ export function createFileDownloads(deps: Deps) {
     download.stored.add(index);
     download.inFlight.delete(index);
     download.retries = 0;
-    download.patienceMs = Math.min(Math.max(SILENCE_MS, 2 * (now() - download.heardAt)), LONGEST_SILENCE_MS);
-    download.heardAt = now();
+    download.timeoutMs = Math.min(
+      Math.max(MIN_CHUNK_TIMEOUT_MS, 2 * (now() - download.lastChunkAt)),
+      MAX_CHUNK_TIMEOUT_MS,
+    );
+    download.lastChunkAt = now();
     if (download.status !== 'transferring') return;
     if (download.stored.size >= download.manifest.totalChunks) return void join(download);
     if (download.inFlight.size) watch(download);
     else askForNext(download);
-    if (now() - download.shownAt >= SHOWN_EVERY_MS) showRate(download);
+    if (now() - download.shownAt >= PROGRESS_UPDATE_INTERVAL_MS) showRate(download);
   }
 
   return {
-    /** Goes on where it stopped. Nothing happens while it runs. */
+    /** Begins or continues the download of a file. Does nothing if it is running. */
     async start(manifest: FileManifest, peerDid: Did): Promise<void> {
       const { fileId, encryptionKeyHex } = manifest;
       const known = downloads.get(fileId);
@@ -273,7 +295,7 @@ export function createFileDownloads(deps: Deps) {
       downloads.set(fileId, download);
       try {
         await makeRoomFor(download);
-        // Its message may be gone by now, or the account.
+        // Meanwhile the message with the offer may have been deleted, or the user may have signed out.
         if (!isCurrent(download)) return;
         await store.saveManifest(download.manifest);
         await count(download);
@@ -293,14 +315,14 @@ export function createFileDownloads(deps: Deps) {
       else askForNext(download);
     },
 
-    /** Resolves once it is stored. */
+    /** Handles a received chunk of a file. Resolves when the chunk is stored. */
     async takeChunk(did: Did, fileId: string, payload: Payload): Promise<void> {
       const download = downloads.get(fileId) ?? (await remember(fileId));
       if (!download) return console.warn('[P2pFileTransfer] CHUNK_PAYLOAD for unknown manifest:', fileId);
       if (!sameDid(did, download.peerDid)) return console.warn('[P2pFileTransfer] Unauthorized chunk sender', did);
       const { chunkIndex, encryptedBase64, crc32 } = payload;
       const { totalChunks, chunkSize } = download.manifest;
-      // A repeat changes nothing, nor does what can be no chunk of this file.
+      // Ignore duplicate chunks, and chunks that cannot be part of this file.
       if (chunkIndex < 0 || chunkIndex >= totalChunks || download.stored.has(chunkIndex)) return;
       if (encryptedBase64.length > 4 * Math.ceil((chunkSize + 28) / 3)) return;
       if (checksum32(encryptedBase64) !== crc32)
@@ -308,13 +330,13 @@ export function createFileDownloads(deps: Deps) {
       await keepChunk(download, payload);
     },
 
-    /** Whoever offered it has stopped. */
+    /** Called when the sender has stopped the transfer of a file. */
     takeAbort(did: Did, fileId: string): void {
       const download = downloads.get(fileId);
       if (download?.status === 'transferring' && sameDid(did, download.peerDid)) stop(download, 'canceled');
     },
 
-    /** What was on its way over the link is asked for again at once. */
+    /** Requests chunks again that may have been lost with a direct connection. */
     linkLost(did: Did): void {
       for (const download of downloads.values())
         if (download.status === 'transferring' && download.inFlight.size && sameDid(did, download.peerDid))
@@ -329,7 +351,7 @@ export function createFileDownloads(deps: Deps) {
     isRunningFrom: (did: Did): boolean =>
       [...downloads.values()].some((download) => isRunning(download) && sameDid(did, download.peerDid)),
 
-    /** Its message is gone. The other side need not go on. */
+    /** Ends a download and deletes its chunks, because the message with the offer is gone. The sender is told to stop. */
     async forget(fileId: string): Promise<void> {
       const download = end(fileId);
       if (download?.status === 'transferring') say(download, { type: 'TRANSFER_ABORT', payload: {} });
@@ -337,7 +359,7 @@ export function createFileDownloads(deps: Deps) {
       await store.clearFileStorage(fileId);
     },
 
-    /** All of it, as it was offered. */
+    /** Returns the complete downloaded file. */
     async wholeFile(manifest: FileManifest): Promise<Blob> {
       const { fileId } = manifest;
       if (whole?.fileId !== fileId)
@@ -345,7 +367,7 @@ export function createFileDownloads(deps: Deps) {
       return whole.file;
     },
 
-    /** Another tab goes on, or nobody does. */
+    /** Ends all downloads in this tab, because another tab continues them or the account is closed. */
     leave(): void {
       for (const fileId of [...downloads.keys()]) end(fileId);
       whole = null;

@@ -1,4 +1,4 @@
-/** Two people's links, with real connections between them. */
+/** The direct connections of two people, with real WebRTC. */
 import { expect, onTestFinished, test } from 'vitest';
 import type { Did } from '../../foundation/records';
 import type { InboundDelivery } from '../../gateway/wire';
@@ -12,7 +12,7 @@ function connect() {
   const people = new Map<Did, Links>();
   function join(did: Did, friend: Did) {
     const store = messagingStore({ isCryptoLeader: true, contacts: [{ did: friend, name: 'A friend' }] });
-    const letters: InboundDelivery[] = [];
+    const deliveries: InboundDelivery[] = [];
     const shared = new Set([friend]);
     const links = createFileLinks({
       store,
@@ -23,7 +23,7 @@ function connect() {
             queueMicrotask(() => people.get(to)?.p2pDirectMesh.handleSignal(did, signal));
           return { outcome: 'sent' };
         },
-        session: { gateway: { injectIncoming: (delivery) => void letters.push(delivery) } },
+        session: { gateway: { injectIncoming: (delivery) => void deliveries.push(delivery) } },
         fileTransfers: {
           isSharedWith: (other) => shared.has(other),
           takeText: async (text) => text.includes('fileId'),
@@ -33,12 +33,12 @@ function connect() {
     });
     people.set(did, links);
     onTestFinished(links.p2pDirectMesh.closeAll);
-    return { store, letters, shared, mesh: links.p2pDirectMesh };
+    return { store, deliveries, shared, mesh: links.p2pDirectMesh };
   }
   return [join(ME, BEA), join(BEA, ME)] as const;
 }
 
-test('friends who share a file are linked until one blocks the other or another tab takes the lead', async () => {
+test('friends who share a file have a direct connection until one blocks the other or another tab takes the lead', async () => {
   const [me, bea] = connect();
   bea.shared.clear();
   await me.mesh.ensureDirectConnection(BEA);
@@ -64,13 +64,13 @@ test('friends who share a file are linked until one blocks the other or another 
   expect(bea.mesh.sessions.size).toBe(0);
 });
 
-test('a letter over a link comes from nobody but its writer', async () => {
+test('messages over a direct connection are accepted only from the person at its other end', async () => {
   const [me, bea] = connect();
   await me.mesh.ensureDirectConnection(BEA);
   await expect.poll(() => me.mesh.isDirectConnected(BEA)).toBe(true);
-  const letter = (sender_did: unknown) => JSON.stringify({ type: 'MESSAGE', sender_did, id: '1' });
-  for (const text of [letter(BEA), letter(7), 'hello', '{', '{"fileId":"x"}', letter(ME.toUpperCase())])
+  const envelope = (sender_did: unknown) => JSON.stringify({ type: 'MESSAGE', sender_did, id: '1' });
+  for (const text of [envelope(BEA), envelope(7), 'hello', '{', '{"fileId":"x"}', envelope(ME.toUpperCase())])
     me.mesh.sendDirect(BEA, text);
-  await expect.poll(() => bea.letters.length).toBe(1);
-  expect(bea.letters[0]!.envelope.sender_did).toBe(ME.toUpperCase());
+  await expect.poll(() => bea.deliveries.length).toBe(1);
+  expect(bea.deliveries[0]!.envelope.sender_did).toBe(ME.toUpperCase());
 });

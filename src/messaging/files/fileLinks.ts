@@ -1,4 +1,4 @@
-/** Direct links to friends, for the files that the user shares with them. */
+/** Direct connections to friends, for files that the user shares with them. */
 import type { Services, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { sameDid } from '../../foundation/did';
@@ -31,7 +31,7 @@ type Deps = {
 };
 
 export function createFileLinks({ store, services, getIceServers }: Deps) {
-  /** Only the leading tab hears what the other devices say. */
+  /** Only the leading tab may have direct connections, because only it receives signals. */
   function mayHaveLink(did: Did): boolean {
     const state = store.get();
     return (
@@ -51,11 +51,11 @@ export function createFileLinks({ store, services, getIceServers }: Deps) {
     lan: lanMeshDiscovery,
     now: Date.now,
   });
-  // Whoever is blocked or no friend any more stays no longer connected.
+  // Disconnect from people who are blocked or no friends any more.
   store.subscribe(() => p2pDirectMesh.closeUnless(mayHaveLink));
   p2pDirectMesh.onInboundMessage(async (did, text) => {
     if (await services.fileTransfers.takeText(text, did)) return;
-    // A letter may come this way, too, from nobody but its writer.
+    // Messages may also arrive over the direct connection, but only from the person at its other end.
     const delivery = readDelivery({ envelope: parseFields(text) }, sharedNow());
     if (sameDid(delivery?.envelope.sender_did, did)) services.session?.gateway.injectIncoming(delivery!);
   });

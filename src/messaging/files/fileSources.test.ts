@@ -10,7 +10,7 @@ const sourceOf = (createdAt: number, arrayBuffer: () => Promise<ArrayBuffer>) =>
   file: { slice: () => ({ arrayBuffer }) } as unknown as Blob,
 });
 
-test('a file that can no longer be read is lost, unless the user has chosen it anew by then', async () => {
+test('an offered file that cannot be read any more is withdrawn, unless the user has chosen it again', async () => {
   const lost = vi.fn();
   const sender = { send: async () => true, sendChunk: vi.fn() };
   const sources = createFileSources({ sender, now: () => T, lost, fetched: () => {} });

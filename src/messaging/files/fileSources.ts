@@ -1,4 +1,4 @@
-/** The sending side: files that the user offers, and what is asked of them. They are read where they lie, a chunk at a time. */
+/** Sends large files: reads a file that the user offers in chunks, as others request them. */
 import { type Bytes, checksum32 } from '../../foundation/bytes';
 import { sameDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
@@ -6,18 +6,21 @@ import { encodeWirePacket, type FileManifest } from '../../protocol/fileOffer';
 import { encryptChunk } from './chunkCipher';
 import type { PacketSender, Way } from './packetSender';
 
-/** Later it is sent again: the gateway may have had to drop it, or the other device had no room for it. */
-const ARRIVES_WITHIN_MS = 10_000;
+/**
+ * If a chunk of a file was sent longer ago than this, it is sent again on request. The gateway may have lost it, or the receiver had no
+ * room for it.
+ */
+const CHUNK_ARRIVAL_TIMEOUT_MS = 10_000;
 
 export type Source = { manifest: FileManifest; file: Blob };
 
-/** What one person is being sent of one file. */
+/** The transfer of one file to one person. */
 type Serving = {
   did: Did;
   source: Source;
-  /** Asked for, and not yet sent. */
+  /** Chunks of a file that were requested and not sent yet. */
   queue: number[];
-  /** What is on its way, with the time at which it left. */
+  /** Chunks that were sent, each with the time and whether it took the direct connection or the gateway. */
   sent: Map<number, { way: Way; at: number }>;
   isRunning: boolean;
 };
@@ -25,9 +28,9 @@ type Serving = {
 type Deps = {
   sender: Pick<PacketSender, 'send' | 'sendChunk'>;
   now(): number;
-  /** The file cannot be read any more: it was changed or moved. */
+  /** Called when an offered file cannot be read any more, because it was changed or moved. */
   lost(fileId: string): void;
-  /** How much of it somebody has: from 0 to 1. */
+  /** Called with the share of the file that a person has received, from 0 to 1. */
   fetched(did: Did, fileId: string, share: number): void;
 };
 
@@ -65,7 +68,7 @@ export function createFileSources({ sender, now, lost, fetched }: Deps) {
       void hasArrived.then((isThere) => {
         if (isThere) leaving.at = now();
         else {
-          // Without a connection the rest would pile up. It is asked for again.
+          // Without a connection, chunks would pile up, so the remaining ones are not sent. The receiver requests them again.
           if (sent.get(chunk) === leaving) sent.delete(chunk);
           queue.length = 0;
         }
@@ -82,7 +85,7 @@ export function createFileSources({ sender, now, lost, fetched }: Deps) {
     } catch (error) {
       const { fileId } = serving.source.manifest;
       console.warn('[P2pFileTransfer] The file can no longer be read', error);
-      // Unless the user has meanwhile chosen it where it lies now.
+      // Withdraw a file that cannot be read any more, unless the user has chosen it again at its new place.
       if (sources.get(fileId) === serving.source) lost(fileId);
     }
     serving.isRunning = false;
@@ -105,39 +108,39 @@ export function createFileSources({ sender, now, lost, fetched }: Deps) {
       sources.set(source.manifest.fileId, source);
     },
 
-    /** Whoever is being served hears that it is over. */
+    /** Stops offering a file, and tells the people who are receiving it. */
     remove(fileId: string): void {
       sources.delete(fileId);
       for (const serving of drop(({ source }) => source.manifest.fileId === fileId)) void abortFor(serving);
     },
 
-    /** Whoever asked may have it. What is on its way to them already is not sent once more. */
+    /** Sends the requested chunks, except those that are on their way. The caller checks that this person may have the file. */
     serve(did: Did, fileId: string, indices: readonly number[]): void {
       const source = sources.get(fileId)!;
       let serving = [...servings].find((one) => sameDid(one.did, did) && one.source.manifest.fileId === fileId);
-      // Offered again meanwhile.
+      // The user has offered the file again meanwhile.
       if (!serving || serving.source !== source) {
         if (serving) servings.delete(serving);
         serving = { did, source, queue: [], sent: new Map(), isRunning: false };
         servings.add(serving);
       }
       const { sent, queue } = serving;
-      for (const [index, { at }] of sent) if (now() - at > ARRIVES_WITHIN_MS) sent.delete(index);
+      for (const [index, { at }] of sent) if (now() - at > CHUNK_ARRIVAL_TIMEOUT_MS) sent.delete(index);
       const { totalChunks } = source.manifest;
       const wanted = new Set(indices.filter((index) => index >= 0 && index < totalChunks));
-      // The first that is missing is always asked for; nothing is when all has arrived.
+      // A request always contains the first missing chunk of the file, so all before it have arrived. An empty request means that all have.
       fetched(did, fileId, Math.min(totalChunks, ...wanted) / totalChunks);
-      // Whatever is no longer asked for has arrived.
+      // Chunks that the receiver does not request any more have arrived.
       for (const index of sent.keys()) if (!wanted.has(index)) sent.delete(index);
       queue.splice(0, queue.length, ...[...wanted].filter((index) => !sent.has(index)));
       void run(serving);
     },
 
-    /** They want no more. */
+    /** Ends the transfer of a file to a person who has stopped it. */
     stop: (did: Did, fileId: string): void =>
       void drop((serving) => sameDid(serving.did, did) && serving.source.manifest.fileId === fileId),
 
-    /** What went over the link may be lost. */
+    /** After a direct connection was lost, the chunks that were sent over it may be sent again. */
     linkLost(did: Did): void {
       for (const serving of servings)
         if (sameDid(serving.did, did))

@@ -1,4 +1,4 @@
-/** What has arrived of files from other devices: their chunks, still encrypted, and what is needed to put them together. */
+/** Stores received chunks of large files, still encrypted, and the manifests that are needed to join them. */
 import { createStores, sharedIdb } from '../../device/idb';
 import { readFields } from '../../foundation/readers';
 import { type FileManifest, isSoundManifest, readManifest } from '../../protocol/fileOffer';
@@ -8,18 +8,18 @@ const P2P_MANIFESTS_STORE = 'file_manifests';
 const open = sharedIdb('halvex-p2p-files-v1', 1, createStores(P2P_CHUNKS_STORE, P2P_MANIFESTS_STORE));
 
 const chunkKey = (fileId: string, index: number) => `${fileId}_${index}`;
-/** No id of a file is the beginning of another one. */
+/** The range of database keys of a file's chunks. No file id begins with another one. */
 const chunksOf = (fileId: string) => IDBKeyRange.bound(`${fileId}_`, `${fileId}_\uffff`);
 
-/** Settles with the transaction: only a finished one has kept anything. */
+/** Runs a database transaction. Resolves when it has finished, because nothing is stored before. */
 async function transact<T>(
   mode: IDBTransactionMode,
   work: (chunks: IDBObjectStore, manifests: IDBObjectStore) => IDBRequest<T>,
 ): Promise<T> {
-  // A chunk that a power cut takes is asked for again.
+  // 'relaxed' makes writing faster. A chunk that is lost in a power cut is requested again.
   const begin = async () =>
     (await open()).transaction([P2P_CHUNKS_STORE, P2P_MANIFESTS_STORE], mode, { durability: 'relaxed' });
-  // The connection may be closed while this call waits for it; the next one is new.
+  // The database connection may be closed while this waits, so try once more with a new one.
   const transaction = await begin().catch((error) => {
     if (error?.name !== 'InvalidStateError') throw error;
     return begin();
@@ -46,7 +46,7 @@ export const P2pFileStore = {
     await transact('readwrite', (chunks) => chunks.put(text, chunkKey(fileId, index)));
   },
 
-  /** In the order of the indices; null for those that are not there. */
+  /** Reads chunks of a file in the order of `indices`, with null for missing ones. */
   async getChunks(fileId: string, indices: readonly number[]): Promise<(string | null)[]> {
     const requests: IDBRequest<unknown>[] = [];
     await transact('readonly', (chunks) => {
@@ -56,14 +56,14 @@ export const P2pFileStore = {
     return requests.map(({ result }) => (typeof result === 'string' && result ? result : null));
   },
 
-  /** Reads their names alone, however large they are. */
+  /** Finds out which chunks of a file are stored. Reads only the database keys, not the chunks. */
   async getDownloadedChunkIndices(fileId: string, totalChunks: number): Promise<Set<number>> {
     const keys = await transact('readonly', (chunks) => chunks.getAllKeys(chunksOf(fileId)));
     const indices = keys.map((key) => Number(String(key).slice(fileId.length + 1)));
     return new Set(indices.filter((index) => Number.isInteger(index) && index >= 0 && index < totalChunks));
   },
 
-  /** Never fails. */
+  /** Deletes all chunks of a file. Never rejects. */
   async clearFileStorage(fileId: string): Promise<void> {
     await transact('readwrite', (chunks, manifests) => {
       chunks.delete(chunksOf(fileId));

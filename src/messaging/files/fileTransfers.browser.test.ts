@@ -1,4 +1,4 @@
-/** Two people's services over a wire of this test, with the real database, cipher and worker. */
+/** File transfers of two people over a simulated connection, with the real database, encryption and worker. */
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { deleteIdbDatabase } from '../../device/idb';
 import { type Bytes, sha256HexAsync } from '../../foundation/bytes';
@@ -27,7 +27,7 @@ type Sent = { from: Did; to: Did; packet: WirePacket };
 function connect() {
   const wire = {
     log: [] as Sent[],
-    /** False for what gets lost. */
+    /** Decides whether a packet arrives; false loses it. */
     passes: (_sent: Sent): boolean => true,
     chunksTo: (did: Did) =>
       wire.log.flatMap(({ to, packet }) =>
@@ -61,7 +61,7 @@ function connect() {
           const packet = parseWirePacket(text) as WirePacket;
           const sent = { from: did, to, packet };
           wire.log.push(sent);
-          // As the gateway does: its word comes first.
+          // Deliver the packet a moment later, because the gateway confirms it before the receiver has it.
           if (wire.passes(sent)) setTimeout(() => void people.get(to)?.transfers.takeText(text, did));
           return { outcome: 'sent' };
         },
@@ -85,7 +85,7 @@ function connect() {
       store,
       disk,
       transfers,
-      /** The last offer from somebody. */
+      /** The last file that the other person offered in this conversation. */
       offerFrom(other: Did): FileManifest {
         const [{ text }] = store.get().conversations[other]!.slice(-1) as [ChatMessage];
         const body = parseStructuredBody(text);
@@ -93,7 +93,7 @@ function connect() {
       },
       progress: (manifest: FileManifest) => store.get().fileTransfers[manifest.fileId],
       receive: (manifest: FileManifest, from: Did) => transfers.startOrResumeDownload(manifest, from),
-      /** With all that was offered in it. */
+      /** Deletes a chat with all file offers in it. */
       deleteChat(other: Did) {
         const gone = store.get().conversations[other]!;
         store.set('conversations', {});
@@ -108,10 +108,10 @@ function connect() {
 
 const bytesOfSize = (size: number): Bytes => Uint8Array.from({ length: size }, (_, i) => i % 251);
 const film = (size: number) => new File([bytesOfSize(size)], 'film.mp4', { type: 'video/mp4' });
-const CHUNK = 65_536;
+const CHUNK_BYTES = 65_536;
 
-/** A file of 40 chunks, which Bea has offered to the user. */
-async function offered(size = 40 * CHUNK) {
+/** Bea offers the user a file, by default one of 40 chunks. */
+async function offered(size = 40 * CHUNK_BYTES) {
   const { wire, join } = connect();
   const [bea, me, cal] = [join(BEA), join(ME), join(CAL)];
   await bea.transfers.offer(ME, film(size));
@@ -119,38 +119,43 @@ async function offered(size = 40 * CHUNK) {
 }
 const storedOf = async ({ fileId, totalChunks }: FileManifest) =>
   (await P2pFileStore.getDownloadedChunkIndices(fileId, totalChunks)).size;
-/** From here on time passes only as the test says. */
+/** From here on, only the test moves the clock. */
 function stopClock() {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   onTestFinished(() => void vi.useRealTimers());
 }
 const numbers = (from: number, to: number) => Array.from({ length: to - from }, (_, i) => from + i);
 
-test.each([0, 1, CHUNK, CHUNK + 1, 16 * CHUNK])('a file of %i bytes arrives as it was', async (size) => {
-  const { me, bea, manifest, wire } = await offered(size);
-  me.receive(manifest, BEA);
-  me.receive(manifest, BEA);
-  await expect.poll(() => me.progress(manifest)).toMatchObject({ status: 'completed', percent: 100 });
-  // In the end nothing is missing, which its owner may know.
-  expect(wire.requests()).toEqual([numbers(0, manifest.totalChunks), []]);
-  await expect.poll(() => bea.store.get().offeredFiles[manifest.fileId]?.fetched[ME]).toBe(1);
-  expect(wire.chunksTo(ME)).toEqual(numbers(0, manifest.totalChunks));
-  const save = vi.spyOn(URL, 'createObjectURL');
-  onTestFinished(() => save.mockRestore());
-  await me.transfers.save(manifest);
-  const file = save.mock.calls[0]![0] as File;
-  expect([file.name, file.type]).toEqual(['film.mp4', 'video/mp4']);
-  expect(await sha256HexAsync(new Uint8Array(await file.arrayBuffer()))).toBe(await sha256HexAsync(bytesOfSize(size)));
-});
+test.each([0, 1, CHUNK_BYTES, CHUNK_BYTES + 1, 16 * CHUNK_BYTES])(
+  'a file of %i bytes arrives unchanged',
+  async (size) => {
+    const { me, bea, manifest, wire } = await offered(size);
+    me.receive(manifest, BEA);
+    me.receive(manifest, BEA);
+    await expect.poll(() => me.progress(manifest)).toMatchObject({ status: 'completed', percent: 100 });
+    // The empty request at the end tells the sender that all chunks have arrived.
+    expect(wire.requests()).toEqual([numbers(0, manifest.totalChunks), []]);
+    await expect.poll(() => bea.store.get().offeredFiles[manifest.fileId]?.fetched[ME]).toBe(1);
+    expect(wire.chunksTo(ME)).toEqual(numbers(0, manifest.totalChunks));
+    const save = vi.spyOn(URL, 'createObjectURL');
+    onTestFinished(() => save.mockRestore());
+    await me.transfers.save(manifest);
+    const file = save.mock.calls[0]![0] as File;
+    expect([file.name, file.type]).toEqual(['film.mp4', 'video/mp4']);
+    expect(await sha256HexAsync(new Uint8Array(await file.arrayBuffer()))).toBe(
+      await sha256HexAsync(bytesOfSize(size)),
+    );
+  },
+);
 
-test('a stopped transfer holds, and goes on with what is missing, also after both apps were opened anew', async () => {
+test('a paused file transfer stays paused, and continues with the missing chunks after both apps were restarted', async () => {
   const { me, bea, manifest, wire } = await offered();
   wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD' || packet.payload.chunkIndex < 20;
   me.receive(manifest, BEA);
   await expect.poll(() => storedOf(manifest)).toBe(20);
   me.transfers.pauseTransfer(manifest.fileId);
   expect(me.progress(manifest)).toMatchObject({ status: 'paused', percent: 50 });
-  // What was still on its way is kept, and changes nothing else.
+  // A chunk that was already on its way is stored, but the transfer stays paused.
   wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD' || packet.payload.chunkIndex === 39;
   bea.transfers.takeText(
     encodeWirePacket(
@@ -165,25 +170,25 @@ test('a stopped transfer holds, and goes on with what is missing, also after bot
   const { wire: newWire, join } = connect();
   const [again, them] = [join(ME), join(BEA)];
   them.store.set('conversations', bea.store.get().conversations);
-  await them.transfers.offer(ME, film(40 * CHUNK));
+  await them.transfers.offer(ME, film(40 * CHUNK_BYTES));
   again.receive(again.offerFrom(BEA), BEA);
   await expect.poll(() => again.progress(manifest)?.status).toBe('completed');
   expect(newWire.requests()).toEqual([numbers(20, 36), numbers(36, 39), []]);
 });
 
-test('chunks of a former offer under another key are of no use, and go', async () => {
-  const first = await offered(3 * CHUNK);
+test('chunks from an earlier offer with another key are deleted and received again', async () => {
+  const first = await offered(3 * CHUNK_BYTES);
   first.wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD' || packet.payload.chunkIndex < 2;
   first.me.receive(first.manifest, BEA);
   await expect.poll(() => storedOf(first.manifest)).toBe(2);
-  const { me, manifest, wire } = await offered(3 * CHUNK);
+  const { me, manifest, wire } = await offered(3 * CHUNK_BYTES);
   expect(manifest.encryptionKeyHex).not.toBe(first.manifest.encryptionKeyHex);
   me.receive(manifest, BEA);
   await expect.poll(() => me.progress(manifest)?.status).toBe('completed');
   expect(wire.requests()[0]).toEqual([0, 1, 2]);
 });
 
-test('nobody else can stop it, add to it, or get any of it', async () => {
+test('a third person can neither stop a file transfer, nor add chunks, nor get any', async () => {
   const { me, bea, cal, manifest, wire } = await offered();
   const { fileId } = manifest;
   const say = (packet: Pick<WirePacket, 'type' | 'payload'>, senderDid = '') =>
@@ -208,12 +213,12 @@ test('nobody else can stop it, add to it, or get any of it', async () => {
   expect([ME, CAL].map(bea.transfers.isSharedWith)).toEqual([true, false]);
 });
 
-test('silence is asked about three times, and the button then goes on; what is on its way is not sent again', async () => {
+test('chunks that do not arrive are requested three times, but not sent again while on their way; then the user can retry', async () => {
   const { me, manifest, wire } = await offered();
   stopClock();
   wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD';
   me.receive(manifest, BEA);
-  // The clock of the test stands still meanwhile.
+  // The clock of the test stands still, so this polls until `check` passes.
   const soon = (check: () => void) =>
     vi.waitFor(() => vi.advanceTimersByTimeAsync(0).then(check), { interval: 0, timeout: 60_000 });
   const asked = (times: number) => soon(() => expect(wire.requests().length).toBe(times));
@@ -232,7 +237,7 @@ test('silence is asked about three times, and the button then goes on; what is o
   await expect.poll(() => me.progress(manifest)?.status).toBe('completed');
 });
 
-test('where there is no room nothing is asked for; a chunk that cannot be stored stops it, and the rest follows', async () => {
+test('no chunks are requested without room for the file, and a transfer continues after a chunk could not be stored', async () => {
   const { me, manifest, wire } = await offered();
   me.disk.room = 10;
   me.receive(manifest, BEA);
@@ -253,7 +258,7 @@ test('where there is no room nothing is asked for; a chunk that cannot be stored
   await expect.poll(() => me.progress(manifest)?.status).toBe('completed');
 });
 
-test('everything goes with its message, at both ends', async () => {
+test('deleting the message with a file offer deletes the received file and withdraws the offer', async () => {
   const { me, bea, manifest, wire } = await offered();
   me.receive(manifest, BEA);
   await expect.poll(() => me.progress(manifest)?.status).toBe('completed');
@@ -269,7 +274,7 @@ test('everything goes with its message, at both ends', async () => {
   expect(wire.chunksTo(ME).length).toBe(before);
 });
 
-test('whoever offers a file sees that nobody fetches it any more, be it paused for long or deleted', async () => {
+test('the sender sees that a person stopped receiving a file, after a long pause or when its message was deleted', async () => {
   const { me, bea, manifest, wire } = await offered();
   stopClock();
   wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD' || packet.payload.chunkIndex < 20;
@@ -291,7 +296,7 @@ test('whoever offers a file sees that nobody fetches it any more, be it paused f
   await vi.waitFor(() => expect(fetched()).toEqual({}), patience);
 });
 
-test('a file that was changed since stops at both ends, and has to be offered again', async () => {
+test('a file that was changed after it was offered stops on both sides and has to be offered again', async () => {
   const { me, bea, manifest } = await offered();
   const slice = vi.spyOn(File.prototype, 'slice').mockImplementation(() => {
     throw new DOMException('changed', 'NotReadableError');

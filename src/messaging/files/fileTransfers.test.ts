@@ -40,7 +40,7 @@ test('a download requested in another tab begins there if that tab takes the lea
   leave();
 });
 
-test('a file that has arrived, and cannot be put together any more, can be fetched again', async () => {
+test('a received file that cannot be joined any more can be received again', async () => {
   const progress = { fileId: 'film', status: 'completed' } as TransferProgress;
   const store = messagingStore({ fileTransfers: { film: progress }, offeredFiles: {} });
   const transfers = createFileTransfers({

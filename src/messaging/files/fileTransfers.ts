@@ -1,7 +1,7 @@
 /**
- * Files that go from device to device. Only the leading tab hears the other side, so it does all the work: the other tabs tell it
- * what the user does, and show what it tells them. A file that the user offers is known in every tab, and outlives the one in
- * which it was chosen.
+ * Large files that go from device to device. Only the leading tab receives signals, so it does all the work. The other tabs tell it what
+ * the user does, and show what it reports. Every tab keeps the files that the user offers, so an offer outlives the tab in which the file
+ * was chosen.
  */
 import type { StorageQuota } from '../../device/storageQuota';
 import { createTabChannel } from '../../device/tabChannel';
@@ -36,22 +36,21 @@ import type { FileWorker } from './fileWorker';
 import { createPacketSender } from './packetSender';
 import { isInThread, type OfferedFile, type TransferProgress } from './transferProgress';
 
-const CHANNEL_NAME = 'halvex-file-transfers-v1';
-/** Whoever asks for nothing for so long fetches it no longer: a closed app, for one, sends no word. */
-const FETCHING_MS = 120_000;
+const FILE_TRANSFERS_CHANNEL = 'halvex-file-transfers-v1';
+/** A person who has requested no chunk of a file for this long is not receiving it any more. A closed app cannot say so. */
+const RECEIVER_TIMEOUT_MS = 120_000;
 
-/** What the tabs of one person say to each other. */
+/** The messages about file transfers that the tabs of one device send each other. */
 type Post =
-  /** All tabs keep it, too. */
   | { type: 'source'; source: Source; offered: OfferedFile }
-  /** All tabs learn that it cannot be read any more. */
+  /** The offered file cannot be read any more, so all tabs withdraw it. */
   | { type: 'lost'; fileId: string }
-  /** From a tab that has just opened. */
+  /** Sent by a new tab. The others answer with their file transfers. */
   | { type: 'opened' }
-  /** From the leading one. */
+  /** Sent by the leading tab when a file transfer makes progress. */
   | { type: 'progress'; progress: TransferProgress }
   | { type: 'fetched'; fileId: string; did: Did; share: number | null }
-  /** The leading tab is asked for this. */
+  /** Asks the leading tab to download a file. */
   | { type: 'download'; manifest: FileManifest; peerDid: Did }
   | { type: 'pause'; fileId: string };
 
@@ -70,7 +69,7 @@ type Deps = {
   now(): number;
 };
 
-const NOT_OFFERED: OfferedFile = { dids: [], fetched: {} };
+const FILE_NOT_OFFERED: OfferedFile = { dids: [], fetched: {} };
 
 const offerIn = (message: ChatMessage): FileManifest | undefined => {
   const { card } = message.text.includes('p2p_file_offer_v1') ? messageContent(message) : {};
@@ -82,7 +81,7 @@ const othersOfferOf = (fileId: string) => (message: ChatMessage) =>
   !message.isSelf && offerIn(message)?.fileId === fileId;
 
 export function createFileTransfers({ store, services, fileStore, worker, hasRoomFor, now }: Deps) {
-  const { post, join } = createTabChannel<Post>(CHANNEL_NAME);
+  const { post, join } = createTabChannel<Post>(FILE_TRANSFERS_CHANNEL);
   const leads = () => store.get().isCryptoLeader;
 
   const sender = createPacketSender({ services, now });
@@ -114,7 +113,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
 
   const fetchEnds = new Map<string, ReturnType<typeof setTimeout>>();
 
-  /** Null once they have stopped. */
+  /** Notes how much of an offered file a person has received. A `share` of null means that they have stopped. */
   function noteFetched(did: Did, fileId: string, share: number | null) {
     const key = `${fileId} ${did}`;
     clearTimeout(fetchEnds.get(key));
@@ -125,7 +124,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
     if (share !== null && share < 1)
       fetchEnds.set(
         key,
-        setTimeout(() => noteFetched(did, fileId, null), FETCHING_MS),
+        setTimeout(() => noteFetched(did, fileId, null), RECEIVER_TIMEOUT_MS),
       );
   }
 
@@ -136,13 +135,13 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
 
   function withdraw(fileId: string) {
     sources.remove(fileId);
-    setOffered(fileId, NOT_OFFERED);
+    setOffered(fileId, FILE_NOT_OFFERED);
   }
 
   function keepSource(source: Source, { dids, fetched }: OfferedFile) {
     const { fileId } = source.manifest;
-    const known = entryOf(store.get().offeredFiles, fileId) ?? NOT_OFFERED;
-    // What was chosen last is where the user has it now.
+    const known = entryOf(store.get().offeredFiles, fileId) ?? FILE_NOT_OFFERED;
+    // If the user offers a file twice, the later choice counts, because the file may have been moved.
     if (source.manifest.createdAt > (sources.get(fileId)?.manifest.createdAt ?? 0)) sources.add(source);
     setOffered(fileId, { ...known, dids: [...known.dids, ...dids.filter((did) => !includesDid(known.dids, did))] });
     for (const [did, share] of Object.entries(fetched)) if (!(did in known.fetched)) noteFetched(did, fileId, share);
@@ -153,7 +152,10 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       isInThread(store.get().groups, threadDid, did),
     ) === true;
 
-  /** Downloads that this tab asked the leading one for, which has not reported any progress yet. It may lose the lead first. */
+  /**
+   * Downloads that this tab has requested from the leading one, and for which no progress was reported yet. This tab may take the lead
+   * before that.
+   */
   const requested = new Map<string, { manifest: FileManifest; peerDid: Did }>();
 
   function download(manifest: FileManifest, peerDid: Did) {
@@ -172,7 +174,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
     } else if (message.type === 'opened') {
       const { fileTransfers, offeredFiles } = store.get();
       for (const source of sources.all())
-        post({ type: 'source', source, offered: entryOf(offeredFiles, source.manifest.fileId) ?? NOT_OFFERED });
+        post({ type: 'source', source, offered: entryOf(offeredFiles, source.manifest.fileId) ?? FILE_NOT_OFFERED });
       if (leads()) for (const progress of Object.values(fileTransfers)) post({ type: 'progress', progress });
     } else if (leads()) {
       if (message.type === 'download') void downloads.start(message.manifest, message.peerDid);
@@ -180,7 +182,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
     }
   }
 
-  /** What the former leader was at. */
+  /** Continues the file downloads of the former leading tab. */
   async function takeOver() {
     for (const { manifest, peerDid } of requested.values()) void downloads.start(manifest, peerDid);
     requested.clear();
@@ -206,7 +208,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       chunkSize: P2P_CHUNK_SIZE,
       totalChunks: chunkCountOf(file.size, P2P_CHUNK_SIZE),
       fileChecksum,
-      // Whoever has some of it already can use what they have.
+      // Keep the encryption key of an earlier offer of this file, so that people can use the chunks that they already have.
       encryptionKeyHex: known?.encryptionKeyHex ?? randomHex(32),
       senderDid: me.did,
       senderNickname: me.nickname,
@@ -216,8 +218,8 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
 
   return {
     /**
-     * Offers it in this conversation, whichever is open when it has been read. It can be fetched from then on for as long as the app
-     * is open. False when nothing may be sent there; fails when the file cannot be read.
+     * Offers a file in this conversation, even if another one is open when the file has been read. It can be received as long as the app is
+     * open. Returns false if the user may not write there; throws if the file cannot be read.
      */
     async offer(did: Did, chosen: File, tell?: (share: number) => void): Promise<boolean> {
       const { session } = services;
@@ -226,14 +228,14 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       if (!session || services.session !== session) throw new Error('The account has been closed');
       if (!services.messageSender.mayAttach(did)) return false;
       const source = { manifest, file };
-      const offered = { ...NOT_OFFERED, dids: [did] };
+      const offered = { ...FILE_NOT_OFFERED, dids: [did] };
       keepSource(source, offered);
       post({ type: 'source', source, offered });
       await services.messageSender.send(did, { body: encodeP2pFileOffer(manifest) });
       return true;
     },
 
-    /** Begins, or goes on where it stopped. */
+    /** Begins the download of a file, or continues one that has stopped. */
     startOrResumeDownload(manifest: FileManifest, peerDid: Did): void {
       if (isSoundManifest(manifest)) download(manifest, normalizeDid(peerDid));
     },
@@ -243,7 +245,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       else post({ type: 'pause', fileId });
     },
 
-    /** Hands a file that has arrived to the user. One that cannot be put together any more can be fetched again. */
+    /** Saves a received file for the user. If it cannot be joined any more, it can be received again. */
     async save(manifest: FileManifest): Promise<boolean> {
       const file = await downloads.wholeFile(manifest).catch((error) => {
         const progress = entryOf(store.get().fileTransfers, manifest.fileId);
@@ -253,13 +255,13 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       return saveFile(manifest.fileName, safeMimeType(manifest.mimeType), file);
     },
 
-    /** False for a text that is no packet. Resolves once what it brings is stored. */
+    /** Handles a packet of a file transfer. Returns false if the text is no such packet. Resolves after a chunk is stored. */
     async takeText(text: string, did: Did): Promise<boolean> {
       const packet = parseWirePacket(text);
       if (!packet) return false;
       if (packet === 'unknown') return true;
       const { type, fileId, senderDid, payload } = packet;
-      // A request names the one who offers, the others the one who speaks.
+      // `senderDid` is the person who offers the file in a request for chunks, and the sender of the packet otherwise.
       if (type !== 'CHUNK_REQUEST' && senderDid && !sameDid(did, senderDid)) return true;
       if (type === 'CHUNK_PAYLOAD') await downloads.takeChunk(did, fileId, payload);
       else if (type === 'TRANSFER_ABORT') {
@@ -271,13 +273,11 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       return true;
     },
 
-    /** Whether a file between the user and this person is on offer or on its way. */
+    /** True if a file between the user and this person is offered or being transferred. */
     isSharedWith: (did: Did): boolean =>
       downloads.isRunningFrom(did) || Object.keys(store.get().offeredFiles).some((fileId) => isOfferedTo(did, fileId)),
 
-    /**
-     * Lets go of messages that were deleted, unsent or have disappeared: what was stored or offered by them goes, too.
-     */
+    /** Deletes or withdraws the files of messages that were deleted, unsent or have expired. */
     async forget(gone: readonly ChatMessage[]): Promise<void> {
       const fileIds = new Set(gone.flatMap((message) => offerIn(message)?.fileId ?? []));
       if (!fileIds.size) return;
@@ -298,13 +298,13 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       }
     },
 
-    /** Goes on with what the tab was at that led before. Returns the undo. */
+    /** Continues the file downloads of the former leading tab. Returns the undo. */
     lead(): () => void {
       void takeOver();
       return downloads.leave;
     },
 
-    /** Joins the other tabs. Returns the undo. */
+    /** Begins to share file transfers with the other tabs. Returns the undo. */
     start(): () => void {
       const leave = join(hear);
       post({ type: 'opened' });

@@ -1,12 +1,12 @@
 import type { FileManifest } from '../../protocol/fileOffer';
 import workerScript from './files.worker?worker&url';
-import type { Tell } from './wholeFile';
+import type { ReportProgress } from './wholeFile';
 
 export type FileJob = { file: Blob } | { manifest: FileManifest };
 export type FileAnswer = { share: number } | { result: string | Blob } | { error: string };
 
-/** Each job has a thread of its own, which ends with it, or when `signal` says so. */
-function run<T extends string | Blob>(job: FileJob, tell?: Tell, signal?: AbortSignal): Promise<T> {
+/** Runs a job on a large file in a worker of its own, which ends with the job or when `signal` is aborted. */
+function run<T extends string | Blob>(job: FileJob, tell?: ReportProgress, signal?: AbortSignal): Promise<T> {
   return new Promise((resolve, reject) => {
     const worker = new Worker(workerScript, { type: 'module' });
     const end = (settle: () => void) => {
@@ -24,10 +24,10 @@ function run<T extends string | Blob>(job: FileJob, tell?: Tell, signal?: AbortS
   });
 }
 
-/** What takes long with a large file, and keeps no screen waiting. */
+/** Hashes and joins large files in a worker, because this would block the page. */
 export const fileWorker = {
-  hash: (file: Blob, tell?: Tell, signal?: AbortSignal) => run<string>({ file }, tell, signal),
-  join: (manifest: FileManifest, tell?: Tell, signal?: AbortSignal) => run<Blob>({ manifest }, tell, signal),
+  hash: (file: Blob, tell?: ReportProgress, signal?: AbortSignal) => run<string>({ file }, tell, signal),
+  join: (manifest: FileManifest, tell?: ReportProgress, signal?: AbortSignal) => run<Blob>({ manifest }, tell, signal),
 };
 
 export type FileWorker = typeof fileWorker;

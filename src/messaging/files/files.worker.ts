@@ -1,4 +1,4 @@
-/** One job and its answer; the page then ends this worker. */
+/** A worker for one job on a large file. The page ends it after the answer. */
 import { P2pFileStore } from './fileStore';
 import type { FileAnswer, FileJob } from './fileWorker';
 import { hashFile, joinFile } from './wholeFile';

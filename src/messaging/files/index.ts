@@ -11,9 +11,9 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-const SIGNAL_LIFE_MS = 45_000;
+const MAX_CONNECTION_SIGNAL_AGE_MS = 45_000;
 
-/** Files of any size, from device to device. No server keeps them. */
+/** Large files that go from device to device. No server stores them. */
 export const files = {
   state: () => ({ fileTransfers: {}, offeredFiles: {} }),
   sessionServices: async () => {
@@ -26,7 +26,7 @@ export const files = {
         import('./fileWorker'),
         import('./texts'),
       ]);
-    // Its cards stand in conversations.
+    // Conversations need these texts to show file offers.
     addTexts({ p2pFile: texts.p2pFileTexts });
     return (app: App) => ({
       ...createFileLinks({ ...app, getIceServers }),
@@ -50,8 +50,8 @@ export const files = {
   }),
   controls: ({ services }) => ({
     p2p_direct: (signal, { senderDid, relayedAt }) => {
-      // One that waited while this device was away would only put an end to the link that there is now.
-      const isFresh = sharedNow() - relayedAt < SIGNAL_LIFE_MS;
+      // An old signal would close the present direct connection, so signals that waited while this device was offline are ignored.
+      const isFresh = sharedNow() - relayedAt < MAX_CONNECTION_SIGNAL_AGE_MS;
       if (isFresh) services.p2pDirectMesh.handleSignal(senderDid, signal);
     },
   }),

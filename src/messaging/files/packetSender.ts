@@ -1,14 +1,17 @@
 /**
- * The way of packets to another device: over a direct link while there is one, else through the gateway, encrypted like a message.
- * There they share line, keys and pace with what people write, so only so many are under way that a text passes without delay.
+ * Sends packets to another device: over a direct connection if there is one, otherwise through the gateway, encrypted like messages. The
+ * number of chunks on their way to the gateway is limited, so that they do not delay messages.
  */
 import type { Did } from '../../foundation/records';
 import type { DirectLinks } from '../../gateway/direct/directLink';
 import type { SendControl } from '../sending/sendControl';
 
-const MOST_AT_ONCE = 16;
-/** A receipt takes about 100 ms by itself. */
-const [QUICK_MS, SLOW_MS] = [350, 900];
+const MAX_PARALLEL_CHUNKS = 16;
+/**
+ * If the gateway confirms a chunk faster than the first time, more chunks are sent at once; if slower than the second, fewer. A
+ * confirmation takes about 100 ms by itself.
+ */
+const [FAST_CHUNK_CONFIRMATION_MS, SLOW_CHUNK_CONFIRMATION_MS] = [350, 900];
 
 export type Way = 'link' | 'gateway';
 
@@ -21,7 +24,7 @@ type Deps = {
 };
 
 export function createPacketSender({ services, now }: Deps) {
-  /** As many as the line bears: learned from how long the gateway takes to confirm them. */
+  /** How many chunks may be on their way to the gateway at once. It adapts to how quickly the gateway confirms them. */
   let most = 2;
   let underWay = 0;
   const waiting: (() => void)[] = [];
@@ -30,20 +33,19 @@ export function createPacketSender({ services, now }: Deps) {
     const beganAt = now();
     const { outcome } = await services.sendControl(did, text);
     const tookMs = now() - beganAt;
-    if (tookMs < QUICK_MS) most = Math.min(MOST_AT_ONCE, most + 1);
-    else if (tookMs > SLOW_MS) most = Math.max(1, Math.floor(most / 2));
+    if (tookMs < FAST_CHUNK_CONFIRMATION_MS) most = Math.min(MAX_PARALLEL_CHUNKS, most + 1);
+    else if (tookMs > SLOW_CHUNK_CONFIRMATION_MS) most = Math.max(1, Math.floor(most / 2));
     return outcome === 'sent';
   }
 
   return {
-    /** A short one, at once. */
     async send(did: Did, text: string): Promise<boolean> {
       return services.p2pDirectMesh.sendDirect(did, text) || (await services.sendControl(did, text)).outcome === 'sent';
     },
 
     /**
-     * A chunk. Resolves with its way once the next one may follow; `hasArrived` tells later whether the gateway has it, where it went
-     * that way.
+     * Sends a chunk of a file. Resolves when the next one may be sent, and says whether this one took the direct connection or the gateway.
+     * For the gateway, `hasArrived` tells later whether it has the chunk.
      */
     async sendChunk(did: Did, text: string): Promise<{ way: Way; hasArrived: Promise<boolean> }> {
       const { p2pDirectMesh } = services;

@@ -1,4 +1,4 @@
-/** Large files through a real gateway, where two devices find no direct way to each other. */
+/** Large files through a real gateway, for devices that cannot connect directly. */
 import { expect, test } from 'vitest';
 import { type Bytes, sha256HexAsync } from '../../foundation/bytes';
 import { createLine } from '../../gateway/testing/tabs';
@@ -45,9 +45,9 @@ async function start(name: string, options?: TestUserOptions) {
   return { ...user, joined };
 }
 
-test('over a slow line each chunk leaves once, and a text that is written meanwhile passes them', async () => {
-  const line = await createLine(gateway().port);
-  const [ann, bob] = [await start('Ann', { origin: `http://127.0.0.1:${line.port}` }), await start('Bob')];
+test('on a slow connection, each chunk of a file is sent once, and a message written meanwhile overtakes them', async () => {
+  const connection = await createLine(gateway().port);
+  const [ann, bob] = [await start('Ann', { origin: `http://127.0.0.1:${connection.port}` }), await start('Bob')];
   ann.store.set('contacts', [person(bob.did, 'Bob')]);
   bob.store.set('contacts', [person(ann.did, 'Ann')]);
   const bytes: Bytes = Uint8Array.from({ length: 18 * 65_536 }, (_, i) => i % 251);
@@ -56,8 +56,8 @@ test('over a slow line each chunk leaves once, and a text that is written meanwh
   const { card } = messageContent(bob.thread(ann.did)[0]!);
   const manifest = (card as { manifest: FileManifest }).manifest;
 
-  // A batch takes longer than any wait for it.
-  line.slowDown(400_000);
+  // On the slowed connection, a batch of chunks takes longer than the timeout.
+  connection.slowDown(400_000);
   bob.services.fileTransfers.startOrResumeDownload(manifest, ann.did);
   const progress = () => bob.store.get().fileTransfers[manifest.fileId];
   await eventually(() => expect(progress()?.currentChunk).toBeGreaterThan(4));
@@ -71,5 +71,5 @@ test('over a slow line each chunk leaves once, and a text that is written meanwh
     ({ action, data }) => action === 'Relay' && JSON.stringify(data).length > 65_536,
   );
   expect(chunks).toHaveLength(18);
-  line.close();
+  connection.close();
 });

@@ -1,6 +1,6 @@
 import type { Rows } from '../../foundation/texts/rows';
 
-/** Large files that go straight from one device to the other. */
+/** The texts for sending large files from device to device. */
 export const p2pFileTexts = {
   title: ['大文件极速安全发送', 'Send a large file'],
   subtitle: ['端到端加密 · 原画无损直传', 'End-to-end encrypted · original quality'],

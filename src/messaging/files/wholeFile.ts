@@ -1,4 +1,4 @@
-/** Work on a file as a whole, a part at a time, since it may be larger than the memory. Runs in a worker: it takes minutes. */
+/** Reads large files in parts, because a whole one may not fit into memory. Runs in a worker, because it can take minutes. */
 import { sha256 } from '@noble/hashes/sha2.js';
 import { type Bytes, toHex } from '../../foundation/bytes';
 import type { FileManifest } from '../../protocol/fileOffer';
@@ -6,42 +6,45 @@ import { safeMimeType } from '../../protocol/media';
 import { decryptChunk } from './chunkCipher';
 import type { P2pFileStore } from './fileStore';
 
-const SLICE_BYTES = 4 * 1_048_576;
-const CHUNKS_AT_ONCE = 16;
+const BYTES_HASHED_AT_ONCE = 4 * 1_048_576;
+const CHUNKS_DECRYPTED_AT_ONCE = 16;
 
-/** From 0 to 1. */
-export type Tell = (share: number) => void;
+/** Reports the progress of a job on a file, from 0 to 1. */
+export type ReportProgress = (share: number) => void;
 
-/** SHA-256 in lower-case hex. Fails when the file has been changed or moved since it was chosen. */
-export async function hashFile(file: Blob, tell: Tell): Promise<string> {
+/** The SHA-256 of a file in lower-case hex. Throws if the file was changed or moved since it was chosen. */
+export async function hashFile(file: Blob, tell: ReportProgress): Promise<string> {
   const hash = sha256.create();
-  const read = (at: number) => file.slice(at, at + SLICE_BYTES).arrayBuffer();
+  const read = (at: number) => file.slice(at, at + BYTES_HASHED_AT_ONCE).arrayBuffer();
   let next = read(0);
-  for (let at = 0; at < file.size; at += SLICE_BYTES) {
+  for (let at = 0; at < file.size; at += BYTES_HASHED_AT_ONCE) {
     const slice = await next;
-    // The disk reads on meanwhile.
-    next = read(at + SLICE_BYTES);
+    // Read the next part of the file while this one is hashed.
+    next = read(at + BYTES_HASHED_AT_ONCE);
     hash.update(new Uint8Array(slice));
-    tell(Math.min(1, (at + SLICE_BYTES) / file.size));
+    tell(Math.min(1, (at + BYTES_HASHED_AT_ONCE) / file.size));
   }
   return toHex(hash.digest());
 }
 
-/** The stored chunks as one file, which lies where the browser keeps such: in memory or on the disk. */
+/** Decrypts and joins the stored chunks of a file. The browser decides whether the result is in memory or on the disk. */
 export async function joinFile(
   { fileId, totalChunks, encryptionKeyHex, fileChecksum, mimeType }: FileManifest,
   store: Pick<P2pFileStore, 'getChunks' | 'clearFileStorage'>,
-  tell: Tell,
+  tell: ReportProgress,
 ): Promise<Blob> {
   const hash = sha256.create();
   const parts: Blob[] = [];
-  /** What is damaged stays so: the next attempt begins anew. */
+  /** Deletes all chunks of a damaged file, so that the next attempt receives them again. */
   async function refuse(why: string): Promise<never> {
     await store.clearFileStorage(fileId);
     throw new Error(why);
   }
   async function read(first: number): Promise<Bytes[]> {
-    const indices = Array.from({ length: Math.min(CHUNKS_AT_ONCE, totalChunks - first) }, (_, i) => first + i);
+    const indices = Array.from(
+      { length: Math.min(CHUNKS_DECRYPTED_AT_ONCE, totalChunks - first) },
+      (_, i) => first + i,
+    );
     const texts = await store.getChunks(fileId, indices);
     const missing = texts.indexOf(null);
     if (missing >= 0) throw new Error(`Missing chunk ${first + missing} of ${totalChunks} during assembly`);
@@ -50,10 +53,10 @@ export async function joinFile(
     );
   }
   let next = read(0);
-  for (let first = 0; first < totalChunks; first += CHUNKS_AT_ONCE) {
+  for (let first = 0; first < totalChunks; first += CHUNKS_DECRYPTED_AT_ONCE) {
     const plain = await next;
-    // The following ones are read while these are hashed.
-    const following = first + CHUNKS_AT_ONCE;
+    // Read the next chunks while these are hashed.
+    const following = first + CHUNKS_DECRYPTED_AT_ONCE;
     if (following < totalChunks) next = read(following);
     next.catch(() => 'met where it is awaited');
     for (const bytes of plain) hash.update(bytes);

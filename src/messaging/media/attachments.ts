@@ -1,4 +1,4 @@
-/** The way of chosen, dropped, pasted and recorded files into a conversation. */
+/** Sends files that the user chose, dropped, pasted or recorded. */
 import { Haptics } from '../../device/haptics';
 import { mustBeReadable } from '../../device/mustBeReadable';
 import type { Store } from '../../foundation/app';
@@ -18,11 +18,11 @@ type Deps = {
     mediaOutbox: Pick<MediaOutbox, 'add'>;
     toast(text: string): void;
   };
-  /** Asks the user whether they shall go from device to device, since the gateway does not take them. */
+  /** Asks the user whether to send these files from device to device, because they are too large for the gateway. */
   offerLarge(did: Did, files: readonly File[]): void;
 };
 
-/** Why not, where it cannot be read: that is said in its turn. */
+/** If a file cannot be read, returns the error, so that it is reported when it is this file's turn. */
 const read = (file: File): Promise<File | Error> =>
   mustBeReadable(file).then(
     () => withoutPlaces(file).catch(() => file),
@@ -30,7 +30,10 @@ const read = (file: File): Promise<File | Error> =>
   );
 
 export function createAttachments({ store, services, offerLarge }: Deps) {
-  /** Its row is there at once, and what lies behind it follows. False, with a word to the user, where it could not be kept. */
+  /**
+   * Shows a file as a message at once and stores it for upload. Returns false, after telling the user, if it could not be stored. With
+   * `whyNot`, the file is not uploaded until the user says so.
+   */
   async function sendOne(did: Did, file: File | Error, whyNot?: string): Promise<boolean> {
     if (file instanceof Error) throw file;
     checkFile(file);
@@ -51,10 +54,9 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
   }
 
   /**
-   * Sends files to the thread in which they were chosen, whichever is open when they are ready, and in their order.
-   * One that cannot be sent is refused in plain words and holds up none of the others. `notice` is for what was not
-   * picked from a list; it shows unless nothing may be sent there. True once all of them stand in the thread and are kept: those
-   * that go from device to device wait for the user's word.
+   * Sends files to the conversation in which they were chosen, in their order. A file that cannot be sent is refused with a reason and does
+   * not hold up others. `notice` is shown for files that were not picked from a list. Returns true if all were stored. Large files need the
+   * user's agreement first, so with them it is false.
    */
   async function send(did: Did, files: readonly File[], notice?: string): Promise<boolean> {
     await whenLoaded(store);
@@ -73,13 +75,13 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
     return (await Promise.all(adding)).every(Boolean) && !large.length;
   }
 
-  /** The page does not load itself anew meanwhile. */
+  /** Counts files that are not stored yet, so that the page does not reload meanwhile. */
   async function untilStored<T>(count: number, work: Promise<T>): Promise<T> {
     store.set('unstoredFiles', (all) => all + count);
     try {
       return await work;
     } finally {
-      // The account may have left meanwhile, and its state with it.
+      // If the user has signed out meanwhile, the counter of unstored files was reset to 0.
       store.set('unstoredFiles', (all) => Math.max(0, all - count));
     }
   }
@@ -88,8 +90,8 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
     send: (did: Did, files: readonly File[], notice?: string) => untilStored(files.length, send(did, files, notice)),
 
     /**
-     * Nobody has it anywhere else. So where it was broken off, or nothing may be written any more, it stands in the thread with the
-     * reason, until the user sends or deletes it.
+     * Sends a voice note. There is no other copy of it, so if the recording was interrupted or the user may not write any more, it is shown
+     * with the reason until the user sends or deletes it.
      */
     async sendVoice(did: Did, file: File, interruption?: string): Promise<void> {
       const add = async () => {

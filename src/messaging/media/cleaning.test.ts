@@ -1,4 +1,4 @@
-/** What leaves a full device can be fetched again. */
+/** Photos are deleted from a full device only if they can be fetched again. */
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { storedLimits } from '../../../server/storedLimits';
 import { runGateway } from '../../../server/testing/runGateway';
@@ -60,14 +60,14 @@ function device(httpBase: string) {
   };
 }
 
-test('a photo stays where the gateway has let it go, and goes where it is still there, which keeps it there for as long again', async () => {
+test('a full device deletes a photo only if the gateway still has it, which then keeps it for longer', async () => {
   const gateway = await runGateway({ blobQuotaBytes: 2 * storedLimits.files.bytes });
   const [bea, cal] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const [lost, there, unneeded] = [await upload(bea, '1998'), await upload(cal, '1999'), await upload(cal, '2000')];
   const { mediaFiles, mediaCache, world, store, show, kept } = device(gateway.origin);
   show([lost, there]);
   for (const photo of [lost, there, unneeded]) await mediaFiles.contentOf(photo);
-  // It may be on its way into a message.
+  // A photo that no message shows may be about to be used in one, so it stays for an hour.
   expect(await mediaCache.clear()).toMatchObject({ count: 2, left: { count: 1 } });
   expect(await kept(unneeded)).toEqual(['2000']);
   for (const photo of [lost, there]) await mediaFiles.contentOf(photo);
@@ -85,7 +85,7 @@ test('a photo stays where the gateway has let it go, and goes where it is still 
   expect(await (await mediaFiles.contentOf(there)).text()).toBe('1999');
 });
 
-test('another gateway that never had a photo lets none go', async () => {
+test('photos that the present gateway never had are not deleted from the device', async () => {
   const [first, own] = [await runGateway(), await runGateway()];
   const photo = await upload(await connectTestClient(first.origin), '1998');
   const { mediaFiles, mediaCache, store, show, kept } = device(first.origin);
@@ -97,7 +97,7 @@ test('another gateway that never had a photo lets none go', async () => {
   expect(await kept(photo)).toEqual(['1998']);
 });
 
-test('photos that the user has sent go last, and only once the user agrees', async () => {
+test('photos that the user has sent are deleted last, and only after the user agrees', async () => {
   const gateway = await runGateway();
   const client = await connectTestClient(gateway.origin);
   const [own, received] = [await upload(client, 'first steps'), await upload(client, 'a cake')];

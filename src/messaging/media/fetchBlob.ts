@@ -1,4 +1,4 @@
-/** Fetches encrypted chunks from the gateway, over a line as slow as it may be: only silence ends a download. */
+/** Fetches encrypted chunks from the gateway. A download may take as long as it needs, and ends only if no data arrives for a while. */
 import { buildSettings } from '../../device/buildSettings';
 import { type Bytes, fromUtf8 } from '../../foundation/bytes';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
@@ -10,26 +10,26 @@ import {
 } from '../../foundation/origin';
 import { parseFields } from '../../foundation/readers';
 
-/** Without a byte. */
-const SILENCE_LIMIT_MS = 15_000;
-/** The waits between four attempts. */
-const RETRY_DELAYS_MS = [280, 560, 840];
-/** One chunk with its authentication tag. More is not what was asked for. */
-const MOST_BYTES = 768_016;
-const MOST_ERROR_BYTES = 8_192;
+/** A download ends if no data arrives for this long. */
+const DOWNLOAD_SILENCE_TIMEOUT_MS = 15_000;
+/** The delays between four attempts to download a file. */
+const DOWNLOAD_RETRY_DELAYS_MS = [280, 560, 840];
+/** The largest encrypted chunk that a gateway may send, with its authentication tag. */
+const MAX_ENCRYPTED_CHUNK_BYTES = 768_016;
+const MAX_ERROR_ANSWER_BYTES = 8_192;
 
 class BlobError extends Error {
-  /** 0 when there was no answer. */
+  /** The HTTP status of a failed download; 0 if there was no answer. */
   constructor(readonly status: number) {
     super(status ? `blob ${status}` : 'blob fetch failed');
   }
 }
-/** Whoever asks again may get something else. */
-const isPassing = (error: unknown) => !(error instanceof BlobError) || [0, 429, 502, 503].includes(error.status);
+/** True for download errors after which another attempt may succeed. */
+const isTemporaryError = (error: unknown) => !(error instanceof BlobError) || [0, 429, 502, 503].includes(error.status);
 
-/** Gateways between here and there may wrap their refusal in a good answer. */
+/** Some proxies send an error as a successful answer with JSON. */
 const isRefusal = (bytes: Bytes) =>
-  bytes.length <= MOST_ERROR_BYTES &&
+  bytes.length <= MAX_ERROR_ANSWER_BYTES &&
   bytes[0] === 0x7b &&
   typeof parseFields(fromUtf8(bytes) ?? '')?.error === 'string';
 
@@ -38,19 +38,19 @@ async function fetchOnce(url: string): Promise<Bytes> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const heard = () => {
     clearTimeout(timer);
-    timer = setTimeout(() => silence.abort(), SILENCE_LIMIT_MS);
+    timer = setTimeout(() => silence.abort(), DOWNLOAD_SILENCE_TIMEOUT_MS);
   };
   try {
     heard();
     const response = await fetch(url, { cache: 'no-store', credentials: 'omit', signal: silence.signal });
     const isJson = response.headers.get('Content-Type')?.includes('application/json');
     if (!response.ok || isJson || !response.body) throw new BlobError(response.ok ? 404 : response.status);
-    const bytes = new Uint8Array(MOST_BYTES);
+    const bytes = new Uint8Array(MAX_ENCRYPTED_CHUNK_BYTES);
     let length = 0;
     const reader = response.body.getReader();
     for (let part = await reader.read(); !part.done; part = await reader.read()) {
       heard();
-      if (length + part.value.length > MOST_BYTES) throw new BlobError(413);
+      if (length + part.value.length > MAX_ENCRYPTED_CHUNK_BYTES) throw new BlobError(413);
       bytes.set(part.value, length);
       length += part.value.length;
     }
@@ -59,27 +59,27 @@ async function fetchOnce(url: string): Promise<Bytes> {
     return whole;
   } finally {
     clearTimeout(timer);
-    // Ends what is still coming.
+    // If the download was given up half-way, end it.
     silence.abort();
   }
 }
 
-/** Whether it is there. */
+/** Checks that the gateway has a file without loading it. */
 async function lookOnce(url: string): Promise<boolean> {
   const options = { method: 'HEAD', cache: 'no-store', credentials: 'omit' } as const;
-  const { ok, status, headers } = await fetchWithTimeout(url, options, SILENCE_LIMIT_MS);
-  // Whoever answers everything with a page has no files.
+  const { ok, status, headers } = await fetchWithTimeout(url, options, DOWNLOAD_SILENCE_TIMEOUT_MS);
+  // Some servers answer every request with a web page. They do not have the file.
   if (!ok || /json|html/.test(headers.get('Content-Type') ?? '')) throw new BlobError(ok ? 404 : status);
   return true;
 }
 
 async function askFor<T>(ask: (url: string) => Promise<T>, origin: string, cid: string): Promise<T> {
   const url = `${origin}/blobs/${encodeURIComponent(cid)}`;
-  for (const delayMs of RETRY_DELAYS_MS) {
+  for (const delayMs of DOWNLOAD_RETRY_DELAYS_MS) {
     try {
       return await ask(url);
     } catch (error) {
-      if (!isPassing(error)) throw error;
+      if (!isTemporaryError(error)) throw error;
       await new Promise((done) => setTimeout(done, delayMs));
     }
   }
@@ -87,15 +87,15 @@ async function askFor<T>(ask: (url: string) => Promise<T>, origin: string, cid: 
 }
 
 /**
- * Others that serve the same people have whatever this page's gateway has, and help while it is away. What it does not have, the
- * public one may: its people write to each other's.
+ * Asks this page's gateway for a file, then others. Its sibling gateways have the same files and help while it is unreachable. The public
+ * gateway may have files that this one lacks, because people of both write to each other.
  */
 async function askGateways<T>(ask: (url: string) => Promise<T>, httpBase: string, cid: string): Promise<T> {
   const origin = resolveBlobHttpBase(httpBase);
   try {
     return await askFor(ask, origin, cid);
   } catch (error) {
-    const siblings = isPassing(error) ? [resolvePublicOrigin(), ...getSiblingGateways()] : [];
+    const siblings = isTemporaryError(error) ? [resolvePublicOrigin(), ...getSiblingGateways()] : [];
     const others = getCustomGatewayOrigin() ? [] : [...siblings, buildSettings.prodGatewayOrigin];
     for (const other of new Set(others)) {
       const found = other && other !== origin && (await askFor(ask, other, cid).catch(() => null));
@@ -108,11 +108,10 @@ async function askGateways<T>(ask: (url: string) => Promise<T>, httpBase: string
 export const fetchBlob = (httpBase: string, cid: string): Promise<Bytes> => askGateways(fetchOnce, httpBase, cid);
 
 /**
- * Whether a gateway still has it, which will then keep it for as long as if it had been fetched. Fails where that cannot be found out
- * right now.
+ * Whether a gateway still has a file. Asking makes the gateway keep it longer, as fetching does. Throws if this cannot be found out now.
  */
 export const isBlobThere = (httpBase: string, cid: string): Promise<boolean> =>
   askGateways(lookOnce, httpBase, cid).catch((error) => {
-    if (isPassing(error)) throw error;
+    if (isTemporaryError(error)) throw error;
     return false;
   });

@@ -26,9 +26,9 @@ function harness(files: PrivateFiles = privateFiles('media-cache')) {
 }
 
 test.each([
-  ['in files', undefined, 3 * MB],
-  ['in records where pages cannot write files', noFiles, MB],
-])('what was seen is there after a restart, %s, for whoever has its key', async (_where, files, size) => {
+  ['as a file', undefined, 3 * MB],
+  ['as a record in browsers that cannot write files', noFiles, MB],
+])('a cached file is there after a restart, %s, and can only be read with its key', async (_where, files, size) => {
   const { open, kv } = harness(files);
   const photo = { cid: 'c/1', key: 'k' };
   await open().put(photo, file(size));
@@ -41,13 +41,13 @@ test.each([
   expect([await cache.get(photo), (await kv.getMany({ prefix: 'halvex_media_cache_v1:' })).size]).toEqual([null, 0]);
 });
 
-test('whoever gets a photo can read all of it, however many fetch it at the same time', async () => {
+test('a cached photo can be read completely, although several tabs store it at the same time', async () => {
   const { open } = harness();
   const photo = { cid: 'c', key: 'k' };
   const readings: Promise<number | string>[] = [];
   const look = async (cache: ReturnType<typeof open>) => {
     const found = await cache.get(photo);
-    // Drawn a moment later.
+    // Read the photo a moment later, as a screen would.
     if (found)
       readings.push(
         new Promise((done) => setTimeout(done, 50)).then(() => found.bytes()).then(({ length }) => length, String),
@@ -58,7 +58,7 @@ test('whoever gets a photo can read all of it, however many fetch it at the same
   const watching = (async () => {
     while (!isDone) await look(onlooker);
   })();
-  // Two tabs, and twice in one of them.
+  // Two tabs store the same photo, one of them twice.
   const tabs = [open(), open()];
   await Promise.all(
     [...tabs, tabs[0]!].map(async (tab) => {
@@ -72,7 +72,7 @@ test('whoever gets a photo can read all of it, however many fetch it at the same
   expect(new Set(await Promise.all(readings))).toEqual(new Set([MB]));
 });
 
-test('nothing stays of a photo that has to go while it is being written, though its page ends meanwhile', async () => {
+test('a photo that is deleted while it is being written leaves no file behind, even if the page closes', async () => {
   const files = privateFiles('media-cache');
   const names = async () => {
     const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle('media-cache', { create: true });
@@ -94,16 +94,16 @@ test('nothing stays of a photo that has to go while it is being written, though 
   expect((await names()).found).toEqual([]);
 });
 
-test('a crowded device lets the files go that were not seen for longest, as many as it takes', async () => {
+test('a nearly full device deletes as many cached files as necessary, those that were not seen for longest first', async () => {
   const { open, world } = harness();
   const cache = open();
   const names = ['a', 'b', 'c', 'd', 'e'];
   const put = (key: string) => cache.put({ cid: 'c', key }, file(MB));
   for (const key of names.slice(0, 4)) await put(key);
   expect([await cache.hasRoom(), (await cache.stats()).count]).toEqual([true, 4]);
-  // The user's own photos stay, however old they are.
+  // Photos that the user has sent stay, however old they are.
   world.own.add(nameOf({ cid: 'c', key: names[0]! }));
-  // Six hundredths too much, and an estimate that does not fall, whatever is removed.
+  // The app uses 6 % of the quota more than the clean-up leaves, and the browser's estimate does not fall when files are deleted.
   Object.assign(world, { usage: 30.5 * MB, quota: 50 * MB });
   await put('e');
   await cache.makeRoomWhenCrowded();
@@ -113,28 +113,27 @@ test('a crowded device lets the files go that were not seen for longest, as many
   expect(await cache.hasRoom()).toBe(false);
 });
 
-test('the user can clear all of it or the oldest, but what nobody else has only after another word', async () => {
+test('the user can clear the whole cache or its oldest part, but files without another copy only after agreeing', async () => {
   const { open, world } = harness();
   const cache = open();
   const only = { cid: 'local_1', key: 'k' };
   await cache.put(only, file(MB));
   for (const cid of ['a', 'b', 'c', 'd']) await cache.put({ cid, key: 'k' }, file(MB));
   const [none, one, two] = [0, 1, 2].map((count) => ({ count, bytes: count * MB }));
-  // Not crowded enough to clean up by itself.
+  // Storage is not full enough for an automatic clean-up.
   Object.assign(world, { usage: 57 * MB, quota: 100 * MB });
   expect([await cache.makeRoomWhenCrowded(), await cache.old()]).toEqual([none, two]);
   const lost = nameOf({ cid: 'a', key: 'k' });
   world.mayGo = async (name) => name !== lost;
   expect(await cache.clearOld()).toEqual({ ...two, left: none });
   expect(await cache.clear()).toEqual({ ...one, left: one });
-  // The gateway cannot be reached.
   world.mayGo = async () => Promise.reject(new Error('offline'));
   expect(await cache.clear()).toEqual({ ...none, left: one });
   expect(await cache.clearUnconfirmed(MB)).toEqual({ ...one, left: none });
   expect([(await cache.get(only))?.size, await cache.stats()]).toEqual([MB, one]);
 });
 
-test('a crowded device that may let nothing go asks the gateway once, not with each new photo', async () => {
+test('a full device that may delete nothing asks the gateway once, not with each new photo', async () => {
   const { open, world } = harness();
   const cache = open();
   let asked = 0;

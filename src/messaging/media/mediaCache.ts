@@ -1,7 +1,7 @@
 /**
- * Keeps what was shown or sent, decrypted, so that it is there at once the next time. Files lie in the private file store, small
- * ones in records where pages cannot write files. What was not looked at for longest makes room. What the user has sent never does so by
- * itself, because the gateway deletes what nobody has looked at for 90 days, and there may be no other copy.
+ * A cache of decrypted photos and files that were shown or sent. They are stored as private files, or small ones as records in browsers
+ * that cannot write files. Files that were not seen for longest are deleted to make room. Files that the user has sent are never deleted
+ * automatically, because the gateway deletes what nobody has fetched for 90 days, so there may be no other copy.
  */
 import type { Kv, KvRecordKey } from '../../device/kv';
 import type { PrivateFiles } from '../../device/privateFiles';
@@ -11,32 +11,32 @@ import { sha256Hex } from '../../foundation/bytes';
 import { readFields, readNumber } from '../../foundation/readers';
 import type { MediaDescriptor } from '../../foundation/records';
 
-const CACHE_KEY = 'halvex_media_cache_v1';
-const MOST_BYTES = 500 * 1_048_576;
-const MOST_RECORD_BYTES = 1_048_576;
-/** Once the app has taken this share of what the browser allows it, nothing is fetched by itself. */
-const FULL = 0.9;
-/** From here on room is made, down to the second. */
-const CROWDED = 0.6;
-const ROOMY = 0.55;
-/** Looking at a picture is noted with the next ones. */
-const NOTE_PAUSE_MS = 2_000;
-/** The gateway is asked about so many files at a time. */
-const ASKED_AT_ONCE = 4;
-/** Where too little could go, it is not asked again with each new photo. */
-const TRY_AGAIN_MS = 3_600_000;
+const MEDIA_CACHE_KEY = 'halvex_media_cache_v1';
+const MAX_MEDIA_CACHE_BYTES = 500 * 1_048_576;
+const MAX_FILE_BYTES_IN_DATABASE = 1_048_576;
+/** If the app uses more than this share of its storage quota, no files are loaded automatically. */
+const NO_AUTO_DOWNLOAD_ABOVE_QUOTA_SHARE = 0.9;
+/** If the app uses more than the first share of its storage quota, old files are deleted until it uses only the second. */
+const CLEANUP_ABOVE_QUOTA_SHARE = 0.6;
+const CLEANUP_DOWN_TO_QUOTA_SHARE = 0.55;
+/** When a file was last seen is noted in memory, and stored after this delay together with others. */
+const ACCESS_TIMES_SAVE_DELAY_MS = 2_000;
+/** A clean-up asks the gateway about this many files at the same time. */
+const FILES_CHECKED_AT_ONCE = 4;
+/** If a clean-up of the media cache could not free enough, the next one waits this long. */
+const CLEANUP_RETRY_DELAY_MS = 3_600_000;
 
-/** `stays`: no gateway has it. */
+/** An entry of the media cache. `stays`: no gateway has this file, so it is never deleted automatically. */
 type Entry = { size: number; lastAccess: number; stays?: true };
 type Index = Record<string, Entry>;
-/** The key belongs to the name: nobody gets the bytes who knows only where they lie. */
+/** A file is found by its address and key together, so nobody can read it who knows only the address. */
 type Named = Pick<MediaDescriptor, 'cid' | 'key'>;
 
 export type Freed = { count: number; bytes: number };
-/** `left`: what was to go as well, but nobody says that it can be fetched again. */
+/** The result of a clean-up. `left`: files that should have been deleted, but may not exist anywhere else. */
 export type Cleaned = Freed & { left: Freed };
 
-/** Whether nobody misses a file if it goes from here. Fails where that cannot be found out right now. */
+/** Whether a file can be deleted here because it is unused or can be fetched again. Throws if this cannot be found out now. */
 export type MayGo = (name: string, lastAccess: number) => Promise<boolean>;
 
 type Deps = {
@@ -44,9 +44,9 @@ type Deps = {
   files: PrivateFiles;
   now(): number;
   estimate(): Promise<StorageEstimate>;
-  /** Made anew for each cleaning. */
+  /** Called once for each clean-up of the media cache. */
   mayGo(): Promise<MayGo>;
-  /** The names of what the user has sent. */
+  /** The cache names of files that the user has sent. */
   ownNames(): ReadonlySet<string>;
 };
 
@@ -59,9 +59,9 @@ const readIndex = (stored: unknown): Index =>
     }),
   );
 
-/** A file that was never uploaded has no address at a gateway, but one of these. */
+/** Files that were never uploaded have one of these prefixes instead of an address at a gateway. */
 const isOnlyHere = ({ cid }: Named) => /^(local_|cover_|waiting-)/.test(cid.trim());
-/** The first ones that have so many bytes together. */
+/** Takes entries from the beginning of the list until they have this many bytes together. */
 function upTo(entries: readonly [string, Entry][], bytes: number): [string, Entry][] {
   let sum = 0;
   return entries.filter(([, { size }]) => {
@@ -75,18 +75,18 @@ const sumUp = (entries: readonly [string, Entry][]): Freed => ({
   bytes: entries.reduce((sum, [, { size }]) => sum + size, 0),
 });
 
-/** Under which the cache keeps it. */
+/** The name under which the media cache stores a file. */
 export const nameOf = ({ cid, key }: Named) => sha256Hex(`${cid.trim().toLowerCase()}\0${key}`);
-const recordOf = (name: string): KvRecordKey => `${CACHE_KEY}:${name}`;
+const recordOf = (name: string): KvRecordKey => `${MEDIA_CACHE_KEY}:${name}`;
 
 export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: Deps) {
   const looked = new Map<string, number>();
-  /** The cleaning that goes on by itself, and when the last one was in vain. */
+  /** The running automatic clean-up, and when the last one could not free enough. */
   let running: Promise<Freed> | null = null;
   let failedAt = Number.NEGATIVE_INFINITY;
 
   const update = (change: (index: Index) => void) =>
-    kv.update(CACHE_KEY, (stored) => {
+    kv.update(MEDIA_CACHE_KEY, (stored) => {
       const index = readIndex(stored);
       change(index);
       return index;
@@ -102,10 +102,10 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
       void update((index) => {
         for (const [name, lastAccess] of news) if (index[name]) index[name].lastAccess = lastAccess;
       }).catch(() => undefined);
-    }, NOTE_PAUSE_MS);
+    }, ACCESS_TIMES_SAVE_DELAY_MS);
   }
 
-  /** The index comes last: a full disk takes it only once there is room. */
+  /** The index of the cache is updated last, because a full disk accepts the write only after files were deleted. */
   async function removeNamed(names: readonly string[]): Promise<void> {
     await kv.delete(names.map(recordOf));
     await Promise.all(names.map(files.remove));
@@ -114,9 +114,9 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
     });
   }
 
-  /** What a gateway had once, the longest unseen first. */
+  /** Cached files that were uploaded once, those that were not seen for longest first. */
   async function uploaded(): Promise<[string, Entry][]> {
-    const entries = Object.entries(readIndex(await kv.get(CACHE_KEY))).filter(([, { stays }]) => !stays);
+    const entries = Object.entries(readIndex(await kv.get(MEDIA_CACHE_KEY))).filter(([, { stays }]) => !stays);
     return entries.sort(([, a], [, b]) => a.lastAccess - b.lastAccess);
   }
   async function uploadedOwnLast(): Promise<[string, Entry][]> {
@@ -124,13 +124,16 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
     return entries.sort(([a], [b]) => Number(own.has(a)) - Number(own.has(b)));
   }
 
-  /** In their order, until so much is free. What nobody confirms stays. */
-  async function letGo(entries: readonly [string, Entry][], enough = Number.POSITIVE_INFINITY): Promise<Freed> {
+  /** Deletes cached files in their order until `enough` bytes are free. Files for which `mayGo` says no stay. */
+  async function deleteConfirmed(
+    entries: readonly [string, Entry][],
+    enough = Number.POSITIVE_INFINITY,
+  ): Promise<Freed> {
     const gone: [string, Entry][] = [];
     try {
       const check = entries.length ? await mayGo() : async () => false;
-      for (let i = 0; i < entries.length && sumUp(gone).bytes < enough; i += ASKED_AT_ONCE) {
-        const some = entries.slice(i, i + ASKED_AT_ONCE);
+      for (let i = 0; i < entries.length && sumUp(gone).bytes < enough; i += FILES_CHECKED_AT_ONCE) {
+        const some = entries.slice(i, i + FILES_CHECKED_AT_ONCE);
         const answers = await Promise.all(some.map(([name, { lastAccess }]) => check(name, lastAccess)));
         const confirmed = some.filter((_, n) => answers[n]);
         const going = upTo(confirmed, enough - sumUp(gone).bytes);
@@ -143,31 +146,30 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
     return sumUp(gone);
   }
 
-  /** Counts what it frees: the browser's estimate lags behind. */
+  /** How many bytes a clean-up of the cache has to free. It counts them itself, because the browser's estimate lags behind. */
   const excessOf = (entries: readonly [string, Entry][], { usage, quota }: StorageEstimate) =>
-    // Some browsers do not say what they allow.
-    Math.max(quota && usage - ROOMY * quota, sumUp(entries).bytes - 0.8 * MOST_BYTES);
+    Math.max(quota && usage - CLEANUP_DOWN_TO_QUOTA_SHARE * quota, sumUp(entries).bytes - 0.8 * MAX_MEDIA_CACHE_BYTES);
 
   async function clean(entries: readonly [string, Entry][], enough: number): Promise<Cleaned> {
-    const freed = await letGo(entries, enough);
+    const freed = await deleteConfirmed(entries, enough);
     return { ...freed, left: sumUp(upTo(await uploadedOwnLast(), enough - freed.bytes)) };
   }
 
   async function makeRoom(): Promise<Freed> {
     const [room, all] = await Promise.all([estimate(), uploaded()]);
-    const isCrowded = room.quota > 0 && room.usage >= CROWDED * room.quota;
-    const isNeeded = (entries: typeof all) => isCrowded || sumUp(entries).bytes > MOST_BYTES;
+    const isCrowded = room.quota > 0 && room.usage >= CLEANUP_ABOVE_QUOTA_SHARE * room.quota;
+    const isNeeded = (entries: typeof all) => isCrowded || sumUp(entries).bytes > MAX_MEDIA_CACHE_BYTES;
     if (!isNeeded(all)) return { count: 0, bytes: 0 };
     const own = ownNames();
     const others = all.filter(([name]) => !own.has(name));
     const excess = isNeeded(others) ? excessOf(others, room) : 0;
-    const freed = await letGo(others, excess);
+    const freed = await deleteConfirmed(others, excess);
     if (!freed.count || freed.bytes < excess) failedAt = now();
     return freed;
   }
 
   async function makeRoomWhenCrowded(): Promise<Freed> {
-    if (!running && Math.abs(now() - failedAt) < TRY_AGAIN_MS) return { count: 0, bytes: 0 };
+    if (!running && Math.abs(now() - failedAt) < CLEANUP_RETRY_DELAY_MS) return { count: 0, bytes: 0 };
     running ??= makeRoom().finally(() => {
       running = null;
     });
@@ -183,19 +185,19 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
       return content;
     },
 
-    /** Never fails: what is not kept is fetched again. */
+    /** Adds a file to the media cache. Never rejects, because a file that is not cached can be fetched again. */
     async put(media: Named, content: Blob): Promise<void> {
       try {
         const name = nameOf(media);
-        // First: what lies there unnoted would never make room.
+        // The index of the cache is written before the file, because a file that is missing there would never be deleted.
         await update((index) => {
           index[name] = { size: content.size, lastAccess: now(), ...(isOnlyHere(media) && { stays: true }) };
         });
         if (!(await files.write(name, content))) {
-          if (content.size > MOST_RECORD_BYTES) return await removeNamed([name]);
+          if (content.size > MAX_FILE_BYTES_IN_DATABASE) return await removeNamed([name]);
           await storeBlob(content, (stored) => kv.put(recordOf(name), stored));
         }
-        // Whoever waits for the file need not wait for that.
+        // The clean-up is not awaited, so that the new file can be shown at once.
         void makeRoomWhenCrowded().catch((error) => console.warn('[MediaCache] not cleaned', error));
       } catch (error) {
         console.warn('[MediaCache] not kept', error);
@@ -204,16 +206,16 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
 
     remove: async (...media: Named[]): Promise<void> => removeNamed(media.map(nameOf)),
 
-    /** Whether files may be fetched that nobody asked for. */
+    /** Whether there is enough storage to load files automatically. */
     async hasRoom(): Promise<boolean> {
-      return (await estimate()).usageRatio < FULL;
+      return (await estimate()).usageRatio < NO_AUTO_DOWNLOAD_ABOVE_QUOTA_SHARE;
     },
 
-    /** The screen that shows what the app keeps asks for this. */
-    stats: async (): Promise<Freed> => sumUp(Object.entries(readIndex(await kv.get(CACHE_KEY)))),
+    /** How much the media cache stores, for the storage panel. */
+    stats: async (): Promise<Freed> => sumUp(Object.entries(readIndex(await kv.get(MEDIA_CACHE_KEY)))),
     makeRoomWhenCrowded,
 
-    /** The oldest, as far as the user may want to have them go. */
+    /** How much the old files take that the user may want to delete. */
     async old(): Promise<Freed> {
       const entries = await uploaded();
       return sumUp(upTo(entries, excessOf(entries, await estimate())));
@@ -222,16 +224,16 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
       const entries = await uploadedOwnLast();
       return clean(entries, excessOf(entries, await estimate()));
     },
-    /** Gives the user the room back. What exists only here stays. */
+    /** Deletes all cached files that can be fetched again. */
     clear: async (): Promise<Cleaned> => clean(await uploadedOwnLast(), Number.POSITIVE_INFINITY),
-    /** What was `left`, once the user has read that it may be lost. */
+    /** Deletes cached files that may not exist anywhere else, after the user has agreed. */
     async clearUnconfirmed(bytes: number): Promise<Cleaned> {
       const entries = upTo(await uploadedOwnLast(), bytes);
       if (entries.length) await removeNamed(entries.map(([name]) => name));
       return { ...sumUp(entries), left: { count: 0, bytes: 0 } };
     },
 
-    /** When the account ends, and what is stored goes as a whole. */
+    /** Called when the account is deleted from this device together with the whole cache. */
     forget: (): void => looked.clear(),
   };
 }

@@ -1,4 +1,4 @@
-/** The files that messages speak of: from this device when they are here, else from the gateway. */
+/** The files of messages, moments and profiles: from the cache if possible, otherwise from the gateway. */
 import type { Store } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import type { ChatMessage, MediaDescriptor } from '../../foundation/records';
@@ -12,8 +12,10 @@ import type { MediaOutbox } from './mediaOutbox';
 import { pictureType } from './pictureType';
 import { chunksOf, openChunk } from './sealedChunks';
 
-/** A file is kept a moment before the message, the post or the person that shows it. */
-const UNNAMED_STAYS_MS = 3_600_000;
+/**
+ * How long an unused file stays in the cache. A new file is cached a moment before the message, post or profile that shows it is stored.
+ */
+const UNUSED_FILE_LIFETIME_MS = 3_600_000;
 
 type Deps = {
   store: Store;
@@ -26,26 +28,25 @@ type Deps = {
   };
 };
 
-/** What others sent may only be shown as what it is. */
+/** Files from others are shown only as the type that they really have. */
 async function showable(media: AnyMedia, content: Blob): Promise<Blob | 'file'> {
   const types = { picture: () => pictureType(content), sound: () => safeMimeType(media.mime), file: () => null };
   const type = await types[mediaKind(media)]();
   return type ? content.slice(0, content.size, type) : 'file';
 }
 
-/** As the cache reads it. */
 const addressOf = ({ cid }: MediaDescriptor) => cid.trim().toLowerCase();
 
 export function createMediaFiles({ store, services, now }: Deps) {
   const downloads = new Map<string, Promise<Blob>>();
-  /** Since their download began. */
+  /** Files that were deleted while they were being downloaded. */
   const forgotten = new Set<string>();
 
   const onDevice = (media: AnyMedia): Promise<Blob | null> =>
     media.type === 'media_v1' ? services.mediaCache.get(media) : services.mediaOutbox.contentOf(media.id);
 
   async function fetchWhole(media: AnyMedia): Promise<Blob> {
-    // An own file that went missing.
+    // The content of an own file is missing, and it was never uploaded, so it cannot be downloaded.
     if (media.type !== 'media_v1') throw new Error('The content is gone');
     const { session } = services;
     forgotten.delete(media.cid);
@@ -54,12 +55,12 @@ export function createMediaFiles({ store, services, now }: Deps) {
     for (const [i, cid] of cids.entries())
       chunks.push(new Blob([await openChunk(await fetchBlob(store.get().httpBase, cid), media.key, ivs[i]!)]));
     const content = new Blob(chunks);
-    // Nothing is kept for an account that has ended meanwhile, or a message that is gone.
+    // A downloaded file is not cached if the account was closed or the message deleted meanwhile.
     if (services.session === session && !forgotten.has(media.cid)) await services.mediaCache.put(media, content);
     return content;
   }
 
-  /** One for all who want it at the same time. */
+  /** Downloads a file only once if several callers want it at the same time. */
   function download(media: AnyMedia): Promise<Blob> {
     const name = media.type === 'media_v1' ? `${media.cid} ${media.key}` : String(media.id);
     const running = downloads.get(name) ?? fetchWhole(media).finally(() => downloads.delete(name));
@@ -67,7 +68,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
     return running;
   }
 
-  /** Photos and voice notes fit one chunk. Whatever else people send is fetched when they want it. */
+  /** Photos and voice notes consist of one chunk and are loaded automatically. Larger files are loaded when the user wants them. */
   const comesByItself = async (media: AnyMedia) =>
     media.type === 'media_v1' &&
     (media.cids?.length ?? 1) === 1 &&
@@ -89,7 +90,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
     );
   };
 
-  /** What the user has sent, posted or chosen, by the names of the cache. */
+  /** The cache names of all files that the user has sent, posted or chosen as a photo. */
   function ownNames(): ReadonlySet<string> {
     const { moments, myAvatarPhoto, myIdentity } = store.get();
     const posts = moments.posts.filter(({ authorDid }) => sameDid(authorDid, myIdentity?.did));
@@ -102,7 +103,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
     return new Set(own.flatMap((media) => (media ? [nameOf(media)] : [])));
   }
 
-  /** Of the user, their friends and groups. */
+  /** The profile photos of the user, their friends and groups. */
   const avatars = (): MediaDescriptor[] => {
     const { contacts, groups, myAvatarPhoto } = store.get();
     return [
@@ -115,9 +116,8 @@ export function createMediaFiles({ store, services, now }: Deps) {
   const shown = () => [...inMessages(), ...inMoments(), ...avatars()];
 
   /**
-   * With whatever is still being fetched of them. What a message speaks of stays, what Moments show, and what is somebody's avatar:
-   * anybody who has seen a photo can send it again and take that back, and the gateway may not have it any more. Answers how many are
-   * gone.
+   * Deletes files from the cache and ends their downloads, except those that a message, post or profile photo still shows. Without this
+   * exception, somebody could send a known photo again and unsend it, and this device would lose its copy. Returns how many were deleted.
    */
   async function drop(media: readonly MediaDescriptor[]): Promise<number> {
     if (!media.length) return 0;
@@ -132,16 +132,17 @@ export function createMediaFiles({ store, services, now }: Deps) {
   const contentOf = async (media: AnyMedia): Promise<Blob> => (await onDevice(media)) ?? (await download(media));
 
   return {
-    /** Fails when it cannot be fetched. */
+    /** The content of a file, from the cache or the gateway. Throws if it cannot be fetched. */
     contentOf,
 
-    /** Loads a file for `shownMedia`. */
+    /** Loads a file for a screen, or says that it has to be requested by the user. */
     async load(media: AnyMedia, isWanted: boolean): Promise<Blob | 'onRequest' | 'file'> {
       const here = await onDevice(media);
       if (here) {
         const shown = await showable(media, here);
         if (shown !== 'file' || media.type === 'media_v1') return shown;
-        // As the camera made it, it may be larger than anything that others send, or of a kind that only this browser reads.
+        // The original photo may be too large, or have a format that only this browser reads, so show the smaller version that will be
+        // sent.
         const own = await services.mediaOutbox.preparedOf(media.id);
         if (!own) throw new Error('It has left meanwhile');
         return showable(media, own);
@@ -150,7 +151,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
       return showable(media, await download(media));
     },
 
-    /** Gives it to the user. False when they thought better of it; fails when it cannot be fetched. */
+    /** Saves a file for the user. Returns false if they cancelled; throws if it cannot be fetched. */
     save: async (media: AnyMedia): Promise<boolean> =>
       saveFile(media.name, safeMimeType(media.mime), await contentOf(media)),
 
@@ -159,11 +160,11 @@ export function createMediaFiles({ store, services, now }: Deps) {
     ownNames,
 
     /**
-     * Which files the cache may remove to make room. Of those that are shown somewhere, only what others have sent and the gateway still
-     * has: it deletes what nobody has fetched for 90 days, and another gateway never had it.
+     * Returns a check that says which files the cache may delete. Of the files that are shown somewhere, these are only those that others
+     * have sent and that the gateway still has.
      */
     async mayGo(): Promise<MayGo> {
-      // Nobody waits for room until then.
+      // Before all messages have loaded, it is unknown which files are needed, so none may be deleted.
       if (!store.get().storedStateLoaded || !services.session) return async () => false;
       if (!(await services.stateSaver.caughtUp()) || !services.session) return async () => false;
       const { httpBase } = store.get();
@@ -172,14 +173,14 @@ export function createMediaFiles({ store, services, now }: Deps) {
       return async (name, lastAccess) => {
         if (own.has(name)) return false;
         const media = byName.get(name);
-        if (!media) return Math.abs(now() - lastAccess) > UNNAMED_STAYS_MS;
+        if (!media) return Math.abs(now() - lastAccess) > UNUSED_FILE_LIFETIME_MS;
         const chunks = await chunksOf(media).catch(() => null);
         for (const cid of chunks?.cids ?? []) if (!(await isBlobThere(httpBase, cid))) return false;
         return chunks !== null;
       };
     },
 
-    /** Removes the files of messages that were deleted, unsent or have disappeared. Never fails. */
+    /** Deletes the files of messages that were deleted, unsent or have expired. Never rejects. */
     async forget(gone: readonly Pick<ChatMessage, 'text'>[]): Promise<number> {
       try {
         return await drop(gone.flatMap((message) => messageContent(message).media ?? []));

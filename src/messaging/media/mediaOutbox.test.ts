@@ -13,10 +13,10 @@ import { openChunk } from './sealedChunks';
 
 keepQuiet();
 
-/** Photos need a page to be drawn on: here they only lose their first letter. */
+/** A simple replacement for making photos smaller, which Node cannot do: it only removes the first letter. */
 const prepare = async (file: File) => ({ content: file.slice(1), mime: 'image/jpeg', name: 'photo.jpg', w: 4, h: 3 });
 
-test('the row of a file that is deleted just as its turn comes does not return', async () => {
+test('a file that is deleted just before its upload begins is not shown again', async () => {
   const store = messagingStore({ isCryptoLeader: true, gatewayStatus: 'ok' });
   const world = { isOnline: false, uploads: 0 };
   const outbox = createMediaOutbox({
@@ -36,7 +36,7 @@ test('the row of a file that is deleted just as its turn comes does not return',
   expect([store.get().conversations, world.uploads, await outbox.getAll()]).toEqual([{}, 0, []]);
 });
 
-test('where the database takes no Blobs, as in a private window of Safari, a file leaves and is kept all the same', async () => {
+test('files can be sent and cached in browsers whose database refuses Blobs, such as private windows of Safari', async () => {
   const memory = createMemoryKv();
   const refuse = (value: unknown) => {
     if (value instanceof Blob) throw new DOMException('BlobURLs are not yet supported', 'DataCloneError');
@@ -72,7 +72,7 @@ test('where the database takes no Blobs, as in a private window of Safari, a fil
     expect([kept?.type, await kept?.text()]).toEqual(['text/plain', 'hello']);
 });
 
-test('a file that the disk has no room for is not said to be kept, and can be sent once there is some', async () => {
+test('a file for which there is no room on the disk fails at first, and can be sent once there is room', async () => {
   const memory = createMemoryKv();
   let isFull = true;
   const kv: Kv = {
@@ -94,7 +94,7 @@ test('a file that the disk has no room for is not said to be kept, and can be se
   expect([await outbox.contentOf(T), await outbox.resend(BEA, T)]).toEqual([null, false]);
 });
 
-test('a file that is given up and sent again while a piece is on its way keeps its pieces in order', async () => {
+test('an upload that is cancelled and restarted while a chunk is on its way keeps its chunks in order', async () => {
   const pieces = new Map<string, Bytes>();
   const answers: (() => void)[] = [];
   let body = '';
@@ -139,7 +139,7 @@ test('a file that is given up and sent again while a piece is on its way keeps i
   expect(opened.map(([first]) => String.fromCharCode(first!))).toEqual(['a', 'b', 'c']);
 });
 
-test('a photo waits as it was chosen until it is made smaller, also by the next page, and never leaves like that', async () => {
+test('a photo is stored as it was chosen, but only the smaller version is sent, also after a restart', async () => {
   const kv = createMemoryKv();
   const sent: string[] = [];
   const bodies: string[] = [];
@@ -189,7 +189,7 @@ test('a photo waits as it was chosen until it is made smaller, also by the next 
   expect((await kv.getMany({ prefix: `halvex_media_outbox_v1:` })).size).toBe(0);
 });
 
-test('a photo that is too large to be shown shows as what is sent of it, once that is there', async () => {
+test('a photo that is too large to be shown is replaced by its smaller version', async () => {
   const png = (width: number, height: number) => {
     const bytes = new Uint8Array(40);
     bytes.set([0x89, ...new TextEncoder().encode('PNG')]);
@@ -231,7 +231,7 @@ test('a photo that is too large to be shown shows as what is sent of it, once th
   expect(await files.load(pending, false)).toMatchObject({ size: small.size, type: 'image/png' });
 });
 
-test('how far a file came is known while there is no line, and by the next page', async () => {
+test('the progress of an upload is known without a connection and after a restart', async () => {
   const store = messagingStore({ isCryptoLeader: true, gatewayStatus: 'ok' });
   const world = { isOnline: true };
   const outbox = createMediaOutbox({
@@ -246,7 +246,7 @@ test('how far a file came is known while there is no line, and by the next page'
           async putBlob() {
             if (store.get().uploadPercent[T] === 0) return 'first';
             world.isOnline = false;
-            throw new Error('the line is gone');
+            throw new Error('the connection is lost');
           },
         },
       },

@@ -1,7 +1,6 @@
 /**
- * Files on their way to the gateway, chunk by chunk. What is there already is noted after each chunk, so that neither a tunnel nor
- * a reload begins anew. The message that speaks of the file then leaves as every other does. What was given up keeps its bytes
- * until it is sent again, unsent or deleted.
+ * Uploads files to the gateway in encrypted chunks. Each uploaded chunk is noted, so an upload continues after a lost connection or a
+ * reload. Then the message leaves like any other. The file of a failed upload is kept until it is sent again, unsent or deleted.
  */
 import type { KvRecordKey } from '../../device/kv';
 import { readBlob, storeBlob } from '../../device/storedBlob';
@@ -25,18 +24,18 @@ import type { PreparedFile } from './prepareFile';
 import { describeMedia, newSealing, type Sealing, sealChunk } from './sealedChunks';
 
 export const MEDIA_OUTBOX_KEY = 'halvex_media_outbox_v1';
-const MOST_ATTEMPTS = 5;
-const RETRY_MS = 3_000;
+const MAX_UPLOAD_ATTEMPTS = 5;
+const UPLOAD_RETRY_DELAY_MS = 3_000;
 
 export type UploadJob = QueueJob &
   Sealing &
   Pick<MediaDescriptor, 'mime' | 'name' | 'size' | 'w' | 'h'> & {
-    /** As its row has it while it waits. */
+    /** The text of the file's message while it waits for the upload. */
     text: string;
-    /** Names the chunks that the gateway has. */
+    /** The addresses of the chunks that are already uploaded. */
     cids: string[];
     isGivenUp?: true;
-    /** As the camera made it: it must not leave like that. */
+    /** A photo as it was chosen. It must be made smaller before it is sent, which also removes its metadata. */
     isRaw?: boolean;
   };
 
@@ -53,15 +52,15 @@ type Deps = QueueDeps & {
   };
 };
 
-/** The content has a record of its own: in the one with the jobs, each noted chunk would write all files anew. */
+/** The content of a waiting file has a record of its own, because noting each uploaded chunk would otherwise write all files again. */
 const contentKey = (id: MessageId): KvRecordKey => `${MEDIA_OUTBOX_KEY}:${id}`;
 
-/** Asking again would bring the same answer. */
+/** True if the gateway refuses a file for good, so that a retry is useless. */
 export const isRefused = (error: unknown) => Object.values<unknown>(NO_ROOM).includes((error as Error | null)?.message);
 
 const percentOf = ({ cids, ivs }: UploadJob) => Math.round((100 * cids.length) / ivs.length);
 
-/** How far those came that were begun. */
+/** The progress of all uploads that have begun, in percent. */
 export const percentsOf = (jobs: readonly UploadJob[]): Record<MessageId, number> =>
   Object.fromEntries(jobs.filter((job) => job.cids.length).map((job) => [job.id, percentOf(job)]));
 
@@ -72,7 +71,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
 
   const isReady = () => isConnected(store.get(), services.session);
 
-  /** Nothing when it was taken back, in whichever tab. */
+  /** Changes a stored upload. Returns undefined if it was removed, also by another tab. */
   const note = (id: MessageId, change: (job: UploadJob) => void): Promise<UploadJob | undefined> =>
     queue.update((jobs) => {
       const job = jobs[id];
@@ -80,7 +79,10 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       return job;
     });
 
-  /** The disk has no room for these, and there may be no other copy: while this page lasts they can be sent again. */
+  /**
+   * Files that could not be stored because the disk is full. There may be no other copy, so they can be sent again as long as this page is
+   * open.
+   */
   const unstored = new Map<MessageId, { did: Did; content: Blob; addAgain(): Promise<unknown> }>();
 
   async function contentOf(id: MessageId): Promise<Blob | null> {
@@ -109,7 +111,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
 
   const preparing = new Map<MessageId, Promise<UploadJob | undefined>>();
 
-  /** What it became is stored in the place of what was chosen, unless another tab was quicker. */
+  /** Makes a photo smaller and stores the result in place of the original, unless another tab has done so. */
   async function prepareOnce({ id, conversationId, name = '', mime }: UploadJob): Promise<UploadJob | undefined> {
     const chosen = await contentOf(id);
     if (!chosen) return undefined;
@@ -156,7 +158,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     );
   }
 
-  /** Nothing when it was taken back; as far as it came when it was given up. */
+  /** Uploads the remaining chunks. Stops early if the upload was cancelled; returns undefined if its message was deleted. */
   async function uploadChunks(job: UploadJob, content: Blob): Promise<UploadJob | undefined> {
     let current: UploadJob | undefined = job;
     while (current && !current.isGivenUp && current.cids.length < current.ivs.length) {
@@ -167,7 +169,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       const chunk = await sealChunk(content, current, place);
       const cid = await session.gateway.putBlob(toBase64(chunk));
       current = await note(job.id, (job) => {
-        // The user may have given it up and begun anew meanwhile.
+        // The user may have cancelled and restarted the upload meanwhile.
         if (job.cids.length !== place) return;
         job.cids.push(cid);
         job.attempts = 0;
@@ -180,10 +182,10 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     const { myIdentity: me } = store.get();
     const job = chosen.isRaw ? await prepared(chosen) : chosen;
     if (!job) return;
-    // Another tab may have written its row a moment ago.
+    // Save the state first, because another tab may have just changed this message.
     await services.stateSaver.save();
     const content = await contentOf(job.id);
-    // Also when it was taken back a moment ago: then its row must not return.
+    // If the content is missing, the file may have just been deleted. Then its message must not be shown again.
     if (!content) throw new Error('The content is gone');
     if (me) store.set('conversations', (all) => withWaiting(all, [job], me));
     const uploaded = await uploadChunks(job, content);
@@ -193,24 +195,24 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     const { pendingMedia } = messageContent(job);
     if (pendingMedia) services.shownMedia.hasArrived(pendingMedia, media);
     await services.messageSender.complete(job.conversationId, job.id, serializeMediaDescriptor(media));
-    // Whoever gets a photo sees from whom.
+    // People who get a photo also get the sender's profile.
     services.peerSignals.maybeExchangeProfile(job.conversationId, true);
   }
 
-  /** A lost connection costs no attempt: the next one goes on. */
+  /** Counts a failed upload attempt and retries later. A lost connection does not count as one. */
   async function settleFailed({ id, conversationId }: UploadJob, error: unknown) {
     if (!isReady()) return;
     console.warn('[MediaOutbox] attempt failed', error);
     const job = await note(id, (job) => {
-      job.attempts = isRefused(error) ? MOST_ATTEMPTS : job.attempts + 1;
-      if (job.attempts >= MOST_ATTEMPTS) job.isGivenUp = true;
+      job.attempts = isRefused(error) ? MAX_UPLOAD_ATTEMPTS : job.attempts + 1;
+      if (job.attempts >= MAX_UPLOAD_ATTEMPTS) job.isGivenUp = true;
     });
     if (job?.isGivenUp) {
       showPercent(id);
       return showState(conversationId, id, 'failed', errorMessageFor(error, 'media.uploadFailed'));
     }
     clearTimeout(timer);
-    timer = setTimeout(flush, RETRY_MS);
+    timer = setTimeout(flush, UPLOAD_RETRY_DELAY_MS);
   }
 
   async function pass() {
@@ -229,7 +231,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
   return {
     flush,
     contentOf,
-    /** As it will leave: photos are made smaller first. */
+    /** A waiting file as it will be sent. Photos are made smaller first. */
     async preparedOf(id: MessageId): Promise<Blob | null> {
       const job = (await queue.getAll()).find((one) => one.id === id);
       if (job?.isRaw) await prepared(job).catch(() => 'tried again in its turn');
@@ -238,8 +240,8 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     getAll: queue.getAll,
 
     /**
-     * Answers null once the file is kept, so that nothing is lost from there on, or else why it is not. What is given up from the start
-     * waits for the user's word.
+     * Stores a file for upload. Returns null if it is stored, otherwise the reason why not. With `isGivenUp`, it is only uploaded when the
+     * user says so.
      */
     async add(
       { id, text }: { id: MessageId; text: string },
@@ -251,16 +253,15 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       const job = { id, conversationId: did, text, ...file, size, ...newSealing(size), cids: [] };
       try {
         const stored = await storeBlob(content, (stored) => queue.enqueue(job, [[contentKey(id), stored]]));
-        // Not only once those before it have left.
+        // Make the photo smaller now, and not only when the uploads before it are done.
         if (file.isRaw) prepared(stored).catch(() => 'tried again in its turn');
         void flush();
         return null;
       } catch (error) {
         const { name, mime } = file;
-        // Made smaller, it may still find room.
+        // There is no room for the original photo, but the smaller version may fit on the disk.
         const smaller = file.isRaw && (await prepare(new File([content], name, { type: mime })).catch(() => null));
         if (smaller) return this.add({ id, text }, did, smaller);
-        // The disk is full, or the file was moved away meanwhile.
         console.warn('[MediaOutbox] not stored', error);
         const problem = errorMessageFor(error, 'sendErr.attachFail');
         const addAgain = () => this.add({ id, text }, did, { content, ...file, isGivenUp: undefined });
@@ -270,7 +271,10 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       }
     },
 
-    /** The user wants it sent after all. False when it is no longer here. Chunks are sent anew: why it failed is not known. */
+    /**
+     * Uploads a failed or cancelled file again, with all chunks, because the reason of the failure is unknown. Returns false if the file is
+     * not here any more.
+     */
     async resend(did: Did, id: MessageId): Promise<boolean> {
       const file = unstored.get(id);
       if (file) {
@@ -290,7 +294,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       return true;
     },
 
-    /** The user no longer wants it sent. Its row stays, and so does the file, until it is sent again, unsent or deleted. */
+    /** Cancels an upload. The message and the file stay until they are sent again, unsent or deleted. */
     async giveUp(did: Did, id: MessageId): Promise<void> {
       await note(id, (job) => {
         job.isGivenUp = true;
@@ -298,7 +302,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       showState(did, id, 'failed');
     },
 
-    /** True when it was still here. The chunk on its way is the last one. */
+    /** Removes a file from the outbox. Returns true if it was still there. A chunk that is being uploaded is finished. */
     takeBack: async (id: MessageId): Promise<boolean> =>
       unstored.delete(id) || (await queue.dequeue(id, [[contentKey(id), null]])) !== undefined,
 

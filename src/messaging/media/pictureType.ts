@@ -1,19 +1,22 @@
 /**
- * What a picture from somebody else really is, by its first bytes. A small file may unpack to gigabytes, and end the page: people's
- * photos come scaled, so whatever is far larger is no photo.
+ * Detects the real type and size of pictures from others by their first bytes. A small file may unpack to gigabytes and crash the page, so
+ * very large pictures are not shown. Photos are made smaller before they are sent, so this does not affect them.
  */
 import type { Bytes } from '../../foundation/bytes';
 
-const MOST_PIXELS = 4_096 * 4_096;
-/** Our own pictures say it at once. Cameras write much before the measures, and none of that has the second length. */
-const HEAD_BYTES = [4_096, 262_144];
+const MAX_SHOWN_PICTURE_PIXELS = 4_096 * 4_096;
+/**
+ * How much of a file is read to find its dimensions. The first length is enough for pictures from this app. Camera files have long metadata
+ * before the dimensions and need the second.
+ */
+const PICTURE_HEADER_READ_BYTES = [4_096, 262_144];
 
 type Picture = { mime: string; width: number; height: number };
 
 const startsWith = (bytes: Bytes, text: string, at = 0) =>
   [...text].every((letter, i) => bytes[at + i] === letter.charCodeAt(0));
 
-/** Its measures stand in the first frame header, behind parts of any length. */
+/** Reads the dimensions of a JPEG. They are in the first frame header, after segments of any length. */
 function readJpeg(view: DataView): Picture | null {
   for (let at = 2; at + 9 <= view.byteLength; at += 2 + view.getUint16(at + 2)) {
     while (view.getUint8(at + 1) === 0xff && at + 10 <= view.byteLength) at++;
@@ -48,11 +51,11 @@ function readPicture(bytes: Bytes): Picture | null {
   return startsWith(bytes, 'RIFF') && startsWith(bytes, 'WEBP', 8) ? readWebp(bytes, view) : null;
 }
 
-/** The type to show it under; null for whatever is no picture, or none to unpack here. */
+/** The MIME type of a picture. Null if the file is no picture or too large to be shown. */
 export async function pictureType(content: Blob): Promise<string | null> {
-  for (const length of HEAD_BYTES) {
+  for (const length of PICTURE_HEADER_READ_BYTES) {
     const picture = readPicture(new Uint8Array(await content.slice(0, length).arrayBuffer()));
-    if (picture) return picture.width * picture.height <= MOST_PIXELS ? picture.mime : null;
+    if (picture) return picture.width * picture.height <= MAX_SHOWN_PICTURE_PIXELS ? picture.mime : null;
     if (content.size <= length) break;
   }
   return null;

@@ -1,4 +1,4 @@
-/** Photos as a camera makes them, in a browser that draws them. */
+/** Photos with the metadata of a camera, in a browser that can draw them. */
 import { expect, test } from 'vitest';
 import type { Bytes } from '../../foundation/bytes';
 import { utf8 } from '../../foundation/bytes';
@@ -19,7 +19,7 @@ const red: Paint = (pen) => {
   pen.fillRect(0, 0, 10_000, 10_000);
 };
 
-/** What a camera adds: that it was held upright (TIFF tag 274, value 6), and where. */
+/** Adds the metadata of a camera: the photo was taken upright (TIFF tag 274, value 6), and where. */
 function asPhoto(jpeg: Bytes): Bytes {
   const tiff = [0x49, 0x49, 42, 0, 8, 0, 0, 0, 1, 0, 0x12, 1, 3, 0, 1, 0, 0, 0, 6, 0, 0, 0, 0, 0, 0, 0];
   const exif = [...utf8('Exif\0\0'), ...tiff, ...utf8('GPS 48.2082 N 16.3738 E')];
@@ -27,7 +27,7 @@ function asPhoto(jpeg: Bytes): Bytes {
   return new Uint8Array([...jpeg.subarray(0, 2), 0xff, 0xe1, length >> 8, length & 255, ...exif, ...jpeg.subarray(2)]);
 }
 
-/** The colour at a point of a JPEG. */
+/** Reads the colour of one pixel of a photo. */
 async function colourAt(content: Blob, x: number, y: number): Promise<number[]> {
   const bitmap = await createImageBitmap(content);
   const pen = new OffscreenCanvas(bitmap.width, bitmap.height).getContext('2d')!;
@@ -36,8 +36,8 @@ async function colourAt(content: Blob, x: number, y: number): Promise<number[]> 
 }
 const near = (colour: number[]) => colour.map((part) => Math.round(part / 16));
 
-test('a photo arrives upright, scaled, and without the place where it was taken', async () => {
-  // As the sensor has it: lying on its side, its upper end at the left.
+test('a photo is sent upright, made smaller, and without the location where it was taken', async () => {
+  // A camera stores an upright photo lying on its side: its top is on the left.
   const lying = await draw(4_000, 3_000, 'image/jpeg', (pen) => {
     red(pen);
     pen.fillStyle = 'blue';
@@ -51,7 +51,7 @@ test('a photo arrives upright, scaled, and without the place where it was taken'
   expect([text.includes('Exif'), text.includes('GPS')]).toEqual([false, false]);
 });
 
-test('what is transparent turns white; a small picture keeps its size, and a face is cut out of the middle', async () => {
+test('transparent parts of a photo become white, small photos keep their size, and profile photos are cut to a square', async () => {
   const png = new File([await draw(300, 200, 'image/png', () => {})], 'logo.png', { type: 'image/png' });
   const photo = await prepareFile(png);
   expect([photo.w, photo.h, near(await colourAt(photo.content, 9, 9))]).toEqual([300, 200, near([255, 255, 255])]);
@@ -62,7 +62,7 @@ test('what is transparent turns white; a small picture keeps its size, and a fac
   await expect(prepareAvatar(new File(['x'], 'a.pdf'))).rejects.toThrow();
 });
 
-test('only what is a picture of a sane size is shown as one, whatever its sender calls it', async () => {
+test('only real pictures of a reasonable size are shown, whatever type their sender claims', async () => {
   const typeOf = (bytes: Bytes) => pictureType(new Blob([bytes]));
   for (const type of ['image/png', 'image/jpeg', 'image/webp'])
     expect(await typeOf(await draw(40, 30, type, red)), type).toBe(type);

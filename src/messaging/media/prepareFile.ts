@@ -1,7 +1,4 @@
-/**
- * Makes of what the user chose what leaves the device. Photos are drawn anew, and so lose whatever the camera wrote into them:
- * the place, above all.
- */
+/** Prepares chosen files for sending. Photos are drawn again, which removes all metadata, especially the location. */
 import { decodePicture } from '../../device/decodePicture';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { TextKey } from '../../foundation/texts/catalogs';
@@ -10,26 +7,26 @@ import { checkFile, isPicture } from './fileTypes';
 
 export type PreparedFile = { content: Blob; mime: string; name: string; w?: number; h?: number };
 
-const PHOTO_EDGE_PX = 1280;
-const PHOTO_QUALITY = 0.74;
-const AVATAR_PX = 256;
-const AVATAR_QUALITY = 0.84;
+const MAX_PHOTO_EDGE_PX = 1280;
+const PHOTO_JPEG_QUALITY = 0.74;
+const PROFILE_PHOTO_EDGE_PX = 256;
+const PROFILE_PHOTO_JPEG_QUALITY = 0.84;
 
 type Texts = Record<'notPicture' | 'process' | 'compress' | 'stillLarge', TextKey>;
-const PHOTO_TEXTS: Texts = {
+const PHOTO_ERROR_TEXTS: Texts = {
   notPicture: 'mediaErr.notImage',
   process: 'mediaErr.imageProcess',
   compress: 'mediaErr.imageCompress',
   stillLarge: 'mediaErr.imageStillLarge',
 };
-const AVATAR_TEXTS: Texts = {
+const PROFILE_PHOTO_ERROR_TEXTS: Texts = {
   notPicture: 'mediaErr.pickPhoto',
   process: 'mediaErr.photoProcess',
   compress: 'mediaErr.photoCompress',
   stillLarge: 'mediaErr.photoLarge',
 };
 
-/** What to cut out, and how large it becomes. */
+/** The part of a picture that is drawn, and the size of the result. */
 type Frame = { x: number; y: number; width: number; height: number; w: number; h: number };
 
 async function redraw(file: File, frameOf: (w: number, h: number) => Frame, quality: number, texts: Texts) {
@@ -40,7 +37,7 @@ async function redraw(file: File, frameOf: (w: number, h: number) => Frame, qual
   if (!picture || !pen) throw new ErrorForUser(texts.process);
   const { x, y, width, height, w, h } = frameOf(picture.width || 1, picture.height || 1);
   [canvas.width, canvas.height] = [w, h];
-  // JPEG knows no transparency: without a ground it would turn black.
+  // JPEG has no transparency. Without a background, transparent parts would become black.
   pen.fillStyle = 'white';
   pen.fillRect(0, 0, w, h);
   pen.imageSmoothingQuality = 'high';
@@ -53,7 +50,7 @@ async function redraw(file: File, frameOf: (w: number, h: number) => Frame, qual
 }
 
 function wholePicture(width: number, height: number): Frame {
-  const scale = Math.min(1, PHOTO_EDGE_PX / Math.max(width, height));
+  const scale = Math.min(1, MAX_PHOTO_EDGE_PX / Math.max(width, height));
   const [w, h] = [width, height].map((edge) => Math.max(1, Math.round(edge * scale))) as [number, number];
   return { x: 0, y: 0, width, height, w, h };
 }
@@ -61,10 +58,10 @@ function wholePicture(width: number, height: number): Frame {
 function middleSquare(width: number, height: number): Frame {
   const side = Math.min(width, height);
   const [x, y] = [Math.floor((width - side) / 2), Math.floor((height - side) / 2)];
-  return { x, y, width: side, height: side, w: AVATAR_PX, h: AVATAR_PX };
+  return { x, y, width: side, height: side, w: PROFILE_PHOTO_EDGE_PX, h: PROFILE_PHOTO_EDGE_PX };
 }
 
-/** Fails with a text for the user. */
+/** Makes photos smaller and leaves other files as they are. Throws an error with a text for the user. */
 export async function prepareFile(file: File): Promise<PreparedFile> {
   checkFile(file);
   if (!isPicture(file))
@@ -73,12 +70,12 @@ export async function prepareFile(file: File): Promise<PreparedFile> {
       mime: file.type || 'application/octet-stream',
       name: file.name || 'attachment',
     };
-  const photo = await redraw(file, wholePicture, PHOTO_QUALITY, PHOTO_TEXTS);
+  const photo = await redraw(file, wholePicture, PHOTO_JPEG_QUALITY, PHOTO_ERROR_TEXTS);
   return { ...photo, name: `${file.name.replace(/\.[^.]*$/, '') || 'photo'}.jpg` };
 }
 
-/** Fails with a text for the user. */
+/** Makes a profile photo: a small square. Throws an error with a text for the user. */
 export const prepareAvatar = async (file: File): Promise<PreparedFile> => ({
-  ...(await redraw(file, middleSquare, AVATAR_QUALITY, AVATAR_TEXTS)),
+  ...(await redraw(file, middleSquare, PROFILE_PHOTO_JPEG_QUALITY, PROFILE_PHOTO_ERROR_TEXTS)),
   name: 'avatar.jpg',
 });

@@ -15,7 +15,7 @@ afterEach(() => vi.unstubAllGlobals());
 
 const kv = createMemoryKv();
 
-/** One tab of the user. All share what is stored. */
+/** One tab of the user. All tabs share the storage. */
 function openTab(putBlob: () => Promise<string>) {
   const store = messagingStore({ isCryptoLeader: true, gatewayStatus: 'ok' });
   const world = { isOnline: false, toasts: [] as string[], told: vi.fn(async () => {}) };
@@ -35,7 +35,7 @@ function openTab(putBlob: () => Promise<string>) {
 }
 const face = new File(['face'], 'me.jpg');
 
-test('a photo chosen in a tab without a connection, and sent by another one, no longer waits in the first', async () => {
+test('a profile photo that was chosen offline in one tab and uploaded by another stops waiting in the first', async () => {
   let tell = (_event: { key: string }) => {};
   vi.stubGlobal('addEventListener', (_type: string, listener: typeof tell) => {
     tell = listener;
@@ -57,7 +57,7 @@ test('a photo chosen in a tab without a connection, and sent by another one, no 
   stop();
 });
 
-test('a photo that a gateway did not take at first is sent later on the same connection', async () => {
+test('a profile photo whose upload failed is sent later over the same connection', async () => {
   const answers = [() => Promise.reject(new Error('time-out')), async () => 'c'];
   const { store, world, profilePhoto } = openTab(() => answers.shift()!());
   world.isOnline = true;
@@ -67,7 +67,7 @@ test('a photo that a gateway did not take at first is sent later on the same con
   expect(world.told).toHaveBeenCalledOnce();
 });
 
-test('a photo for which there is no room says so, and the one from before comes back', async () => {
+test('if the gateway has no room for a new profile photo, the user is told and keeps the old one', async () => {
   const { store, world, profilePhoto } = openTab(() => Promise.reject(new Error(NO_ROOM.ofSender)));
   world.isOnline = true;
   await profilePhoto.choose(face);
@@ -76,7 +76,7 @@ test('a photo for which there is no room says so, and the one from before comes 
   expect(world.told).not.toHaveBeenCalled();
 });
 
-test('a photo that this device cannot keep is shown to nobody, and the user reads why', async () => {
+test('a profile photo that this device cannot store is not sent, and the user is told why', async () => {
   const { store, world, profilePhoto } = openTab(async () => 'd');
   world.isOnline = true;
   vi.stubGlobal('localStorage', undefined);

@@ -1,7 +1,4 @@
-/**
- * The user's own photo. The newest choice waits in one place until the gateway has it; an older one that arrives later changes
- * nothing.
- */
+/** The user's profile photo. The latest choice is stored until the gateway has it. An earlier one whose upload ends later is ignored. */
 import type { Kv } from '../../device/kv';
 import { readBlob, storeBlob } from '../../device/storedBlob';
 import type { Store } from '../../foundation/app';
@@ -19,9 +16,9 @@ import { isRefused } from './mediaOutbox';
 import type { PreparedFile } from './prepareFile';
 import { uploadAvatar } from './uploadPicture';
 
-const SLOT_KEY = 'halvex_pending_profile_avatar_v1';
+const WAITING_PROFILE_PHOTO_KEY = 'halvex_pending_profile_avatar_v1';
 
-/** `id` tells one choice from the next. */
+/** A chosen profile photo. `id` is different for each choice. */
 type Choice = { id: string; mime: string; content: Blob };
 
 function readChoice(stored: unknown): Choice | null {
@@ -43,7 +40,7 @@ type Deps = {
   prepare(file: File): Promise<PreparedFile>;
 };
 
-/** Only the cache of this device knows it. */
+/** Describes a profile photo that is not uploaded yet, so it can only be loaded from this device's cache. */
 const waitingPhoto = ({ id, mime, content }: Choice): MediaDescriptor => ({
   ...{ type: 'media_v1', cid: `waiting-${id}`, mime, size: content.size, name: '', key: id, iv: id },
 });
@@ -58,29 +55,31 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
     return uploadAvatar(session.gateway, choice);
   }
 
-  /** True when it is still the newest choice, which no longer waits then. */
+  /** Removes the stored profile photo after its upload. Returns false if the user has chosen another one since. */
   async function settle({ id }: Choice): Promise<boolean> {
-    const left = await kv.update(SLOT_KEY, (stored) => (readChoice(stored)?.id === id ? null : undefined));
+    const left = await kv.update(WAITING_PROFILE_PHOTO_KEY, (stored) =>
+      readChoice(stored)?.id === id ? null : undefined,
+    );
     return left === null;
   }
 
-  /** The photo from before comes back. */
-  const sayWhy = (error: unknown) => services.toast(errorMessageFor(error, 'profile.avatarFail'));
+  /** Tells the user why the new profile photo was not accepted. The old one is shown again. */
+  const showError = (error: unknown) => services.toast(errorMessageFor(error, 'profile.avatarFail'));
 
-  /** Other tabs hear of it by this. False where this device has no room for it. */
+  /** Stores the uploaded photo in the profile, from where other tabs read it. Returns false if there is no room. */
   function keep(avatarRef: MediaDescriptor): boolean {
     try {
       services.profileStore.choose({ avatarRef });
       return true;
     } catch (error) {
-      sayWhy(error);
+      showError(error);
       return false;
     }
   }
 
   async function flush(): Promise<void> {
     for (;;) {
-      const choice = readChoice(await kv.get(SLOT_KEY));
+      const choice = readChoice(await kv.get(WAITING_PROFILE_PHOTO_KEY));
       if (!choice) return store.set('myWaitingPhoto', null);
       if (store.get().myWaitingPhoto?.key !== choice.id) {
         await services.mediaCache.put(waitingPhoto(choice), choice.content);
@@ -89,7 +88,7 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
       if (!isConnected(store.get(), services.session)) return;
       const photo = await upload(choice).catch((error) => {
         if (!isRefused(error)) throw error;
-        return sayWhy(error);
+        return showError(error);
       });
       const isNewest = await settle(choice);
       void services.mediaCache.remove(waitingPhoto(choice));
@@ -101,31 +100,34 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
     }
   }
 
-  /** What fails waits for the next call. */
+  /** Uploads the waiting profile photo. If it fails, the next call tries again. */
   const sendWaiting = () =>
     next(() => flush().catch((error) => console.warn('[ProfilePhoto] not uploaded yet', error)));
 
   return {
-    /** Called now and then while a photo waits, and when another tab has sent one: it may have been this tab's choice. */
+    /** Called regularly while a profile photo waits, and when another tab has uploaded one, because it may have been this tab's choice. */
     sendWaiting,
 
-    /** Takes effect here at once. Fails only for what is no usable picture, with a text for the user. */
+    /**
+     * Shows the new profile photo on this device at once and uploads it. Throws an error with a text for the user if the picture cannot be
+     * used.
+     */
     async choose(file: File): Promise<void> {
       choices += 1;
       const choice = choices;
       const { content, mime } = await prepare(file);
-      // A large picture may take longer than the one that was chosen after it.
+      // The user has chosen another photo while this one was being prepared.
       if (choice !== choices) return;
       const id = randomHex();
-      await storeBlob(content, (stored) => kv.put(SLOT_KEY, { id, mime, content: stored }));
+      await storeBlob(content, (stored) => kv.put(WAITING_PROFILE_PHOTO_KEY, { id, mime, content: stored }));
       void sendWaiting();
     },
 
-    /** Resolves when a photo that waited is there, or could not be sent. */
+    /** Uploads a waiting profile photo after each login. Resolves when it is uploaded or has failed. */
     async afterLogin(): Promise<void> {
       await sendWaiting();
       const { myAvatarPhoto, httpBase } = store.get();
-      // Gateways let go of what nobody asks for.
+      // Fetch the user's own profile photo, because gateways delete files that nobody fetches.
       if (myAvatarPhoto) void fetchBlob(httpBase, myAvatarPhoto.cid).catch(() => undefined);
     },
   };

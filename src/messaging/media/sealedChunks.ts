@@ -1,13 +1,13 @@
-/** How a file lies at the gateway: in chunks, each encrypted by AES-256-GCM with the file's own key and an IV of its own. */
+/** Encrypts files for the gateway: in chunks, each with AES-256-GCM, the key of the file and an IV of its own. */
 import { type Bytes, fromHex, randomHex, sha256HexAsync } from '../../foundation/bytes';
 import type { MediaDescriptor } from '../../foundation/records';
 import { MEDIA_CHUNK_BYTES, MEDIA_MAX_CHUNKS } from '../../protocol/media';
 
-/** In hex, one IV for each chunk. */
+/** The encryption key of a file, and one IV for each chunk, in hex. */
 export type Sealing = { key: string; ivs: string[] };
 type Refs = { cids: readonly string[]; ivs: readonly string[] };
 
-/** An empty file has one chunk, too. */
+/** Creates the encryption key and IVs for a file of this size. An empty file has one chunk, too. */
 export const newSealing = (size: number): Sealing => ({
   key: randomHex(32),
   ivs: Array.from({ length: Math.max(1, Math.ceil(size / MEDIA_CHUNK_BYTES)) }, () => randomHex(12)),
@@ -20,22 +20,22 @@ async function cipher(key: string, iv: string, use: 'encrypt' | 'decrypt') {
   return [{ name: 'AES-GCM', iv: ivBytes }, imported] as const;
 }
 
-/** The chunk with this number, encrypted. No more of the file is read. */
+/** Reads and encrypts one chunk of a file. */
 export async function sealChunk(file: Blob, { key, ivs }: Sealing, index: number): Promise<Bytes> {
   const plain = await file.slice(index * MEDIA_CHUNK_BYTES, (index + 1) * MEDIA_CHUNK_BYTES).arrayBuffer();
   return new Uint8Array(await crypto.subtle.encrypt(...(await cipher(key, ivs[index]!, 'encrypt')), plain));
 }
 
-/** Fails for a damaged chunk and for a wrong key. */
+/** Decrypts one chunk of a file. Throws for a damaged chunk or a wrong key. */
 export async function openChunk(sealed: Bytes, key: string, iv: string): Promise<Bytes> {
   return new Uint8Array(await crypto.subtle.decrypt(...(await cipher(key, iv, 'decrypt')), sealed));
 }
 
-/** A file of one chunk has the id of that chunk, any other a hash of all their ids in order. */
+/** The id of a whole file: that of its only chunk, or a hash of all chunk ids in order. */
 const wholeCid = async (cids: readonly string[]): Promise<string> =>
   cids.length === 1 ? cids[0]! : sha256HexAsync(cids.join(','));
 
-/** What a message says of a file whose chunks lie at the gateway. */
+/** Creates the description of an uploaded file that is sent in a message. */
 export async function describeMedia(
   { mime, size, name, w, h }: Pick<MediaDescriptor, 'mime' | 'size' | 'name' | 'w' | 'h'>,
   { key, ivs }: Sealing,
@@ -47,7 +47,7 @@ export async function describeMedia(
 
 const normalCid = (cid: string) => cid.trim().toLowerCase();
 
-/** The chunks of a file in order. Fails when what the message says of them does not fit together. */
+/** The ids and IVs of a file's chunks, in order. Throws if the message contradicts itself. */
 export async function chunksOf({ cid, iv, cids = [cid], ivs = [iv] }: MediaDescriptor): Promise<Refs> {
   if (cids.length > MEDIA_MAX_CHUNKS) throw new Error(`media_v1 exceeds max chunk limit (${MEDIA_MAX_CHUNKS})`);
   if (cids.length !== ivs.length) throw new Error('media_v1 cids/ivs length mismatch');

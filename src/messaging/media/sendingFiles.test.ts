@@ -1,4 +1,4 @@
-/** Files between two people with everything real but the page: crypto, gateway, stores. */
+/** Files sent between two people with the real apps, crypto and gateway; only the page is missing. */
 import { expect, test, vi } from 'vitest';
 import { randomBytes, sha256Hex } from '../../foundation/bytes';
 import type { GroupRecord } from '../../foundation/records';
@@ -20,14 +20,14 @@ async function twoFriends(): Promise<[TestUser, TestUser]> {
   return [ann, bob];
 }
 
-const CHUNK = 768_000;
+const CHUNK_BYTES = 768_000;
 const bytesOfSize = (size: number) => randomBytes(size);
 const pdf = (bytes: Uint8Array<ArrayBuffer>, name = 'contract.pdf') =>
   new File([bytes], name, { type: 'application/pdf' });
 const uploads = () => gateway().frames.filter(({ action }) => action === 'PutBlob').length;
 const rowOf = (user: TestUser, other: TestUser) => user.thread(other.did).at(-1);
 
-test('a file goes on where a lost line and a reload stopped it, and arrives whole', async () => {
+test('an upload continues after a lost connection and a reload, and the file arrives complete', async () => {
   const [ann, bob] = await twoFriends();
   const bytes = bytesOfSize(5_000_000);
   gateway().switches.blobAnswers = [{}, {}, {}, { delayMs: 600_000 }];
@@ -35,7 +35,7 @@ test('a file goes on where a lost line and a reload stopped it, and arrives whol
   await vi.waitFor(async () => expect((await ann.services.mediaOutbox.getAll())[0]?.cids).toHaveLength(3), {
     timeout: 60_000,
   });
-  // The answer that never comes is meant for this one, not for the first after the reload.
+  // Wait for the fourth chunk, because the answer that never comes must not hit the first chunk after the reload.
   await eventually(() => expect([uploads(), gateway().switches.blobAnswers]).toEqual([4, []]));
   ann.close();
 
@@ -48,7 +48,7 @@ test('a file goes on where a lost line and a reload stopped it, and arrives whol
   expect(statuses).not.toContain('failed');
   const { media } = messageContent(rowOf(bob, ann)!);
   expect(media).toMatchObject({ name: 'contract.pdf', mime: 'application/pdf', size: 5_000_000 });
-  // An account that ends while a file is fetched leaves nothing of it.
+  // If the account is closed while a file is being fetched, the file is not cached.
   const { session, mediaCache, mediaFiles } = bob.services;
   const fetching = mediaFiles.contentOf(media!);
   bob.services.session = null;
@@ -57,13 +57,13 @@ test('a file goes on where a lost line and a reload stopped it, and arrives whol
   bob.services.session = session;
   const [content, again] = await Promise.all([mediaFiles.contentOf(media!), mediaFiles.contentOf(media!)]);
   expect(sha256Hex(new Uint8Array(await content!.arrayBuffer()))).toBe(sha256Hex(bytes));
-  // Fetched once for all who ask.
+  // Two callers at the same time share one download.
   expect(again).toBe(content);
-  // What was sent is shown from here, and takes no more room in the outbox.
+  // A sent file is in the cache, so the outbox keeps no copy.
   expect((await back.disk.app.getMany({ prefix: 'halvex_media_outbox_v1' })).size).toBe(1);
 });
 
-test('a file counts as unstored from the moment that it is sent until the outbox has it', async () => {
+test('a file counts as unstored from sending until it is in the outbox', async () => {
   const [ann, bob] = await twoFriends();
   const { attachments, mediaOutbox } = ann.services;
   const counts: [unstored: number, kept: number][] = [];
@@ -78,10 +78,10 @@ test('a file counts as unstored from the moment that it is sent until the outbox
   ]);
 });
 
-test('a photo that was seen leaves with its time, though the page ended before its message was stored', async () => {
+test('a photo in a disappearing message is deleted in time, even if the page closed before the message was stored', async () => {
   const [ann, bob] = await twoFriends();
   ann.store.set('contacts', [{ ...person(bob.did, 'Bob'), expireAfterSec: 300 }]);
-  // Nothing is stored from here on.
+  // From here on, Bob's app stores no messages.
   bob.store.set('storedStateLoaded', false);
   void ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10))]);
   await eventually(() => expect(rowOf(bob, ann)).toBeDefined());
@@ -97,7 +97,7 @@ test('a photo that was seen leaves with its time, though the page ended before i
   expect(rowOf(back, ann)).toBeUndefined();
 });
 
-test('what is said or dropped into a chat before all messages are read leaves once they are', async () => {
+test('files and voice notes sent before all messages have loaded are sent afterwards', async () => {
   const [ann, bob] = await twoFriends();
   const { session, attachments } = ann.services;
   ann.store.set('storedStateLoaded', false);
@@ -111,10 +111,10 @@ test('what is said or dropped into a chat before all messages are read leaves on
   expect(ann.thread(bob.did).map(({ status }) => status)).toContain('failed');
 });
 
-test('ten lost lines during one upload cost nothing', async () => {
+test('an upload is completed although the connection was lost ten times', async () => {
   const [ann, bob] = await twoFriends();
   gateway().switches.blobAnswers = Array.from({ length: 10 }, () => ({ delayMs: 600_000 }));
-  void ann.services.attachments.send(bob.did, [pdf(bytesOfSize(2 * CHUNK))]);
+  void ann.services.attachments.send(bob.did, [pdf(bytesOfSize(2 * CHUNK_BYTES))]);
   for (let i = 1; i <= 10; i++) {
     await eventually(() => expect(uploads()).toBe(i));
     gateway().cut(ann.did);
@@ -122,7 +122,7 @@ test('ten lost lines during one upload cost nothing', async () => {
   await eventually(() => expect(messageContent(rowOf(bob, ann)!).media?.cids).toHaveLength(2));
 });
 
-test('what is unsent, deleted or blocked leaves no further chunk, and nobody hears of it', async () => {
+test('the upload of a file stops when its message is unsent or deleted, and its reader gets nothing', async () => {
   const [ann, bob] = await twoFriends();
   const ways = [
     (id: number) => ann.services.messageOutbox.takeBack(id),
@@ -131,10 +131,10 @@ test('what is unsent, deleted or blocked leaves no further chunk, and nobody hea
   for (const stop of ways) {
     const before = uploads();
     gateway().switches.blobAnswers = [{}, { delayMs: 200 }];
-    void ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10 * CHUNK))]);
+    void ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10 * CHUNK_BYTES))]);
     await eventually(() => expect(uploads()).toBe(before + 2));
     await stop(rowOf(ann, bob)!.id);
-    // The next file is through: the one before it would have gone first.
+    // Files are sent in order, so when the next one has arrived, the stopped one is certainly not coming.
     await ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10), 'next.pdf')]);
     await eventually(() => expect(messageContent(rowOf(bob, ann)!).media?.name).toBe('next.pdf'));
     expect(uploads()).toBe(before + 3);
@@ -143,28 +143,28 @@ test('what is unsent, deleted or blocked leaves no further chunk, and nobody hea
   expect((await ann.disk.app.getMany({ prefix: 'halvex_media_outbox_v1' })).size).toBe(1);
 });
 
-test('a file that the gateway refuses says why, keeps its bytes, and is sent again without a new choice', async () => {
+test('if the gateway refuses a file, the reason is shown and the user can send it again without choosing it again', async () => {
   const [ann, bob] = await twoFriends();
   ann.store.set('contacts', [person(bob.did, 'Bob', { expireAfterSec: 30 })]);
   ann.store.set('activeContactDid', bob.did);
-  gateway().settings.blobQuotaBytes = CHUNK;
-  await ann.services.attachments.send(bob.did, [pdf(bytesOfSize(2 * CHUNK))]);
+  gateway().settings.blobQuotaBytes = CHUNK_BYTES;
+  await ann.services.attachments.send(bob.did, [pdf(bytesOfSize(2 * CHUNK_BYTES))]);
   await eventually(() => expect(rowOf(ann, bob)?.status).toBe('failed'));
   const failed = rowOf(ann, bob)!;
   const error = translate('gatewayErr.ownFilesFull');
   expect(messageContent(failed).pendingMedia).toMatchObject({ state: 'failed', error });
-  // Nothing disappears before it was sent.
+  // The timer of a disappearing message begins when it is sent.
   expect(failed.expireAt).toBeUndefined();
 
-  gateway().settings.blobQuotaBytes = 10 * CHUNK;
+  gateway().settings.blobQuotaBytes = 10 * CHUNK_BYTES;
   const sentAt = Date.now();
   await ann.services.messageSender.handleResend(failed);
-  await eventually(() => expect(messageContent(rowOf(bob, ann)!).media?.size).toBe(2 * CHUNK));
+  await eventually(() => expect(messageContent(rowOf(bob, ann)!).media?.size).toBe(2 * CHUNK_BYTES));
   expect(rowOf(ann, bob)).toMatchObject({ id: failed.id, expireAt: expect.any(Number) });
   expect(rowOf(ann, bob)!.expireAt).toBeGreaterThan(sentAt + 29_000);
 });
 
-test('files reach the thread in which they were chosen, in their order; what cannot be sent holds up no other', async () => {
+test('files reach the chat in which they were chosen, in order, and one that cannot be sent does not hold up the others', async () => {
   const [ann, bob] = await twoFriends();
   const cleo = await start('Cleo');
   ann.store.set('contacts', (all) => [...all, person(cleo.did, 'Cleo')]);
@@ -181,7 +181,7 @@ test('files reach the thread in which they were chosen, in their order; what can
   expect(ann.toasts).toEqual([translate('mediaErr.badType')]);
 });
 
-test('a file for a group is encrypted for its members once it was uploaded', async () => {
+test('a file for a group is encrypted for its members after the upload', async () => {
   const [ann] = await twoFriends();
   ann.store.set('contacts', (all) => [...all, person(GROUP, 'Us', { isGroup: true })]);
   ann.store.set('groups', [{ id: GROUP, name: 'Us', members: [ann.did, BEA], createdBy: ann.did } as GroupRecord]);
@@ -200,7 +200,7 @@ test('a file for a group is encrypted for its members once it was uploaded', asy
   await eventually(() => expect(built.map((text) => messageContent({ text }).media?.name)).toEqual(['contract.pdf']));
 });
 
-test('a reaction to a file that is still on its way follows it, and holds up no text', async () => {
+test('a reaction to a file that is still being uploaded is sent after it, and does not delay messages', async () => {
   const [ann, bob] = await twoFriends();
   gateway().switches.blobAnswers = [{ delayMs: 1_500 }];
   await ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10))]);

@@ -6,13 +6,13 @@ import { describeMedia, newSealing, sealChunk } from './sealedChunks';
 
 type Gateway = Pick<Session['gateway'], 'putBlob'>;
 
-/** A picture that was made small enough for one piece. */
+/** Uploads a picture that is small enough for one chunk. */
 export async function uploadPicture(gateway: Gateway, { content, ...about }: PreparedFile): Promise<MediaDescriptor> {
   const sealing = newSealing(content.size);
   const cid = await gateway.putBlob(toBase64(await sealChunk(content, sealing, 0)));
   return describeMedia({ ...about, size: content.size }, sealing, [cid]);
 }
 
-/** Uploads the picture of a person or a group. */
+/** Uploads the photo of a person or group. */
 export const uploadAvatar = (gateway: Gateway, { mime, content }: Pick<PreparedFile, 'mime' | 'content'>) =>
   uploadPicture(gateway, { mime, content, name: 'avatar.jpg' });

@@ -1,4 +1,4 @@
-/** The way in, and what others are told in return: all services of it, put together once. */
+/** Creates all services that receive deliveries and answer them. */
 import type { Services, Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
 import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';

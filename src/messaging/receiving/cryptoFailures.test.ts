@@ -1,4 +1,4 @@
-/** What the real core says of a message, on its way through two tabs to what is done about it. */
+/** Errors of the real crypto core pass through two tabs here, to see how the app reacts to each of them. */
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type CryptoCode, codeOf } from '../../crypto/CryptoError';
@@ -21,7 +21,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** Ann has written before. Bob's second tab asks for the first, which leads. */
+/** Ann has sent messages before. Bob has two tabs: the second one decrypts by way of the first, which leads. */
 async function annWritesBob() {
   const world = createWorld(1);
   const bundles = new Map<string, PrekeyBundle>();
@@ -59,7 +59,7 @@ type Row = [
 ];
 const rows: Row[] = [
   [
-    'a repeat',
+    'a message that was decrypted before',
     async ({ write, read, forget }) => {
       const envelope = await write('hi');
       await read(envelope);
@@ -71,35 +71,35 @@ const rows: Row[] = [
     'dropped',
   ],
   [
-    'one for a session that is not there',
+    'a message for a session that does not exist here',
     (scene) => spoilt(scene, 'hs', undefined),
     'no session',
     'session not established',
     'asked for again by a new session',
   ],
   [
-    'one that was changed on its way',
+    'a message that was changed on its way',
     (scene) => spoilt(scene, 'ct', 'A'.repeat(40)),
     'unreadable',
     'decryption failure or authentication tag mismatch',
     'asked for again by a new session',
   ],
   [
-    'one that is cut off',
+    'a message that was cut off',
     (scene) => spoilt(scene, 'ct', undefined),
     'unreadable',
     'serialization failure',
     'asked for again by a new session',
   ],
   [
-    'one of another protocol',
+    'a message of another protocol',
     (scene) => spoilt(scene, 'suite', 'halvex/0'),
     'unreadable',
     'handshake rejected: suite mismatch, no downgrade',
     'asked for again by a new session',
   ],
   [
-    'one too far ahead',
+    'a message whose number is too far ahead',
     async (scene) => {
       const envelope = await scene.write('hi');
       return { ...envelope, h: { ...(envelope.h as object), n: 30_000 } };
@@ -109,7 +109,7 @@ const rows: Row[] = [
     'asked for again by a new session',
   ],
   [
-    'any while the disk fails',
+    'any message while the disk is full',
     async ({ write, bobsBrowser }) => {
       const envelope = await write('hi');
       bobsBrowser.failStorage(true);
@@ -120,7 +120,7 @@ const rows: Row[] = [
     'tried again',
   ],
   [
-    'any while the own keys cannot be read',
+    'any message while the own keys cannot be read',
     async ({ world, write, leader, bob, bobsBrowser }) => {
       const envelope = await write('hi');
       await bobsBrowser.kv.put('storage_wrap_key', await generateWrapKey(crypto.subtle));
@@ -134,7 +134,7 @@ const rows: Row[] = [
   ],
 ];
 
-test.each(rows)('the leading tab reads %s', async (_what, arrives, code, text, becomes) => {
+test.each(rows)('the app reacts correctly to %s', async (_what, arrives, code, text, becomes) => {
   const scene = await annWritesBob();
   const envelope = await arrives(scene);
   const error = await scene.read(envelope).catch((failure: Error) => failure);
@@ -163,7 +163,7 @@ test.each(rows)('the leading tab reads %s', async (_what, arrives, code, text, b
   tabs.stop();
 });
 
-test('a new session that could not begin for a moment does so a minute later, once, though nothing comes again', async () => {
+test('a new session that cannot begin because keys are missing begins a minute later, even if no message comes again', async () => {
   const tabs = createInboundHarness({ contacts: [person(BEA, 'Bea')] });
   const { crypto } = tabs.services.session!;
   const resetSession = vi.spyOn(crypto, 'resetSession').mockRejectedValueOnce(new Error('PEER_NO_KEYS'));

@@ -1,4 +1,4 @@
-/** The ids of the last deliveries, so that each is dealt with once. Only those whose effect is stored outlive the page. */
+/** Ids of the latest deliveries, so that each is processed once. Only those whose effect is stored are remembered after a reload. */
 import { keptName } from '../../crypto/keptName';
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
@@ -6,25 +6,28 @@ import { readFields, readFilledText, readGroupId, readList, readText } from '../
 import type { InboundDelivery } from '../../gateway/wire';
 
 export const DELIVERY_DEDUP_KEY: LocalKey = 'halvex_delivery_dedup_v2';
-export const DELIVERY_DEDUP_CAPACITY = 1000;
+export const MAX_REMEMBERED_DELIVERIES = 1000;
 
-/** That of a group's message lies with its ciphertext. */
+/** For a message to a group, the id is stored next to the ciphertext (`sk`). */
 export function envelopeIdOf({ envelope }: InboundDelivery): string {
   const fields = readFields(envelope);
   return readText(fields?.id) || readText(readFields(fields?.sk)?.id) || '';
 }
 
-/** Senders choose the ids, and everybody in a group sees those of the others: none counts without who brought it. */
+/** Senders choose envelope ids, and group members see each other's, so an id counts only together with its sender. */
 export function envelopeKeyOf(delivery: InboundDelivery): string {
   const id = envelopeIdOf(delivery);
   return id && `${delivery.envelope.sender_did} ${id}`;
 }
 
-/** The gateway's own name for it. What came by another way has none, and may not pass for something that the gateway brings. */
+/**
+ * The gateway's id of a delivery. Envelopes from a direct connection have none. Their id contains the sender, so they never pass for a
+ * delivery of the gateway.
+ */
 export const deliveryIdOf = (delivery: InboundDelivery): string =>
   delivery.delivery_id?.trim() || envelopeKeyOf(delivery);
 
-/** By which the crypto worker keeps its text. */
+/** The name under which the crypto worker keeps the decrypted text. */
 export function keptNameOf(delivery: InboundDelivery): string | undefined {
   const { sender_did, sk, type } = delivery.envelope;
   const id = envelopeIdOf(delivery);
@@ -33,30 +36,31 @@ export function keptNameOf(delivery: InboundDelivery): string | undefined {
 }
 
 export function createDeliveryDedup() {
-  /** Id to whether its effect is stored, oldest first. */
+  /** Delivery ids, oldest first, each with whether its effect is stored. */
   const seen = new Map<string, boolean>();
 
   function load() {
     if (seen.size) return;
-    const ids = readList(readLocalJson(DELIVERY_DEDUP_KEY), DELIVERY_DEDUP_CAPACITY, (id) => readFilledText(id)) ?? [];
+    const ids =
+      readList(readLocalJson(DELIVERY_DEDUP_KEY), MAX_REMEMBERED_DELIVERIES, (id) => readFilledText(id)) ?? [];
     for (const id of ids) seen.set(id, true);
   }
 
   return {
-    /** True for one that was seen before. */
+    /** Returns true if the delivery was seen before. */
     checkAndRecordDelivery(delivery: InboundDelivery): boolean {
       load();
       const id = deliveryIdOf(delivery);
       if (!id) return false;
       if (seen.has(id)) return true;
       seen.set(id, false);
-      if (seen.size > DELIVERY_DEDUP_CAPACITY) seen.delete(seen.keys().next().value!);
+      if (seen.size > MAX_REMEMBERED_DELIVERIES) seen.delete(seen.keys().next().value!);
       return false;
     },
 
     forgetDelivery: (delivery: InboundDelivery): void => void seen.delete(deliveryIdOf(delivery)),
 
-    /** One write for as many as there are. */
+    /** Marks deliveries as stored, with one write for all of them. */
     keepDeliveries(deliveries: readonly InboundDelivery[]): void {
       for (const id of deliveries.map(deliveryIdOf)) if (seen.has(id)) seen.set(id, true);
       writeLocalJson(

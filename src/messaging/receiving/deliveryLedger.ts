@@ -1,6 +1,6 @@
 /**
- * From a delivery's arrival to the moment at which nobody has to keep it any longer. The gateway and the crypto worker do so
- * until its effect is stored here; what failed is forgotten, and taken again when the gateway sends it with the next login.
+ * Follows each delivery until its effect is stored. Then the gateway and the crypto worker may delete their copies. A failed delivery is
+ * forgotten, and processed again when the gateway sends it after the next login.
  */
 import type { InboundDelivery } from '../../gateway/wire';
 import { perFrame } from '../perFrame';
@@ -23,13 +23,13 @@ export type DeliveryLedgerDeps = {
 export function createDeliveryLedger({ services, now }: DeliveryLedgerDeps) {
   const dedup = createDeliveryDedup();
   const guard = createReplayGuard(now);
-  /** Being dealt with, each with the repeats that came meanwhile. */
-  const underWay = new Map<string, InboundDelivery[]>();
+  /** Deliveries that are being processed, each with the duplicates that arrived meanwhile. */
+  const inProgress = new Map<string, InboundDelivery[]>();
   const keyOf = (delivery: InboundDelivery) => envelopeKeyOf(delivery) || deliveryIdOf(delivery);
 
   function take(delivery: InboundDelivery): InboundDelivery[] {
-    const all = underWay.get(keyOf(delivery)) ?? [delivery];
-    underWay.delete(keyOf(delivery));
+    const all = inProgress.get(keyOf(delivery)) ?? [delivery];
+    inProgress.delete(keyOf(delivery));
     return all;
   }
 
@@ -41,19 +41,19 @@ export function createDeliveryLedger({ services, now }: DeliveryLedgerDeps) {
   });
 
   return {
-    /** False for a repeat, and for a call signal that comes too late. */
+    /** Returns false for a duplicate, and for a call signal that comes too late. */
     admit(delivery: InboundDelivery): boolean {
       const isNew =
         !dedup.checkAndRecordDelivery(delivery) &&
         guard.checkEnvelope(delivery.envelope, delivery.delivery_id).accepted;
-      const first = underWay.get(keyOf(delivery));
-      if (isNew) underWay.set(keyOf(delivery), [delivery]);
+      const first = inProgress.get(keyOf(delivery));
+      if (isNew) inProgress.set(keyOf(delivery), [delivery]);
       else if (first) first.push(delivery);
       else confirm.add(delivery);
       return isNew;
     },
 
-    /** Their effect stands in the state, or they have none. */
+    /** To be called when the effects of these deliveries are in the state. They are confirmed once the state is saved. */
     settle(deliveries: readonly InboundDelivery[]): void {
       services.stateSaver.onSaved(() => {
         for (const delivery of deliveries) for (const copy of take(delivery)) confirm.add(copy);

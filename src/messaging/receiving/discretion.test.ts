@@ -4,7 +4,7 @@ import { stubPage } from '../../device/testing/stubPage';
 import type { AppState } from '../../foundation/app';
 import type { GroupRecord } from '../../foundation/records';
 import { BEA, CAL, GROUP, ME, messagingStore, person, T } from '../testing/fixtures';
-import { ANYBODY, createDiscretion } from './discretion';
+import { ANONYMOUS_PERSON, createDiscretion } from './discretion';
 
 const [HOUR_MS, MINUTE_MS] = [3_600_000, 60_000];
 
@@ -20,7 +20,7 @@ afterEach(() => {
 
 const group = { id: GROUP, members: [ME, CAL] } as unknown as GroupRecord;
 
-/** A page, in which Cal is a stranger. */
+/** Bea is a friend, and Cal a stranger. */
 function openPage(state: Partial<AppState> = {}) {
   const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal', { unconfirmed: true })];
   const store = messagingStore({ contacts, ...state });
@@ -32,13 +32,13 @@ function openPage(state: Partial<AppState> = {}) {
 }
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
-test('friends and members of a shared group are answered at once, strangers hours later', async () => {
+test('while the user hides, friends and members of shared groups are answered at once, and strangers hours later', async () => {
   const { store, answered, answer } = openPage();
-  for (const did of [BEA, CAL, ANYBODY]) answer(did);
+  for (const did of [BEA, CAL, ANONYMOUS_PERSON]) answer(did);
   await pass(HOUR_MS);
   expect(answered).toEqual([BEA]);
   await pass(11 * HOUR_MS);
-  expect(answered).toEqual([BEA, CAL, ANYBODY]);
+  expect(answered).toEqual([BEA, CAL, ANONYMOUS_PERSON]);
   answer(CAL);
   await pass(HOUR_MS);
   expect(answered).toHaveLength(3);
@@ -49,9 +49,12 @@ test('friends and members of a shared group are answered at once, strangers hour
 
 test.each<[what: string, happens: (page: ReturnType<typeof openPage>) => void]>([
   ['they become a friend', ({ store }) => store.set('contacts', [person(CAL, 'Cal')])],
-  ['the user asks them', ({ store }) => store.set('friendReqs', [{ did: CAL, direction: 'out' } as never])],
-  ['the user shows themselves', () => deviceSettings.presenceMode.set('mutual')],
-])('nobody waits any longer once %s', async (_what, happens) => {
+  [
+    'the user sends them a friend request',
+    ({ store }) => store.set('friendReqs', [{ did: CAL, direction: 'out' } as never]),
+  ],
+  ['the user shows their presence', () => deviceSettings.presenceMode.set('mutual')],
+])('a stranger who waits for an answer from a hidden user gets it as soon as %s', async (_what, happens) => {
   const page = openPage();
   page.answer(CAL);
   await pass(MINUTE_MS);
@@ -61,7 +64,7 @@ test.each<[what: string, happens: (page: ReturnType<typeof openPage>) => void]>(
   expect(page.answered).toEqual([CAL]);
 });
 
-test('a moment that passes while the app is closed, asleep or without a line comes some minutes after the next login', async () => {
+test('if the app is closed, asleep or offline when strangers may be answered, they are answered minutes after the next login', async () => {
   const first = openPage();
   first.answer(CAL);
   first.discretion.stop();
@@ -80,7 +83,7 @@ test('a moment that passes while the app is closed, asleep or without a line com
   expect(second.answered).toEqual([CAL]);
 });
 
-test('whoever is blocked waits for as long as the user hides', async () => {
+test('a blocked person gets no automatic answer while the user hides', async () => {
   const { answered, answer } = openPage({ blockedPeers: [{ did: CAL, name: 'Cal' }], groups: [group] });
   answer(CAL);
   await pass(24 * HOUR_MS);

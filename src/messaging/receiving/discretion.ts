@@ -1,8 +1,7 @@
 /**
- * Whoever hides is not to be seen by what their app does by itself either. Strangers can send anything, and watch for an answer or for
- * new keys at the gateway. So whatever would answer them waits for one moment that has nothing to do with theirs: some hours from then,
- * and where the app was closed meanwhile, some minutes after a login. Friends and members of a shared group do not wait, nor does anything
- * that the user does.
+ * Automatic answers would reveal a user who hides their presence: strangers can send anything, and watch for an answer or for new keys
+ * at the gateway. So these answers wait for one random moment some hours later, or some minutes after a login if the app was closed at
+ * that moment. Friends, members of shared groups and the user's own actions do not wait.
  */
 
 import { deviceSettings } from '../../device/deviceSettings';
@@ -16,20 +15,20 @@ import { watch } from '../../foundation/watch';
 import { standingOf } from '../contacts/standing';
 import type { Session } from '../session';
 
-/** The moment that was drawn last. It outlives the page: otherwise each login would draw a later one. */
-const MOMENT_KEY: LocalKey = 'halvex_discreet_moment_v1';
-const [SOONEST_MS, LATEST_MS] = [3_600_000, 12 * 3_600_000];
-/** After a login, for a moment that has passed. */
-const MOST_AFTER_LOGIN_MS = 600_000;
-/** A timer that is later than that comes from a device that slept. */
-const LATE_MS = 5_000;
-/** So long those are answered who waited for the moment. */
-const LASTS_MS = 10_000;
-/** Who changes are looked through together. */
-const PAUSE_MS = 100;
+/** Stores the random moment that was chosen last, because otherwise each login would choose a later one. */
+const STRANGER_ANSWER_TIME_KEY: LocalKey = 'halvex_discreet_moment_v1';
+const [MIN_STRANGER_ANSWER_DELAY_MS, MAX_STRANGER_ANSWER_DELAY_MS] = [3_600_000, 12 * 3_600_000];
+/** If strangers should have been answered while the app was closed, this is the longest delay after the next login. */
+const MAX_STRANGER_ANSWER_DELAY_AFTER_LOGIN_MS = 600_000;
+/** A timer that fires this late means that the device was asleep. */
+const SLEEP_DETECTION_THRESHOLD_MS = 5_000;
+/** When the time to answer strangers has come, they may be answered for this long. */
+const STRANGER_ANSWER_WINDOW_MS = 10_000;
+/** Changes of contacts, friend requests and groups within this time are checked together. */
+const CONTACTS_RECHECK_DEBOUNCE_MS = 100;
 
-/** Whoever looks something up, at any time and without a name. */
-export const ANYBODY = '';
+/** Stands for people who look up the user's keys at the gateway, which they can do without a name. */
+export const ANONYMOUS_PERSON = '';
 
 type Deps = {
   store: Store;
@@ -46,9 +45,9 @@ export function createDiscretion({ store, services, now, random = Math.random }:
   let moment: { at: number; timer: ReturnType<typeof setTimeout> } | undefined;
   let undo: (() => void)[] = [];
 
-  const standing = (did: Did) => (did === ANYBODY ? 'stranger' : standingOf(store.get(), did));
+  const standing = (did: Did) => (did === ANONYMOUS_PERSON ? 'stranger' : standingOf(store.get(), did));
 
-  /** Whether this person may see right now that the app is open. */
+  /** Whether this person may notice right now that the app is open. */
   const mayAnswer = (did: Did): boolean =>
     !isHidden() || answered.has(normalizeDid(did)) || ['friend', 'member'].includes(standing(did));
 
@@ -66,20 +65,20 @@ export function createDiscretion({ store, services, now, random = Math.random }:
   function stopFollowing() {
     for (const stop of undo.splice(0)) stop();
   }
-  /** What comes next has one of its own. */
+  /** Forgets the chosen moment, so that the next stranger who has to wait gets a new one. */
   function forgetMoment() {
     clearTimeout(moment?.timer);
     moment = undefined;
-    removeLocal(MOMENT_KEY);
+    removeLocal(STRANGER_ANSWER_TIME_KEY);
   }
-  /** Whoever becomes a friend waits no longer, and nobody does once the user shows themselves. */
+  /** Ends the wait of people who become friends, and of everybody once the user shows their presence. */
   function follow() {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const look = () => {
       timer ??= setTimeout(() => {
         timer = undefined;
         settle();
-      }, PAUSE_MS);
+      }, CONTACTS_RECHECK_DEBOUNCE_MS);
     };
     undo = [
       () => clearTimeout(timer),
@@ -92,35 +91,38 @@ export function createDiscretion({ store, services, now, random = Math.random }:
     clearTimeout(moment?.timer);
     moment = { at, timer: setTimeout(answer, at - now()) };
   }
-  const soon = () => now() + random() * MOST_AFTER_LOGIN_MS;
+  const soon = () => now() + random() * MAX_STRANGER_ANSWER_DELAY_AFTER_LOGIN_MS;
 
   function answer() {
-    // It would follow the login that comes next.
-    const isLate = Math.abs(now() - (moment?.at ?? 0)) > LATE_MS;
+    // A device that slept past the moment waits again, because an answer right after the next login would reveal the user.
+    const isLate = Math.abs(now() - (moment?.at ?? 0)) > SLEEP_DETECTION_THRESHOLD_MS;
     if (isLate || !services.session?.gateway.isReady()) return waitUntil(soon());
     forgetMoment();
     answered = new Set([...waiting.keys()].filter((did) => standing(did) !== 'blocked'));
     settle();
     setTimeout(() => {
       answered = new Set();
-    }, LASTS_MS);
+    }, STRANGER_ANSWER_WINDOW_MS);
   }
 
-  /** Those who wait later wait for the same. */
+  /** Chooses the moment for answers, unless others already wait for one. */
   function plan() {
     if (moment) return;
-    const known = readTime(readLocalJson(MOMENT_KEY));
-    // A later one comes from a clock that was wrong.
-    if (known !== undefined && known - now() <= LATEST_MS) return waitUntil(known > now() ? known : soon());
-    const at = Math.round(now() + SOONEST_MS + random() * (LATEST_MS - SOONEST_MS));
-    writeLocalJson(MOMENT_KEY, at);
+    const known = readTime(readLocalJson(STRANGER_ANSWER_TIME_KEY));
+    // A stored moment further away than the longest delay comes from a wrong clock.
+    if (known !== undefined && known - now() <= MAX_STRANGER_ANSWER_DELAY_MS)
+      return waitUntil(known > now() ? known : soon());
+    const at = Math.round(
+      now() + MIN_STRANGER_ANSWER_DELAY_MS + random() * (MAX_STRANGER_ANSWER_DELAY_MS - MIN_STRANGER_ANSWER_DELAY_MS),
+    );
+    writeLocalJson(STRANGER_ANSWER_TIME_KEY, at);
     waitUntil(at);
   }
 
   return {
     mayAnswer,
 
-    /** Resolves once that is so. Nothing waits across a reload: whatever does has to come or be found again. */
+    /** Resolves once this person may be answered. After a reload, callers have to ask again, because waits are not stored. */
     whenMayAnswer(peerDid: Did): Promise<void> {
       const did = normalizeDid(peerDid);
       if (mayAnswer(did)) return Promise.resolve();
@@ -138,7 +140,7 @@ export function createDiscretion({ store, services, now, random = Math.random }:
       return entry.isOver;
     },
 
-    /** The session is over, and nothing that still waits finds a line. */
+    /** Ends all waits when the session ends. Answers of callers then fail, because there is no connection. */
     stop(): void {
       clearTimeout(moment?.timer);
       moment = undefined;

@@ -1,17 +1,20 @@
 /**
- * Friends with a new phone say so to the device that they heard last, which may be a former one of this account. These letters are noted
- * here, since they stay at the gateway for a device that can read them.
+ * Friends with a new phone send a session reset to the device that they heard from last, which may be a former one of this account.
+ * Resets that were handled here are noted, because they stay at the gateway for a device that can decrypt them.
  */
 import { type LocalName, readLocalJson, removeLocal, writeLocalJson } from '../../device/localStore';
 import { readList, readText } from '../../foundation/readers';
 
-const KEY = 'halvex_other_device_v1:resets' satisfies LocalName;
-const MOST = 100;
+const FORMER_RESETS_KEY = 'halvex_other_device_v1:resets' satisfies LocalName;
+const MAX_NOTED_SESSION_RESETS = 100;
 
-const load = () => readList(readLocalJson(KEY), MOST, (id) => readText(id)) ?? [];
+const load = () => readList(readLocalJson(FORMER_RESETS_KEY), MAX_NOTED_SESSION_RESETS, (id) => readText(id)) ?? [];
 
 export const isFormerReset = (deliveryId: string): boolean => load().includes(deliveryId);
 export const noteFormerReset = (deliveryId: string): void =>
-  void writeLocalJson(KEY, [...load(), deliveryId].slice(-MOST));
-/** Chats have come from a backup, and what friends lack may stand there: the gateway brings the letters with the next login. */
-export const forgetFormerResets = (): void => removeLocal(KEY);
+  void writeLocalJson(FORMER_RESETS_KEY, [...load(), deliveryId].slice(-MAX_NOTED_SESSION_RESETS));
+/**
+ * To be called after chats were restored from a backup. The messages that friends lack may be among them, so the resets are handled
+ * again after the next login.
+ */
+export const forgetFormerResets = (): void => removeLocal(FORMER_RESETS_KEY);

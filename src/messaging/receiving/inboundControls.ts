@@ -1,4 +1,4 @@
-/** Signals from another person, in the tab that decrypts them. What each kind may and does stands in `controlKinds`. */
+/** Handles signals of other people in the tab that decrypts them. `controlKinds` lists who may send each kind and what it does. */
 
 import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
@@ -31,14 +31,17 @@ type Deps = {
   };
 };
 
-/** Each look costs as much as the thread is long, and a signal about nothing costs its sender next to nothing. */
-const LOOK_PAUSE_MS = 1_000;
+/**
+ * People who are no friends can make this tab read a conversation again at most this often: reading is slow, and sending a signal costs
+ * nothing.
+ */
+const MIN_CONVERSATION_REREAD_INTERVAL_MS = 1_000;
 
-/** False for a text that is no signal. */
+/** Returns false for a text that is no signal. */
 export type InboundControls = (text: string, arrival: Arrival) => Promise<boolean>;
 
 export function createInboundControls({ store, services }: Deps): InboundControls {
-  const mayLook = atMostEvery(LOOK_PAUSE_MS, () => performance.now());
+  const mayReread = atMostEvery(MIN_CONVERSATION_REREAD_INTERVAL_MS, () => performance.now());
 
   function isAllowed(control: PeerControl, arrival: Arrival): boolean {
     const { from, takesBack, inGroups } = kindOf(control);
@@ -47,20 +50,20 @@ export function createInboundControls({ store, services }: Deps): InboundControl
       return false;
     }
     if (typeof from === 'function') return from(control, arrival, store.get());
-    // Nor from whoever once held the account: they can write under its own DID, and would post in its owner's name.
+    // Signals from the user's own DID are refused, because somebody who once had the account's keys could post in the user's name.
     const isFine = () => takesBack?.(control) || isConfirmedPeer(store.get(), arrival.senderDid);
     if (from === 'anybody' || (!arrival.fromMe && isFine())) return true;
     console.warn(`[InboundControl] rejecting ${control.kind} control from non-friend:`, arrival.senderDid);
     return false;
   }
 
-  /** Whether it is about a text that is not there. */
-  function isAhead(control: PeerControl, { senderDid, threadDid }: Arrival): boolean {
+  /** Whether the signal refers to a message that is not in the conversation. */
+  function isTargetMissing(control: PeerControl, { senderDid, threadDid }: Arrival): boolean {
     if ('msgId' in control) return !findTarget(control, { senderDid, threadDid }, store.get());
     if (control.kind !== 'receipt' && control.kind !== 'delivered') return false;
     const did = (control.kind === 'receipt' && control.groupId) || threadDid;
     const isCovered = (row: ChatMessage) => row.isSelf && sharedIdOf(row) >= control.upTo;
-    // Mostly the last one.
+    // Searches from the end, because most receipts name the latest message.
     return !messagesOf(store.get().conversations, did).findLast(isCovered);
   }
 
@@ -68,18 +71,18 @@ export function createInboundControls({ store, services }: Deps): InboundControl
     const { senderDid, threadDid, fromMe, relayedAt } = arrival;
     const control = parsePeerControl(text);
     if (!control) return false;
-    // It may be about a message that has just arrived.
+    // The signal may refer to a message that arrived just before.
     services.inboundMessages.flush();
     if (control.kind === 'refused') {
       console.warn('[InboundControl] refusing control:', control.name, senderDid);
       return true;
     }
-    // It may have been written or received in another tab, which was closed right then, and this one has yet to read that.
-    const spokenOf = (control.kind === 'receipt' && control.groupId) || threadDid;
-    if (isAhead(control, arrival) && (!rankOf(store.get(), senderDid) || mayLook(spokenOf)))
-      await services.stateSaver.reread([spokenOf]);
+    // Another tab may have stored the message to which this signal refers, and closed before it told this tab.
+    const conversationDid = (control.kind === 'receipt' && control.groupId) || threadDid;
+    if (isTargetMissing(control, arrival) && (!rankOf(store.get(), senderDid) || mayReread(conversationDid)))
+      await services.stateSaver.reread([conversationDid]);
     if (!isAllowed(control, arrival)) {
-      // Its text is not here. If the gateway had lost it or held it back, it may still come, and nobody is to read it.
+      // The unsent message is not here. The gateway may still deliver it later, and then it must not be shown.
       const isUnsent =
         control.kind === 'recall' && !isGroupDid(threadDid) && withinRecallWindow(control.msgId, relayedAt);
       if (isUnsent && !findTarget(control, arrival, store.get())) noteRefused(threadDid, control.msgId);

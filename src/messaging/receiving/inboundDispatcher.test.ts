@@ -28,7 +28,7 @@ import { createInboundHarness, type InboundHarness, keyOf, ownerOf } from '../te
 keepQuiet();
 let tabs: InboundHarness;
 
-/** Bea is a friend, Cal unknown. */
+/** Bea is a friend, and Cal a stranger. */
 function open(state: Partial<AppState> = {}) {
   tabs = createInboundHarness({ contacts: [person(BEA, 'Bea')], ...state });
   return tabs;
@@ -45,17 +45,17 @@ afterEach(() => {
 });
 
 const text = (id: number, body: string) => encodeRichMessage({ id, body });
-/** What the reader sees of a thread. */
+/** The texts that the user sees in a conversation, with the time of each. */
 const rows = (messages: readonly ChatMessage[] = []) => messages.map((row) => `${row.id - T} ${row.text}`);
 
-describe('what each kind of envelope does', () => {
+describe('arriving envelopes', () => {
   type Effects = {
-    /** New rows in the sender's thread. */
+    /** Messages that were added to the sender's conversation. */
     rows?: string[];
     unread?: 1;
-    /** Left this device for the sender once that was stored. */
+    /** Signals that this device sent to the sender once the message was stored. */
     sent?: string[];
-    /** Another subsystem took it. */
+    /** The feature that handled the delivery. */
     took?: string;
     told?: string[];
     friendReqs?: object[];
@@ -80,20 +80,20 @@ describe('what each kind of envelope does', () => {
     friendReqs: [expect.objectContaining({ did: CAL, name: 'Nick', direction: 'in', status: 'pending' })],
   };
   const cases: [what: string, from: string, content: string | Partial<RelayEnvelope>, effects: Effects][] = [
-    ['a friend’s text', BEA, text(T + 5, 'hi'), { ...shown('hi'), sent: [encodeDeliveredControl(T + 5)] }],
+    ['a friend’s message', BEA, text(T + 5, 'hi'), { ...shown('hi'), sent: [encodeDeliveredControl(T + 5)] }],
     [
-      'a stranger’s text',
+      'a stranger’s message',
       CAL,
       text(T + 5, 'hi'),
       { ...shown('hi'), sent: [encodeDeliveredControl(T + 5)], contacts: [friend, stranger] },
     ],
-    ['a text that disappeared on its way', BEA, encodeRichMessage({ id: T, body: 'hi', expireAt: T - 1 }), {}],
-    ['a stranger’s name', CAL, encodeProfileControl('Mum'), {}],
+    ['a message that expired on its way', BEA, encodeRichMessage({ id: T, body: 'hi', expireAt: T - 1 }), {}],
+    ['a stranger’s profile', CAL, encodeProfileControl('Mum'), {}],
     ['a stranger’s Moments request', CAL, moment, {}],
     ['a friend’s Moments request', BEA, moment, { took: 'moments' }],
-    ['a stranger’s direct link', CAL, link, {}],
+    ['a stranger’s offer of a direct connection', CAL, link, {}],
     ['a call', BEA, call, { took: 'call' }],
-    ['a notice that only the app may write', BEA, encodeSessionNoticeControl('manual'), {}],
+    ['a notice that only the user’s own app may write', BEA, encodeSessionNoticeControl('manual'), {}],
     ['a receipt for a group that does not exist', BEA, encodeReceiptControl(T, GROUP), {}],
     ['group keys', BEA, JSON.stringify({ kind: 'group_sk_dist' }), { took: 'groupPayload' }],
     [
@@ -103,64 +103,67 @@ describe('what each kind of envelope does', () => {
       { took: 'groupFanout' },
     ],
     [
-      'one to another group under this one’s name',
+      'a message to a group whose ciphertext names another group',
       BEA,
       { type: 'GROUP_FANOUT', group_id: GROUP, sk: { group_id: BEA } },
       {},
     ],
-    ['another person’s device sync', BEA, '__hv:self_sync:v1:{}', {}],
+    ['data that another person sends as if they were a device of the user', BEA, '__hv:self_sync:v1:{}', {}],
     [
-      'text that looks like data',
+      'a message that looks like JSON data',
       BEA,
       text(T + 5, '{"kind":"note"}'),
       { ...shown('{"kind":"note"}'), sent: [encodeDeliveredControl(T + 5)] },
     ],
-    ['an unencrypted text', BEA, { type: 'CHAT', text: 'hi' } as never, {}],
+    ['an unencrypted message', BEA, { type: 'CHAT', text: 'hi' } as never, {}],
     ['a stranger’s friend request', CAL, ask('req', CAL), requested],
-    ['an acceptance of what this device did not ask', CAL, ask('accept', CAL), requested],
+    ['an accepted friend request that this device never sent', CAL, ask('accept', CAL), requested],
   ];
 
-  test.each(cases)('%s', async (_what, from, content, { sent: reports = [], ...effects }) => {
-    const { store, services, receive, delivery, settle, sent, relayed, told, confirmed, saveToDisk } = open();
-    const took: string[] = [];
-    const port = (name: string) => () => void took.push(name);
-    Object.assign(services.features, {
-      inbound: { groupPayload: port('groupPayload'), groupFanout: port('groupFanout') },
-      controls: { moments: port('moments'), call: port('call'), p2p_direct: port('p2p_direct') },
-    });
+  test.each(cases)(
+    'an arriving envelope has the right effects: %s',
+    async (_what, from, content, { sent: reports = [], ...effects }) => {
+      const { store, services, receive, delivery, settle, sent, relayed, told, confirmed, saveToDisk } = open();
+      const took: string[] = [];
+      const port = (name: string) => () => void took.push(name);
+      Object.assign(services.features, {
+        inbound: { groupPayload: port('groupPayload'), groupFanout: port('groupFanout') },
+        controls: { moments: port('moments'), call: port('call'), p2p_direct: port('p2p_direct') },
+      });
 
-    const arrived = delivery(from, content);
-    await receive(arrived);
-    await settle();
+      const arrived = delivery(from, content);
+      await receive(arrived);
+      await settle();
 
-    const { conversations, unreadByDid, friendReqs, contacts } = store.get();
-    expect({
-      rows: rows(conversations[from]),
-      unread: unreadByDid[from],
-      took: took.join(),
-      told,
-      friendReqs,
-      contacts,
-    }).toEqual({
-      rows: [],
-      unread: undefined,
-      took: '',
-      told: [],
-      friendReqs: [],
-      contacts: [friend],
-      ...effects,
-    });
-    expect([relayed, sent]).toEqual([[], []]);
-    expect(tabs.follower.store.get().conversations).toEqual(conversations);
-    expect(confirmed).toEqual([]);
-    saveToDisk();
-    await settle();
-    expect(sent.map(([, signal]) => signal)).toEqual(reports);
-    expect(confirmed).toContain(arrived.delivery_id);
-  });
+      const { conversations, unreadByDid, friendReqs, contacts } = store.get();
+      expect({
+        rows: rows(conversations[from]),
+        unread: unreadByDid[from],
+        took: took.join(),
+        told,
+        friendReqs,
+        contacts,
+      }).toEqual({
+        rows: [],
+        unread: undefined,
+        took: '',
+        told: [],
+        friendReqs: [],
+        contacts: [friend],
+        ...effects,
+      });
+      expect([relayed, sent]).toEqual([[], []]);
+      expect(tabs.follower.store.get().conversations).toEqual(conversations);
+      expect(confirmed).toEqual([]);
+      saveToDisk();
+      await settle();
+      expect(sent.map(([, signal]) => signal)).toEqual(reports);
+      expect(confirmed).toContain(arrived.delivery_id);
+    },
+  );
 });
 
-test('a deleted friend who writes has a name, a stranger has none', async () => {
+test('a former friend who writes is listed by their name, and a stranger without one', async () => {
   const { store, services, receive, delivery, settle, follower } = open({ contacts: [] });
   for (const did of [BEA, CAL]) services.quorIdService.registerQuorId(did.slice(-8), did, 'Mum');
   markFriendGrace(BEA, []);
@@ -173,7 +176,7 @@ test('a deleted friend who writes has a name, a stranger has none', async () => 
   ]);
 });
 
-test('strangers bring up the sheet now and then, and never over an open conversation, but the toast leads there', async () => {
+test('requests of strangers open the sheet at most once a minute, and never over an open conversation', async () => {
   const { store, receive, delivery, told, world } = open();
   const openings: boolean[] = [];
   for (const [waitMs, inThread] of [
@@ -194,7 +197,7 @@ test('strangers bring up the sheet now and then, and never over an open conversa
   expect(store.get().openSheets).toMatchObject([{ name: 'friendRequests' }]);
 });
 
-test('a friend’s text does not wait until what they said in Moments is stored', async () => {
+test('a friend’s message is shown although a Moments signal that they sent before is not stored yet', async () => {
   const { store, services, receive, delivery, settle } = open();
   const takeMoments = vi.fn(() => new Promise<void>(() => {}));
   services.features.controls = { moments: takeMoments };
@@ -206,7 +209,7 @@ test('a friend’s text does not wait until what they said in Moments is stored'
   expect(rows(store.get().conversations[BEA])).toHaveLength(1);
 });
 
-test('a thousand texts that say they were written in some minutes drive out nothing that comes until then', async () => {
+test('a thousand messages dated some minutes ahead do not push out messages that arrive before that time', async () => {
   const { store, receive, delivery, settle } = open();
   await Promise.all(Array.from({ length: 1_000 }, (_, i) => receive(delivery(BEA, text(T + 240_000 + i, `${i}`)))));
   await settle();
@@ -216,7 +219,7 @@ test('a thousand texts that say they were written in some minutes drive out noth
   expect(store.get().conversations[BEA]!.at(-1)?.id).toBe(T + 900);
 });
 
-test('signals change the same in the tab that receives them and in the one that follows', async () => {
+test('signals have the same effects in the leading tab and in the other tabs', async () => {
   const own = { isSelf: true, status: 'sent' } as const;
   const { store, receive, delivery, settle, follower } = open({
     conversations: { [BEA]: [message(T - 3, 'mine', own), message(T - 2, 'late', { isSelf: true, status: 'failed' })] },
@@ -248,8 +251,8 @@ test('signals change the same in the tab that receives them and in the one that 
     expect(follower.store.get()[key], key).toEqual(store.get()[key]);
 });
 
-describe('ids', () => {
-  test('mail that waited keeps the ids by which its senders know it', async () => {
+describe('ids of arriving messages', () => {
+  test('messages that waited at the gateway keep the ids that their senders gave them', async () => {
     const { store, receive, delivery, settle } = open();
     const dayAgo = T - 86_400_000;
     for (let i = 0; i < 50; i++) await receive(delivery(BEA, text(dayAgo + i, `${i}`), dayAgo + 1_000));
@@ -259,14 +262,14 @@ describe('ids', () => {
     );
   });
 
-  test('a gateway cannot file a message under a time that is not near', async () => {
+  test('a message to which the gateway gives an impossible time is dated now', async () => {
     const { store, receive, delivery, settle } = open();
     for (const relayedAt of [1e300, -1e300, T + 86_400_000]) await receive(delivery(BEA, `${relayedAt}`, relayedAt));
     await settle();
     expect(store.get().conversations[BEA]?.map(({ id }) => id)).toEqual([T, T + 1, T + 2]);
   });
 
-  test('two people may give their messages one id, and a message that comes twice stands once', async () => {
+  test('two people may use the same id for their messages, and a message that arrives twice is shown once', async () => {
     const { store, receive, delivery, settle } = open({
       conversations: { [BEA]: [message(T, 'mine', { isSelf: true })] },
     });
@@ -278,7 +281,7 @@ describe('ids', () => {
     ]);
   });
 
-  test('a clock that is a day off changes neither the order nor what can be unsent', async () => {
+  test('if the writer’s clock is a day off, messages keep their order and can be unsent for as long as usual', async () => {
     const { store, receive, delivery, settle } = open();
     const yesterday = T - 86_400_000;
     await receive(delivery(BEA, text(yesterday, 'first'), T));
@@ -293,10 +296,10 @@ describe('ids', () => {
   });
 });
 
-describe('what stands in a thread is not rewritten', () => {
-  test('an old message is neither unsent nor changed by the help of a new one that bears its id', async () => {
+describe('messages that are already in a conversation cannot be rewritten', () => {
+  test('a new message with the id of an old one does not help to unsend or edit the old one', async () => {
     const old = [T - 86_400_000, T - 86_300_000] as const;
-    // The second had to give way, so its own id is free to be claimed.
+    // The second message had to take another id, so its original one is free for other messages.
     const thread = [message(old[0], 'I pay you 1000'), message(old[1], 'tomorrow', { claimedId: old[1] - 5 })];
     const { store, receive, delivery, settle, follower } = open({ conversations: { [BEA]: thread } });
     for (const id of old) {
@@ -308,7 +311,7 @@ describe('what stands in a thread is not rewritten', () => {
     for (const one of [store, follower.store]) expect(one.get().conversations[BEA]?.slice(0, 2)).toEqual(thread);
   });
 
-  test('a reaction stays with the message that its author means, and one that names none falls on that which kept its id', async () => {
+  test('if two messages have the same id, a reaction goes to the one by the named author, or to the one that kept its id', async () => {
     const thread = [
       message(T, 'Shall we go?', { senderDid: CAL }),
       message(T + 1, 'Shall we rob a bank?', { claimedId: T }),
@@ -320,7 +323,7 @@ describe('what stands in a thread is not rewritten', () => {
     expect(store.get().conversations[BEA]?.map(({ reactions }) => reactions?.[0]?.emoji)).toEqual(['🙏', '👍']);
   });
 
-  test('a text that a gateway finds after it was unsent is never shown', async () => {
+  test('a message that arrives after it was unsent is never shown', async () => {
     const { store, receive, delivery, settle } = open();
     await receive(delivery(BEA, encodeRecallControl(T), T + 30_000));
     await receive(delivery(BEA, text(T, 'lost and found'), T + 20));
@@ -329,7 +332,7 @@ describe('what stands in a thread is not rewritten', () => {
     expect(store.get().conversations[BEA]).toMatchObject([{ id: T + 40_000 }]);
   });
 
-  test('an unsending that nobody could read here counts from when it was taken, when it is told again at once', async () => {
+  test('an unsending that this device could not decrypt counts from its first arrival if the sender soon repeats it', async () => {
     const conversations = { [BEA]: [T, T + 600_000].map((id) => message(id, 'mine', { takenAt: id })) };
     const DAY = 86_400_000;
     const cases: [isLost: boolean, heardBefore: number | undefined, isUnsent: boolean][] = [
@@ -345,7 +348,7 @@ describe('what stands in a thread is not rewritten', () => {
       vi.setSystemTime(daysLater);
       if (isLost) await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, T + 90_000));
       if (heardBefore) await receive(delivery(BEA, encodeTypingControl(false), daysLater - heardBefore));
-      // These two were made after that.
+      // These two signals were made later than the lost one, so they do not count.
       await receive(delivery(BEA, encodeEditControl(T, 'changed', T + 100_000), daysLater));
       await receive(delivery(BEA, encodeRecallControl(T, T + 100_000), daysLater));
       expect(store.get().conversations[BEA]![0]!.text).toBe('mine');
@@ -357,7 +360,7 @@ describe('what stands in a thread is not rewritten', () => {
     }
   });
 
-  test('a friend cannot change a text weeks later by having sent right after it what nobody can decrypt', async () => {
+  test('a friend cannot edit a message weeks later by having sent an undecryptable signal right after it', async () => {
     localStorage.setItem('halvex_pending_device_transfer', '1');
     const { store, receive, delivery, settle } = open();
     await receive(delivery(BEA, text(T, 'I pay you 1000'), T));
@@ -370,7 +373,7 @@ describe('what stands in a thread is not rewritten', () => {
     expect(store.get().conversations[BEA]![0]!.text).toBe(text(T, 'I pay you 1000'));
   });
 
-  test('while the gateway doubts its time a text can be changed, but not one from weeks ago', async () => {
+  test('while the gateway doubts its clock, a message can still be edited after days, but not after weeks', async () => {
     const HOUR = 3_600_000;
     for (const [later, body] of [
       [50 * HOUR, 'I pay you 1'],
@@ -387,7 +390,7 @@ describe('what stands in a thread is not rewritten', () => {
     }
   });
 
-  test('an edit that comes after its text was sent again with newer words changes nothing', async () => {
+  test('a late edit does not replace the newer text with which a message was sent again', async () => {
     const { store, receive, delivery, settle } = open();
     const passage = { takenAt: T, editedAt: T + 20_000 };
     await receive(delivery(BEA, withPassage(text(T, 'newest'), passage), T + 60_000));
@@ -397,15 +400,15 @@ describe('what stands in a thread is not rewritten', () => {
     expect(row).toMatchObject({ text: text(T, 'newest'), isEdited: true });
   });
 
-  test('a text stands where its writer says, though not long before the gateway took it, unless it was sent before', async () => {
+  test('a message stands where its writer says, but not long before the gateway accepted it, unless it was sent again', async () => {
     const HOUR = 3_600_000;
     const cases: [why: string, passage: Passage, takenAt: number, place: number][] = [
       ['it left at once', {}, T + 20, T],
       ['it waited for a connection', { place: T + HOUR }, T + HOUR + 5_020, T + HOUR],
-      ['the gateway forgot that it had taken it, and took it again', {}, T + 200_000, T],
-      ['it hung in a dead line for an hour', {}, T + HOUR, T + HOUR - 10_000],
+      ['the gateway forgot that it had accepted it, and accepted it again', {}, T + 200_000, T],
+      ['it was held up by a dead connection for an hour', {}, T + HOUR, T + HOUR - 10_000],
       ['its reader has a new phone', { takenAt: T + 20 }, T + HOUR, T],
-      ['its writer is dishonest', { place: T + HOUR }, T + 20, T + 20],
+      ['its writer claims a time in the future', { place: T + HOUR }, T + 20, T + 20],
     ];
     for (const [why, passage, takenAt, place] of cases) {
       const { store, receive, delivery, settle } = open();
@@ -417,7 +420,7 @@ describe('what stands in a thread is not rewritten', () => {
     }
   });
 
-  test('a text keeps its place where the gateway took it before its clock was set back, and none is dated ahead', async () => {
+  test('after a fast gateway clock is set back, messages keep their order and none is dated ahead', async () => {
     const { store, world, receive, delivery, settle } = open();
     const DAY = 86_400_000;
     world.behindMs = 3 * DAY;
@@ -427,7 +430,7 @@ describe('what stands in a thread is not rewritten', () => {
     expect(store.get().conversations[BEA]?.map(shownAt)).toEqual([T - 3 * DAY, T - 1_000]);
   });
 
-  test('a text that its writer files above what the reader had written says that it came later', async () => {
+  test('a message that is sorted above the reader’s own answer is marked as having come later', async () => {
     const answer = message(T, 'Yes', { isSelf: true });
     const { store, receive, delivery, settle, follower } = open({ conversations: { [BEA]: [answer] } });
     await receive(delivery(BEA, text(T - 4_000, 'Do you owe me money?'), T + 900));
@@ -442,7 +445,7 @@ describe('what stands in a thread is not rewritten', () => {
   });
 });
 
-test('an envelope that a friend brings over a direct link never passes for one that the gateway has yet to bring', async () => {
+test('an envelope from a direct connection cannot block a delivery of the gateway by using its id', async () => {
   const { store, receive, delivery, settle } = open();
   const coming = delivery(BEA, text(T, 'hi'));
   const { envelope, relayed_at } = delivery(CAL, { type: 'CHAT' as never, id: coming.delivery_id });
@@ -452,8 +455,8 @@ test('an envelope that a friend brings over a direct link never passes for one t
   expect(store.get().conversations[BEA]).toHaveLength(1);
 });
 
-describe('a delivery is reported as saved', () => {
-  test('once its row is stored, with every repeat that came meanwhile', async () => {
+describe('a delivery is confirmed to the gateway', () => {
+  test('a delivery and its duplicates are confirmed once the message is stored', async () => {
     const { store, receive, delivery, settle, confirmed, saveToDisk } = open();
     const first = delivery(BEA, text(T, 'hi'));
     const byAnotherWay = { ...first, delivery_id: 'push' };
@@ -471,7 +474,7 @@ describe('a delivery is reported as saved', () => {
     expect(store.get().conversations[BEA]).toHaveLength(1);
   });
 
-  test('at once when the crypto worker has given its text out before', async () => {
+  test('a delivery is confirmed at once if the crypto worker has decrypted it before', async () => {
     const { receive, delivery, settle, confirmed, saveToDisk, relayed } = open();
     await receive(delivery(BEA, { fails: 'repeat' }));
     await settle();
@@ -484,7 +487,7 @@ describe('a delivery is reported as saved', () => {
   test.each([
     ['the crypto worker was busy', { fails: 'crypto worker timeout (DECRYPT)' }],
     ['its handler failed', { text: encodeCallControl({ action: 'invite', callId: 'c' }) }],
-  ])('not when %s: then it is tried again, and at last the connection opened anew', async (_why, content) => {
+  ])('a delivery is retried and not confirmed if %s, and at last the app reconnects', async (_why, content) => {
     const { services, receive, delivery, settle, confirmed, saveToDisk, relayed, world } = open();
     const forceReconnect = vi.spyOn(services.session!.gateway, 'forceReconnect');
     let works = false;
@@ -522,7 +525,7 @@ describe('a delivery is reported as saved', () => {
   });
 });
 
-test('what keeps failing though others are stored cuts no connection, and is tried again alone until it works', async () => {
+test('a delivery that keeps failing while others are stored is retried alone, without a reconnection, until it works', async () => {
   const elapsed = vi.spyOn(performance, 'now').mockImplementation(Date.now);
   onTestFinished(() => elapsed.mockRestore());
   const { services, receive, delivery, settle, confirmed, saveToDisk, store } = open();
@@ -543,7 +546,7 @@ test('what keeps failing though others are stored cuts no connection, and is tri
   const tries = call.mock.calls.length;
   await vi.advanceTimersByTimeAsync(3_000);
   expect(call).toHaveBeenCalledTimes(tries + 1);
-  // What its sender wrote next stands there long before.
+  // The sender's next message is shown without waiting for the delivery that fails.
   void receive(delivery(BEA, text(T, 'well?')));
   await settle();
   expect(store.get().conversations[BEA]).toHaveLength(1);
@@ -556,7 +559,7 @@ test('what keeps failing though others are stored cuts no connection, and is tri
   expect(forceReconnect).not.toHaveBeenCalled();
 });
 
-test('a message that is taken late holds up what the same person wrote after it, and no receipt covers it before', async () => {
+test('while a message cannot be decrypted, later ones of its sender wait, and no receipt covers it', async () => {
   const { store, receive, delivery, settle, sent, world, saveToDisk } = open();
   const decrypt = world.decrypt;
   let isFull = true;
@@ -581,7 +584,7 @@ test('a message that is taken late holds up what the same person wrote after it,
   expect(sent).toEqual([[BEA, encodeDeliveredControl(T + 2)]]);
 });
 
-test('what one person sent takes effect in order, though some take longer to decrypt', async () => {
+test('the messages of one sender take effect in order, even if the first takes longest to decrypt', async () => {
   const { store, receive, delivery, settle, world } = open();
   const decrypt = world.decrypt;
   let finish = () => {};
@@ -599,7 +602,7 @@ test('what one person sent takes effect in order, though some take longer to dec
   expect(store.get().conversations[BEA]).toMatchObject([{ id: T, recalled: true }]);
 });
 
-test('a stranger’s signals about what is not there have their thread read once, and a friend’s each time', async () => {
+test('signals about missing messages make the app read the conversation again each time for friends, but only once for a stranger', async () => {
   const { receive, delivery, settle, services } = open();
   const read = vi.spyOn(services.stateSaver, 'reread');
   for (const from of [BEA, CAL]) {
@@ -610,7 +613,7 @@ test('a stranger’s signals about what is not there have their thread read once
   expect([readOf(BEA), readOf(CAL)]).toEqual([20, 1]);
 });
 
-test('a blocked person’s messages are decrypted, so that the session stays in step, and leave nothing', async () => {
+test('a blocked person’s messages are decrypted to keep the session working, but leave no trace', async () => {
   const { store, receive, delivery, settle, sent, world } = open({ blockedPeers: [{ did: CAL, name: '' }] });
   const decrypt = vi.spyOn(world, 'decrypt');
   await receive(delivery(CAL, text(T, 'hi')));
@@ -623,14 +626,18 @@ test('a blocked person’s messages are decrypted, so that the session stays in 
 
 test.each([
   ['open', { inThread: true, activeContactDid: BEA }, encodeReceiptControl(T + 2)],
-  ['open behind the lock', { inThread: true, activeContactDid: BEA, appLocked: true }, encodeDeliveredControl(T + 2)],
+  [
+    'open behind the app lock',
+    { inThread: true, activeContactDid: BEA, appLocked: true },
+    encodeDeliveredControl(T + 2),
+  ],
   [
     'open behind another window',
     { inThread: true, activeContactDid: BEA, isShielded: true },
     encodeDeliveredControl(T + 2),
   ],
-  ['left', { inThread: false, activeContactDid: BEA }, encodeDeliveredControl(T + 2)],
-])('messages to a thread that is %s are answered once', async (_how, view, answer) => {
+  ['not open any more', { inThread: false, activeContactDid: BEA }, encodeDeliveredControl(T + 2)],
+])('if a conversation is %s, one receipt answers several messages', async (_how, view, answer) => {
   const { receive, delivery, settle, sent, saveToDisk } = open(view);
   for (const id of [T, T + 2, T + 1]) void receive(delivery(BEA, text(id, `${id}`)));
   await settle();
@@ -639,36 +646,39 @@ test.each([
   expect(sent).toEqual([[BEA, answer]]);
 });
 
-test.each([BEA, GROUP])('what a page showed but could not store is no news when it comes again', async (did) => {
-  const add = async ({ services, settle }: InboundHarness, id: number) => {
-    const arrival = { delivery: tabs.delivery(BEA, ''), senderDid: BEA, threadDid: did, relayedAt: T, fromMe: false };
-    services.inboundMessages.add(text(id, 'hi'), arrival);
-    await settle();
-  };
-  await add(open({ activeContactDid: did, inThread: true }), T);
-  tabs.stop();
-  const { store } = open();
-  for (const id of [T, T + 1]) await add(tabs, id);
-  expect(store.get().conversations[did]).toMatchObject([{ id: T }, { id: T + 1, isUnread: true }]);
-  expect(store.get().unreadByDid).toEqual({ [did]: 1 });
-});
+test.each([BEA, GROUP])(
+  'a message that was read but not stored before the page closed does not count as unread when it arrives again',
+  async (did) => {
+    const add = async ({ services, settle }: InboundHarness, id: number) => {
+      const arrival = { delivery: tabs.delivery(BEA, ''), senderDid: BEA, threadDid: did, relayedAt: T, fromMe: false };
+      services.inboundMessages.add(text(id, 'hi'), arrival);
+      await settle();
+    };
+    await add(open({ activeContactDid: did, inThread: true }), T);
+    tabs.stop();
+    const { store } = open();
+    for (const id of [T, T + 1]) await add(tabs, id);
+    expect(store.get().conversations[did]).toMatchObject([{ id: T }, { id: T + 1, isUnread: true }]);
+    expect(store.get().unreadByDid).toEqual({ [did]: 1 });
+  },
+);
 
-test('what is read in a tab that follows is answered by the one that leads', async () => {
+test('the leading tab sends the receipt for a message that was read in another tab', async () => {
   const { services, receive, delivery, settle, follower, sent } = open();
   follower.store.set('activeContactDid', BEA);
   follower.store.set('inThread', true);
   await receive(delivery(BEA, text(T, 'hi')));
   await settle();
-  // As soon as it hears that something is due.
+  // The leading tab does this as soon as it notices a new entry in local storage.
   await services.receipts.send();
   expect(sent.at(-1)).toEqual([BEA, encodeReceiptControl(T)]);
   expect(follower.sent).toEqual([]);
 });
 
-describe('an unreadable message', () => {
+describe('a message that cannot be decrypted', () => {
   const broken = { fails: 'unreadable' };
 
-  test('begins a new session, at most once a minute, and is done with then', async () => {
+  test('an undecryptable message begins a new session, at most once a minute, and is then confirmed', async () => {
     const { store, receive, delivery, settle, relayed, confirmed, saveToDisk } = open({
       verifiedPeers: { [BEA]: { digits: '1234567890', verifiedAt: T } },
     });
@@ -680,7 +690,7 @@ describe('an unreadable message', () => {
     expect(store.get().conversations[BEA]).toMatchObject([
       { text: encodeSessionNoticeControl('auto'), isSystem: true },
     ]);
-    // The safety number is the same as before.
+    // The safety number has not changed.
     expect(store.get().conversations[BEA]?.[0]?.needsSafetyCheck).toBeUndefined();
     expect(store.get().verifiedPeers).toHaveProperty(BEA);
     expect(confirmed).toEqual(expect.arrayContaining(['d1', 'd2']));
@@ -691,13 +701,13 @@ describe('an unreadable message', () => {
     await receive(delivery(BEA, broken));
     await settle();
     expect(relayed).toHaveLength(2);
-    // Here it is.
+    // The missing message arrives.
     await receive(delivery(BEA, text(T, 'again')));
     await vi.advanceTimersByTimeAsync(5_000);
     expect(owes()).toBeUndefined();
   });
 
-  test('leaves nothing to wait for when the answer comes before the new session is stored', async () => {
+  test('the chat does not wait for a message that arrived before the new session was stored', async () => {
     const { store, receive, delivery, settle, relayed, services } = open();
     let stored = () => {};
     const { forgetEnvelopes } = services.messageOutbox;
@@ -715,7 +725,7 @@ describe('an unreadable message', () => {
     expect(store.get().contacts.find(({ did }) => did === BEA)?.owesTexts).toBeUndefined();
   });
 
-  test('sounds the alarm when the safety number is another one than the user compared', async () => {
+  test('a new session warns the user if the safety number differs from the one that they compared', async () => {
     const { store, receive, delivery, settle } = open({ verifiedPeers: { [BEA]: { digits: '1', verifiedAt: T } } });
     await receive(delivery(BEA, broken));
     await settle();
@@ -723,7 +733,7 @@ describe('an unreadable message', () => {
     expect(store.get().verifiedPeers).toEqual({});
   });
 
-  test('stays at the gateway for another device, and renews the session once the user takes this one in hand', async () => {
+  test('an undecryptable message stays at the gateway for another device, and begins a new session once the user touches this one', async () => {
     const { services, receive, delivery, settle, relayed, confirmed, saveToDisk } = open();
     const { otherDevice } = services;
     const resets = async () => {
@@ -740,7 +750,7 @@ describe('an unreadable message', () => {
     otherDevice.touched();
     expect(await resets()).toBe(0);
 
-    // The other one leaves: its user has just taken this one, or went away.
+    // The other device disconnects, because its user has just taken this one or has gone away.
     otherDevice.heard(1);
     expect(await resets()).toBe(1);
     await vi.advanceTimersByTimeAsync(60_000);
@@ -750,7 +760,7 @@ describe('an unreadable message', () => {
     otherDevice.touched();
     expect(await resets()).toBe(1);
 
-    // The gateway notices later that the other one has left, if it vanished much later: before the touch, or after it.
+    // A touch counts if it came after the other device was last heard, or right before the gateway reported that it had left.
     for (const [touchedMs, silentMs, expected] of [
       [50_000, 60_000, 1],
       [100, 0, 1],
@@ -765,20 +775,20 @@ describe('an unreadable message', () => {
       expect(await resets()).toBe(expected);
     }
 
-    // One of several others has left: this one is in the hand in which it was.
+    // One of several other devices disconnects, which does not change whether this device is in use.
     otherDevice.heard(3);
     otherDevice.touched();
     otherDevice.heard(2);
-    expect([otherDevice.isInHand(), otherDevice.isThere()]).toEqual([true, true]);
+    expect([otherDevice.isInUse(), otherDevice.isThere()]).toEqual([true, true]);
 
-    // With the next login come those that were left, whose sender has heard of this device.
+    // The next login brings messages that the gateway kept. Their sender knows this device by now.
     otherDevice.loggedIn({ hasArrived: true });
     await vi.advanceTimersByTimeAsync(60_000);
     await receive(delivery(BEA, broken, T));
     expect(await resets()).toBe(0);
   });
 
-  test('renews the session at once where the user has touched the app while it was opening', async () => {
+  test('an undecryptable message begins a new session at once if the user touched the app while it was connecting', async () => {
     const { services, receive, delivery, settle, relayed } = open();
     const { otherDevice } = services;
     otherDevice.note();
@@ -792,7 +802,7 @@ describe('an unreadable message', () => {
     }
   });
 
-  test('that came while the line was gone is answered with the next login, whatever a clock said meanwhile', async () => {
+  test('an undecryptable message that came while the app was offline begins a new session after the next login, even if the clock changes', async () => {
     const { services, receive, delivery, settle, relayed, world } = open();
     const { otherDevice } = services;
     const again = delivery(BEA, broken);
@@ -816,7 +826,7 @@ describe('an unreadable message', () => {
   });
 });
 
-test('whoever begins a new session, perhaps on another phone, hears again that their messages were read', async () => {
+test('a person who begins a new session is told again that their messages were read', async () => {
   const { services, receive, delivery, settle, sent, saveToDisk } = open();
   await receive(delivery(BEA, 'hi'));
   await settle();
@@ -831,7 +841,7 @@ test('whoever begins a new session, perhaps on another phone, hears again that t
   expect(sent).toEqual([[BEA, encodeReceiptControl(T)]]);
 });
 
-test('a new session of the peer counts as known once what they lack waits to be sent again, and is mentioned once', async () => {
+test('a new session of a friend is confirmed only after missing messages are queued for them, and is mentioned once in the chat', async () => {
   const { store, services, receive, delivery, settle, confirmed, saveToDisk } = open();
   let hasRoom = false;
   services.messageOutbox.sendAgain = async () => {
@@ -865,7 +875,7 @@ describe('friend requests', () => {
   });
   const asked = { did, name: 'Cal', avatarEmoji: '🙂', direction: 'out', status: 'pending', ts: T } as const;
 
-  test('a device that nobody touches leaves them to the one in use, and hands out no keys', async () => {
+  test('a device that is not in use leaves friend requests to the one that is, and hands out no keys', async () => {
     const { services, receive, delivery, settle, confirmed, saveToDisk, relayed, told } = open({
       contacts: [person(BEA, 'Bea')],
     });
@@ -890,33 +900,36 @@ describe('friend requests', () => {
     expect(confirmed).toContain(asks.delivery_id);
   });
 
-  test('an answer to the user’s own request makes a contact under the name by which they asked, and proves keys', async () => {
+  test('an accepted friend request adds the contact under the name that the user knew, and stores their keys', async () => {
     const { store, bundles, receive, delivery, told, settle, sent } = open({ contacts: [], friendReqs: [asked] });
     await receive(delivery(did, request('accept', { bundle: key, nickname: 'Mum' })));
     expect(store.get()).toMatchObject({ contacts: [{ did, name: 'Cal', avatarEmoji: '🐻' }], friendReqs: [] });
     expect(told).toEqual(['Cal 接受了你的好友申请']);
     expect(bundles.get(did)).toEqual(key);
-    // Both tell each other their names where nobody else can change them.
+    // Both send their names again, encrypted, so that nobody else can change them.
     await settle();
     expect(sent).toEqual([[did, expect.stringContaining('profile')]]);
   });
 
-  test.each(['req', 'accept', 'decline'])('"%s" in a friend’s name changes nothing of them', async (action) => {
-    const friends = [person(did, 'Cal', { avatarEmoji: '🐻' }), person(BEA, 'Bea')];
-    const { store, services, receive, delivery } = open({ contacts: friends });
-    services.quorIdService.registerQuorId('bea_1', BEA, 'Bea');
-    await receive(delivery(did, request(action, { nickname: 'Bea', avatar: '🐝', quor_id: 'bea_1' })));
-    expect(store.get().contacts).toEqual(friends);
-    expect(services.quorIdService.lookupProfile('bea_1')).toMatchObject({ did: BEA, nickname: 'Bea' });
-    // Their own word does.
-    await receive(delivery(did, encodeProfileControl('Calvin')));
-    expect(store.get().contacts).toMatchObject([{ did, name: 'Calvin' }, { did: BEA }]);
-  });
+  test.each(['req', 'accept', 'decline'])(
+    'a friend request with the action "%s" does not change the name or photo of a friend',
+    async (action) => {
+      const friends = [person(did, 'Cal', { avatarEmoji: '🐻' }), person(BEA, 'Bea')];
+      const { store, services, receive, delivery } = open({ contacts: friends });
+      services.quorIdService.registerQuorId('bea_1', BEA, 'Bea');
+      await receive(delivery(did, request(action, { nickname: 'Bea', avatar: '🐝', quor_id: 'bea_1' })));
+      expect(store.get().contacts).toEqual(friends);
+      expect(services.quorIdService.lookupProfile('bea_1')).toMatchObject({ did: BEA, nickname: 'Bea' });
+      // A profile that the friend sends encrypted does change their name.
+      await receive(delivery(did, encodeProfileControl('Calvin')));
+      expect(store.get().contacts).toMatchObject([{ did, name: 'Calvin' }, { did: BEA }]);
+    },
+  );
 
   test.each([
     ['a contact', { contacts: [person(did, 'Cal')] }],
-    ['somebody whom the user has asked', { contacts: [], friendReqs: [asked] }],
-  ])('%s who asks is accepted without a question', async (_who, state) => {
+    ['a person whom the user has asked as well', { contacts: [], friendReqs: [asked] }],
+  ])('a friend request by %s is accepted without asking the user', async (_who, state) => {
     const { store, receive, delivery, relayed, told } = open(state);
     await receive(delivery(did, request('req')));
     expect(relayed).toMatchObject([{ action: 'accept', recipient_did: did, notify: false, bundle: keyOf('a') }]);
@@ -924,7 +937,7 @@ describe('friend requests', () => {
     expect(told).toEqual([]);
   });
 
-  test('somebody who has only written has to ask like any stranger', async () => {
+  test('a person who has written to the user but is no friend has to send a friend request like any stranger', async () => {
     const { store, services, bundles, receive, delivery, relayed } = open({
       contacts: [person(did, 'User', { unconfirmed: true })],
     });
@@ -938,9 +951,9 @@ describe('friend requests', () => {
   });
 
   test.each([
-    ['does not end a friendship once they have told their name', encodeProfileControl('Cal'), undefined],
-    ['ends it after a mere receipt, which strangers send, too', encodeDeliveredControl(T), true],
-  ])('a request that somebody withdraws %s', async (_what, signal, unconfirmed) => {
+    ['stays a friend if they have sent their profile since', encodeProfileControl('Cal'), undefined],
+    ['is no friend any more if they have only sent a receipt since, as strangers do', encodeDeliveredControl(T), true],
+  ])('a person who withdraws their friend request %s', async (_what, signal, unconfirmed) => {
     const { store, receive, delivery, settle } = open({
       contacts: [person(did, 'Cal')],
       conversations: { [did]: [message(T, 'hi', { isSelf: true, status: 'sent' })] },
@@ -952,7 +965,7 @@ describe('friend requests', () => {
     expect(store.get().contacts.map((contact) => contact.unconfirmed)).toEqual([unconfirmed]);
   });
 
-  test('a refusal takes the request back and leaves contacts alone', async () => {
+  test('a declined friend request disappears, and contacts stay as they are', async () => {
     const { store, receive, delivery } = open({ friendReqs: [asked, { ...asked, did: BEA }] });
     await receive(delivery(did, request('decline')));
     expect(store.get()).toMatchObject({ contacts: [{ did: BEA }], friendReqs: [{ did: BEA }] });

@@ -1,6 +1,6 @@
 /**
- * The one way in for everything that reaches this device: from the gateway, from what came by push while the app was closed,
- * and over direct links.
+ * Processes everything that reaches this device: from the gateway, from pushes that came while the app was closed, and over direct
+ * connections.
  */
 
 import type { DecryptResult } from '../../crypto/actions';
@@ -30,6 +30,7 @@ import { perFrame } from '../perFrame';
 import type { Session } from '../session';
 import { deliveryIdOf } from './deliveryDedup';
 import { createDeliveryLedger, type DeliveryLedgerDeps } from './deliveryLedger';
+import { createDeliveryRetries, type DeliveryRetriesDeps } from './deliveryRetries';
 import { isFormerReset, noteFormerReset } from './formerResets';
 import type { InboundControls } from './inboundControls';
 import type { InboundMessages } from './inboundMessages';
@@ -38,31 +39,35 @@ import { noteElsewhere } from './noteElsewhere';
 import type { OtherDevice } from './otherDevice';
 import type { OwnKeys } from './ownKeys';
 import type { Receipts } from './receipts';
-import { createSecondTries, type SecondTriesDeps } from './secondTries';
-import { isDuplicateCryptoError, isUnreadableError, OTHER_DEVICE, type SessionRecovery } from './sessionRecovery';
+import {
+  DEVICE_TRANSFER_REASON,
+  isDuplicateCryptoError,
+  isUnreadableError,
+  type SessionRecovery,
+} from './sessionRecovery';
 import type { UnreadMail } from './unreadMail';
 
 /**
- * People write these to one another for their groups: keys, and what a gateway had dropped. The last one
- * belongs to the protocol, though this app never writes it.
+ * Payloads that members of a group send each other: keys, and messages that a gateway has lost. The protocol also defines
+ * `group_sk_response`, which this app never sends.
  */
-const GROUP_MAIL: readonly unknown[] = [...KEY_TAGS, 'group_missed', 'group_sk_response'];
+const GROUP_MEMBER_PAYLOADS: readonly unknown[] = [...KEY_TAGS, 'group_missed', 'group_sk_response'];
 const GROUP_PAYLOADS: readonly unknown[] = [...LETTER_TAGS, 'group_sk_response', 'group_unsupported'];
 const payloadKind = (text: string) => (text.startsWith('{') ? readText(parseFields(text)?.kind) : undefined);
 
-/** Whoever is blocked is read in groups that both belong to, and where they take something back. */
-function isTakenFromAll(text: string): boolean {
+/** Blocked people are still heard in shared groups, and when they take something back, such as a message. */
+function isAcceptedFromBlocked(text: string): boolean {
   const control = parsePeerControl(text);
-  if (!control || control.kind === 'refused') return GROUP_MAIL.includes(payloadKind(text));
+  if (!control || control.kind === 'refused') return GROUP_MEMBER_PAYLOADS.includes(payloadKind(text));
   return control.kind === 'receipt' ? control.groupId !== undefined : Boolean(kindOf(control).takesBack?.(control));
 }
 
-/** What one person sent about groups. */
-const ABOUT_GROUPS = 'groups';
+/** Name of the queue for group payloads of one sender. */
+const GROUP_PAYLOAD_QUEUE = 'groups';
 
 type Deps = InboundFriendRequestsDeps &
   DeliveryLedgerDeps &
-  SecondTriesDeps & {
+  DeliveryRetriesDeps & {
     clock: Pick<SharedClock, 'isKnown'>;
     services: {
       features: Pick<Rooms, 'inbound'>;
@@ -72,7 +77,7 @@ type Deps = InboundFriendRequestsDeps &
         crypto: Pick<Session['crypto'], 'decrypt'>;
       } | null;
       mailLanes: Pick<MailLanes, 'add' | 'behindAuthor' | 'charge'>;
-      otherDevice: Pick<OtherDevice, 'isKnown' | 'isThere' | 'whenInHand' | 'whenThere' | 'hasRenewedSince'>;
+      otherDevice: Pick<OtherDevice, 'isKnown' | 'isThere' | 'whenInUse' | 'whenThere' | 'hasRenewedSince'>;
       ownKeys: Pick<OwnKeys, 'renew'>;
       receipts: Pick<Receipts, 'miss' | 'letPass' | 'settle'>;
       sessionRecovery: Pick<SessionRecovery, 'recordSuccess' | 'recordFailure' | 'peerRenewedSession'>;
@@ -80,19 +85,19 @@ type Deps = InboundFriendRequestsDeps &
     };
   };
 
-/** Resolves when the delivery has been dealt with, whatever came of it. */
+/** Resolves when the delivery has been processed, also if that failed. */
 export type InboundDispatcher = (delivery: InboundDelivery) => Promise<void>;
 
-/** What the crypto worker says of the message itself, as `cause`: it was read before, or never will be. */
-class Unreadable extends Error {}
-const mayPass = (error: unknown) => !(error instanceof Unreadable);
+/** The crypto worker says that an envelope was decrypted before, or never can be. Its error is the `cause`. */
+class UndecryptableError extends Error {}
+const isTemporary = (error: unknown) => !(error instanceof UndecryptableError);
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
 export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   const { store, services, now, clock } = deps;
   const ledger = createDeliveryLedger(deps);
-  const secondTries = createSecondTries(deps);
+  const retries = createDeliveryRetries(deps);
   const handleFriendRequest = createInboundFriendRequests(deps);
   const inTurnOf = createQueues();
 
@@ -100,14 +105,14 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     services.inboundMessages.flush();
     ledger.settle(arrivals.map(({ delivery }) => delivery));
     for (const arrival of arrivals) {
-      secondTries.settle(arrival);
+      retries.settle(arrival);
       services.receipts.settle(arrival.senderDid, deliveryIdOf(arrival.delivery));
     }
   });
 
   const isUnwanted = (did: Did) => isBlocked(store.get().blockedPeers, did);
 
-  /** What people's devices exchange by themselves. Nobody could read it as a message. */
+  /** Handles data that apps exchange by themselves, and that must never be shown as a message. */
   async function takePayload(text: string, arrival: Arrival): Promise<boolean> {
     const isTagged = text.startsWith('__hv:') && !text.startsWith(ENVELOPE_PREFIX);
     const kind = isTagged ? text.split(':', 2)[1] : payloadKind(text);
@@ -118,16 +123,16 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     return true;
   }
 
-  /** Whoever writes to the user gets a row in the chat list. Members of a shared group, who send no more than keys, do not. */
+  /** Adds people who write to the user to the chat list. Members of shared groups who only send keys are not added. */
   function noteWriter({ senderDid, fromMe }: Arrival) {
     if (fromMe || !isPersonDid(senderDid) || findContact(store.get().contacts, senderDid)) return;
-    // Strangers cannot name themselves, though the directory told their names when they asked to be friends.
+    // Strangers cannot name themselves. The directory's name is used if the user once exchanged a friend request with them.
     const known = friendGraceOf(senderDid) !== undefined ? services.quorIdService.lookupProfile(senderDid) : null;
     const name = known?.nickname ?? store.get().nicknames[senderDid];
     store.set('contacts', (all) => addUnconfirmed(all, senderDid, name && strangerName(name)));
   }
 
-  /** Asked in turn; the first that takes the text ends the search. */
+  /** Handlers for decrypted texts, tried in this order until one of them returns true. */
   const textHandlers: readonly ((text: string, arrival: Arrival) => boolean | Promise<boolean>)[] = [
     (text, arrival) => services.features.inbound.filePacket?.(text, arrival) ?? false,
     (text, arrival) => services.inboundControls(text, arrival),
@@ -142,8 +147,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
 
   async function takeOpened({ text, isSessionReset, shouldRepublishBundle }: DecryptResult, arrival: Arrival) {
     const { senderDid } = arrival;
-    // Decrypted all the same: the session stays in step for the day they are unblocked.
-    if (isUnwanted(senderDid) && !isTakenFromAll(text)) return services.inboundMessages.refuse(text, arrival);
+    // Messages of blocked people are decrypted before they are dropped, so that the session still works after an unblocking.
+    if (isUnwanted(senderDid) && !isAcceptedFromBlocked(text)) return services.inboundMessages.refuse(text, arrival);
     services.sessionRecovery.recordSuccess(senderDid);
     noteHeardHere(senderDid, arrival.relayedAt);
     if (shouldRepublishBundle) services.ownKeys.renew();
@@ -152,63 +157,63 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   }
 
   /**
-   * Somebody with a new phone has said so to the device from which this account came: what they lack stands in its chats, which are
-   * here now. Another device may yet have to read it, so it can come again.
+   * Handles a session reset that a friend with a new phone sent to a former device of this account. The chats are here now, so this
+   * device sends the friend the missing messages. The reset can arrive again, because it stays at the gateway for other devices.
    */
-  async function takeFormerReset(arrival: Arrival) {
+  async function handleFormerReset(arrival: Arrival) {
     const { delivery, senderDid } = arrival;
     const id = deliveryIdOf(delivery);
     if (isFormerReset(id)) return;
-    await secondTries.patiently(arrival, () => services.sessionRecovery.peerRenewedSession(senderDid, OTHER_DEVICE));
+    await retries.withRetries(arrival, () =>
+      services.sessionRecovery.peerRenewedSession(senderDid, DEVICE_TRANSFER_REASON),
+    );
     noteFormerReset(id);
   }
 
-  /**
-   * Only what the crypto worker says of the message itself tells anything about the session. Another device may be able to read
-   * what this one cannot: for that one it stays at the gateway.
-   */
+  /** Handles an envelope that the crypto worker cannot decrypt. It stays at the gateway if another device may be able to. */
   async function settleUnreadable(arrival: Arrival, error: unknown) {
     const { delivery, senderDid, fromMe, relayedAt } = arrival;
     if (isDuplicateCryptoError(error)) return settle.add(arrival);
     warn('decrypt message failed', error);
-    // Before anything is waited for, because a new session may have to wait until the user touches this device.
+    // Counts the envelope at once, because the new session that is awaited below may have to wait for the user to touch this device.
     const standing = standingOf(store.get(), senderDid);
     services.unreadMail.add(standing === 'friend' ? senderDid : standing, delivery);
-    // It has arrived, if not here.
+    // If the user's other device is connected, it receives the envelope, so receipts may cover it.
     const hasArrived = () => services.receipts.settle(senderDid, deliveryIdOf(delivery));
     if (services.otherDevice.isThere()) hasArrived();
     const { notify, call_id, service, type } = delivery.envelope as CipherEnvelope;
     const isText = notify !== false && !call_id;
-    // Strangers could crowd out what is noted of the others.
+    // Only contacts: strangers could otherwise displace the edits and unsendings that are noted for others.
     if (notify === false && service && type !== 'SESSION_RESET' && findContact(store.get().contacts, senderDid))
       noteLostChange(senderDid, relayedAt, delivery.is_doubted);
     if (notify !== false && !fromMe && !isUnwanted(senderDid)) void noteElsewhere(deps, arrival);
     const comesAgain = () => services.sessionRecovery.recordFailure(senderDid, error, relayedAt, isText);
     const isLost = isUnwanted(senderDid) || (!fromMe && (await comesAgain()));
-    if (isLost && delivery.envelope.type === 'SESSION_RESET' && !isUnwanted(senderDid)) await takeFormerReset(arrival);
+    if (isLost && delivery.envelope.type === 'SESSION_RESET' && !isUnwanted(senderDid))
+      await handleFormerReset(arrival);
     if (isLost && !services.otherDevice.isKnown()) return settle.add(arrival);
     ledger.forget(delivery);
     if (isLost) hasArrived();
   }
 
   /**
-   * What has to wait for something of its own leaves the turn of its sender, and holds up nothing but what waits for the same: groups
-   * for their logs, and what speaks of somebody's message for whatever that person sent before.
+   * Group payloads wait for the log of their group, and signals about a message wait for earlier deliveries of its author. They leave
+   * the queue of their sender for one of their own, so they only hold up deliveries that wait for the same.
    */
-  function waitsAside(text: string, arrival: Arrival): { name: string; isReady?: Promise<unknown> } | undefined {
-    if (GROUP_PAYLOADS.includes(payloadKind(text))) return { name: ABOUT_GROUPS };
+  function ownQueueOf(text: string, arrival: Arrival): { name: string; isReady?: Promise<unknown> } | undefined {
+    if (GROUP_PAYLOADS.includes(payloadKind(text))) return { name: GROUP_PAYLOAD_QUEUE };
     const control = parsePeerControl(text);
     const behind = services.mailLanes.behindAuthor(control, arrival);
-    // They keep their own order, and are stored together.
+    // Moments signals run in parallel, because they carry their own order and are stored together.
     if (control?.kind === 'moments') return { name: deliveryIdOf(arrival.delivery), isReady: behind?.isRead };
     return behind && { name: behind.author, isReady: behind.isRead };
   }
 
   async function takeMessage(arrival: Arrival): Promise<void> {
     const { delivery, senderDid } = arrival;
-    /** Until it works, no receipt may cover this message. */
+    /** Retries a step of the processing. No receipt covers this message until the step succeeds. */
     const step = <T>(attempt: () => Promise<T>) =>
-      secondTries.patiently(
+      retries.withRetries(
         arrival,
         async () => {
           try {
@@ -218,7 +223,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
             throw error;
           }
         },
-        mayPass,
+        isTemporary,
       );
     const opening = step(async () => {
       if (!services.session) throw new Error('Not connected');
@@ -233,7 +238,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       } catch (cause) {
         mailLanes.charge(senderDid, costOf(cause));
         const isFinal = isDuplicateCryptoError(cause) || isUnreadableError(cause);
-        throw isFinal ? new Unreadable('decrypt failed', { cause }) : cause;
+        throw isFinal ? new UndecryptableError('decrypt failed', { cause }) : cause;
       }
     });
     opening.catch(() => 'met below, in its turn');
@@ -247,10 +252,10 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
         throw error;
       }
     };
-    // Some take longer to decrypt; what one person sent takes effect in the order in which it came.
+    // Decryption runs in parallel, but the deliveries of one sender take effect in the order in which they arrived.
     const { aside } = await inTurnOf(senderDid, async () => {
       const opened = await opening.catch(() => undefined);
-      const wait = opened && waitsAside(opened.text, arrival);
+      const wait = opened && ownQueueOf(opened.text, arrival);
       if (!wait) return { aside: await takeEffect() };
       return {
         aside: inTurnOf(`${senderDid} ${wait.name}`, async () => wait.isReady?.then(takeEffect) ?? takeEffect()),
@@ -259,7 +264,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     await aside;
   }
 
-  /** False for what stays at the gateway. */
+  /** The handler for each type of envelope. One that returns false leaves the delivery at the gateway. */
   const takeByType: Record<RelayEnvelope['type'] | 'CHAT', (arrival: Arrival) => Promise<unknown>> = {
     MESSAGE: takeMessage,
     PREKEY_MESSAGE: takeMessage,
@@ -267,24 +272,24 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     async GROUP_FANOUT(arrival) {
       const { groupFanout } = services.features.inbound;
       const { envelope } = arrival.delivery;
-      // Only the ciphertext proves for which group it was written.
+      // Only the ciphertext proves for which group a message was encrypted.
       const provenGroup = readText(readFields(envelope.sk)?.group_id);
       if (!sameDid(readText(envelope.group_id), provenGroup))
         warn('rejecting GROUP_FANOUT group mismatch:', arrival.senderDid);
       else if (groupFanout) {
-        // The key may be in what came just before from the same person.
-        const aboutGroups = () => inTurnOf(`${arrival.senderDid} ${ABOUT_GROUPS}`, async () => {});
+        // The key for this message may be in a payload that the sender sent just before.
+        const aboutGroups = () => inTurnOf(`${arrival.senderDid} ${GROUP_PAYLOAD_QUEUE}`, async () => {});
         const earlier = inTurnOf(arrival.senderDid, async () => ({ all: aboutGroups() })).then(({ all }) => all);
-        return secondTries.patiently(arrival, async () => groupFanout(envelope, arrival, earlier));
+        return retries.withRetries(arrival, async () => groupFanout(envelope, arrival, earlier));
       }
       return warn('dropping a message to a group from:', arrival.senderDid);
     },
     async FRIEND_REQUEST(arrival) {
       const request = parseFriendRequestEnvelope(arrival.delivery.envelope);
       if (request && !isUnwanted(arrival.senderDid))
-        await secondTries.patiently(arrival, () => handleFriendRequest(request));
+        await retries.withRetries(arrival, () => handleFriendRequest(request));
     },
-    /** An earlier protocol sent texts like this. */
+    /** An earlier protocol sent unencrypted messages in `CHAT` envelopes. */
     async CHAT({ senderDid }) {
       warn('rejected unencrypted legacy CHAT envelope from:', senderDid);
     },
@@ -297,9 +302,10 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   async function take(delivery: InboundDelivery): Promise<void> {
     if (!ledger.admit(delivery)) return;
     const { envelope } = delivery;
-    // Ids and ages depend on it, so a gateway may not name just any time. It knows better than a clock that it has not corrected.
-    const most = clock.isKnown() ? latestTime(now()) : Number.MAX_SAFE_INTEGER;
-    const relayedAt = numberInRange(delivery.relayed_at, 1, most) ?? now();
+    // Message ids and ages depend on this time, so a gateway may not name one in the future. Only while this device's clock is
+    // uncorrected, the gateway's time is trusted.
+    const latest = clock.isKnown() ? latestTime(now()) : Number.MAX_SAFE_INTEGER;
+    const relayedAt = numberInRange(delivery.relayed_at, 1, latest) ?? now();
     const senderDid = senderOf(delivery);
     const arrival = {
       delivery,
@@ -308,21 +314,22 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       relayedAt,
       fromMe: sameDid(senderDid, store.get().myIdentity?.did),
     };
-    const comeAgain = (error: unknown) => {
+    const leaveAtGateway = (error: unknown) => {
       warn('a delivery has to come again', error);
       ledger.forget(delivery);
-      if (secondTries.giveUp(arrival)) void inLane(delivery);
+      if (retries.giveUp(arrival)) void inLane(delivery);
     };
     try {
       const take = senderDid && Object.hasOwn(takeByType, envelope.type) ? takeByType[envelope.type] : undefined;
       if ((await take?.(arrival)) === false) ledger.forget(delivery);
-      // Every device can read it. Until the user has seen it here, it stays at the gateway for the one that they have in hand.
+      // Every device of the user can read a friend request. It stays at the gateway until the user touches this device, so that the
+      // device in use gets it, too.
       else if (envelope.type === 'FRIEND_REQUEST')
-        void services.otherDevice.whenInHand().then(() => settle.add(arrival));
+        void services.otherDevice.whenInUse().then(() => settle.add(arrival));
       else settle.add(arrival);
     } catch (error) {
-      if (error instanceof Unreadable) return void settleUnreadable(arrival, error.cause).catch(comeAgain);
-      comeAgain(error);
+      if (error instanceof UndecryptableError) return void settleUnreadable(arrival, error.cause).catch(leaveAtGateway);
+      leaveAtGateway(error);
     }
   }
 

@@ -1,4 +1,4 @@
-/** Puts what people wrote into their threads, here and in the other tabs, and tells them that it arrived. */
+/** Adds arriving messages to their conversations, here and in the other tabs, and sends "delivered" and "read" receipts for them. */
 import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
 import { isGroupDid, sameDid } from '../../foundation/did';
@@ -54,12 +54,13 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
     }
   });
 
-  /** Each look for what else speaks of these files goes through all messages. */
+  /** Collects deleted files, because each search for other messages that use them goes through all messages. */
   const forget = perFrame<Pick<ChatMessage, 'text'>>((gone) => void services.mediaFiles.forget(gone));
 
   /**
-   * What is missing before a text that names `former`. Nothing if that one stands here, or left before the user came into the group. Where
-   * a member has written nothing here yet, what they wrote before the first row is asked for by itself: see `owedTexts`.
+   * Finds which messages of this author are missing before one that names `former` as its predecessor. None are if `former` is stored
+   * here, or was sent before the user joined the group. If nothing of a member is stored here, their messages from before the first one
+   * in the group are a gap of their own, which their app fills only with messages that the user never read.
    */
   const findGaps =
     (threadDid: Did, author: Did) =>
@@ -81,10 +82,10 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
     };
 
   return {
-    /** What was added stands in the state when this returns. */
+    /** Puts all messages that were added into the state before it returns. */
     flush: show.flush,
 
-    /** From somebody who is blocked. They are not asked for it later. */
+    /** Drops a message of a blocked person, and notes that nobody should ask for it later. */
     refuse(sent: string, { senderDid }: Arrival): void {
       const { text, former } = splitPassage(sent);
       const { id } = decodeEnvelope(text);
@@ -92,26 +93,29 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
     },
 
     /**
-     * What disappeared on its way leaves no trace. A photo may have been seen before: it comes once more when the page ended before
-     * its message was stored.
+     * Adds a message to its conversation. One that has already expired is not shown, but its photo is deleted: an earlier page may have
+     * shown the message and closed before it was stored.
      */
     add(sent: string, { delivery, senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
       const { text: whole, former, place: claimedPlace, takenAt: claimedTime, editedAt } = splitPassage(sent);
       const text = limitText(whole);
       const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
-      // Its id may lie in the future, because a former text of its writer has such a one.
+      // The id may be in the future: ids only rise, and an earlier one may come from a clock that was ahead.
       const writtenAt = claimedId && Math.min(claimedId, claimedPlace ?? claimedId);
-      // While the gateway doubts its clock, its writer has no other time either.
+      // While the gateway doubts its own clock, the message takes the time that its writer gave it.
       const standsById = delivery.is_doubted && writtenAt !== undefined && writtenAt <= latestTime(now());
       const arrivedAt = standsById ? writtenAt : relayedAt;
-      // When it first left, if it was sent again. An earlier time gives its writer nothing: they can unsend it for a shorter while.
+      // A message that is sent again carries the time at which it first left. A false earlier time gains its writer nothing: it only
+      // shortens the time for unsending the message.
       const takenAt = Math.min(claimedTime ?? arrivedAt, arrivedAt);
       const groupId = isGroupDid(threadDid) ? threadDid : undefined;
-      // A text that was missing here shows the time at which the gateway first took it. `cameLater` marks it if the user has written since.
+      // A message that was missing shows the time at which the gateway first accepted it. `cameLater` marks it if the user has written
+      // since.
       const wasMissing = claimedId !== undefined && isMissing(receiptKey(senderDid, groupId), claimedId);
       const placedAt = wasMissing ? takenAt : arrivedAt;
       const id = clampMessageId(claimedId, placedAt);
-      // A writer whose clock was ahead has counted from there, unless it was set right before the text left.
+      // If the writer's clock was ahead, `expireAt` is too late by the same time, unless the clock was corrected before the message
+      // left.
       const aheadMs = writtenAt && claimedEnd && writtenAt < claimedEnd ? Math.max(0, writtenAt - id) : 0;
       const expireAt = claimedEnd && claimedEnd - aheadMs;
       if (!groupId && !fromMe && claimedId !== undefined && services.receipts.wasRefused(senderDid, claimedId)) return;
@@ -125,7 +129,8 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
         return;
       }
       const left = claimedPlace ?? claimedId ?? id;
-      // Not in a group: a member could slip a question in above an answer that somebody else has given.
+      // In a group, messages that are sent again do not keep their place: a member could insert a question above another member's
+      // answer.
       const keepsPlace = standsById || (claimedTime !== undefined && !groupId);
       const place = keepsPlace ? Math.min(left, standsById ? latestTime(now()) : arrivedAt) : placeTaken(left, takenAt);
       const { contacts, myIdentity } = store.get();

@@ -1,34 +1,34 @@
 /**
- * What arriving mail asks of subsystems that are built on top of it. What nobody takes is dropped with a line in the log, or
- * shown as a message where it can be read as one.
+ * What features handle of the deliveries that arrive. If no feature handles something, it is logged and dropped, or shown as a message
+ * if it is readable.
  */
 import type { ChatMessage, Did } from '../../foundation/records';
 import type { InboundDelivery } from '../../gateway/wire';
 import type { Arrival } from '../arrival';
 import type { FeatureControl } from '../controlKinds';
 
-/** Resolves once everything that follows from it stands in the state or is stored. A failure brings it again with the next login. */
+/** Resolves once all effects are in the state or stored. If it rejects, the delivery is retried, and comes again after the next login. */
 type Take<T> = (item: T, arrival: Arrival) => void | Promise<void>;
-/** The same for one of several: false when it was not theirs. */
+/** Like `Take`, but returns false if the item belongs to another feature. */
 type Offer<T> = (item: T, arrival: Arrival) => boolean | Promise<boolean>;
 
 export type InboundPorts = {
   /**
-   * A message to a group, still encrypted. What came before from its sender has taken effect once `earlier` settles. False when it
-   * has to stay at the gateway for another device.
+   * Handles a message to a group, still encrypted. `earlier` settles once everything that the sender sent before has taken effect.
+   * Returns false if the delivery has to stay at the gateway for another device.
    */
   groupFanout?(envelope: InboundDelivery['envelope'], arrival: Arrival, earlier: Promise<void>): Promise<boolean>;
-  /** Keys, invitations and other payloads about groups that go from one person to another. */
+  /** Keys, invitations and other payloads about groups that one person sends to another. */
   groupPayload?: Take<string>;
-  /** In the tabs that follow: a change of a group that the leading tab posted. */
+  /** Handles a change of a group that the leading tab told the other tabs. Returns false for ordinary messages. */
   groupPosted?: (groupDid: Did, message: ChatMessage) => boolean;
-  /** Pieces of files that are sent directly. */
+  /** Pieces of files that are sent from device to device. */
   filePacket?: Offer<string>;
-  /** What the devices of one account tell each other. */
+  /** Data that the devices of one account exchange. */
   ownDevices?: Offer<string>;
 };
 
-/** Signals whose kind says that a feature takes them. */
+/** Handlers for the kinds of signals that belong to a feature. */
 export type ControlTakers = { readonly [K in FeatureControl['kind']]?: Take<Extract<FeatureControl, { kind: K }>> };
 
 declare module '../../foundation/features' {

@@ -6,7 +6,7 @@ import { nextMessageId } from '../messageClock';
 
 const fetchServices = () => import('./createReceiving');
 
-/** What others send. Nothing arrives before an account is open. */
+/** Receives what other people send. Its services are loaded when an account is opened, because nothing arrives before. */
 export const receiving = {
   life: () => fetchServices().then(({ createIntroduction }) => createIntroduction),
   sessionServices: async () => {

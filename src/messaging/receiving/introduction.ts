@@ -1,6 +1,6 @@
 /**
- * Makes this device known after each login: its keys to the gateway, and to friends what waited for them. What friends would answer to
- * a device that is not in use waits until its user touches it.
+ * Tells others about this device after each login: the gateway gets its keys, and friends get receipts and the profile. If another
+ * device may be in use, this waits until the user touches this one, because friends would write to this device from then on.
  */
 import type { App } from '../../foundation/app';
 import type { Life } from '../../foundation/features';
@@ -9,11 +9,11 @@ import { translate } from '../../foundation/translate';
 import { watch } from '../../foundation/watch';
 import { onWindowEvent } from '../../foundation/windowEvents';
 
-const REPEAT_BUNDLE_EVERY_MS = 2_000;
-const MAX_BUNDLE_REPEATS = 12;
-const KEY_WARNING_AFTER_MS = 15_000;
-/** By then the oldest mail was tried: a receipt sent before could cover what this device cannot read. */
-const SPEAK_AFTER_MS = 1_200;
+const KEY_PUBLISH_RETRY_MS = 2_000;
+const MAX_KEY_PUBLISH_RETRIES = 12;
+const UNPUBLISHED_KEYS_WARNING_MS = 15_000;
+/** Gives the oldest deliveries time to be decrypted: an earlier receipt could cover a message that this device cannot read. */
+const CONTACT_FRIENDS_DELAY_MS = 1_200;
 
 export function createIntroduction({ store, services }: App): Life {
   const { otherDevice, ownKeys } = services;
@@ -23,12 +23,12 @@ export function createIntroduction({ store, services }: App): Life {
   let isBundleConfirmed = false;
   let isOver = false;
 
-  function speakSoon() {
+  function contactFriendsSoon() {
     if (isOver) return;
     const timer = setTimeout(() => {
       timers.delete(timer);
-      speakToFriends();
-    }, SPEAK_AFTER_MS);
+      contactFriends();
+    }, CONTACT_FRIENDS_DELAY_MS);
     timers.add(timer);
   }
 
@@ -43,7 +43,7 @@ export function createIntroduction({ store, services }: App): Life {
     if (isBundleConfirmed) return;
     keyWarning = setTimeout(
       () => store.set('sendError', (now) => now ?? translate('sendErr.keyNotReady')),
-      KEY_WARNING_AFTER_MS,
+      UNPUBLISHED_KEYS_WARNING_MS,
     );
   }
 
@@ -54,47 +54,47 @@ export function createIntroduction({ store, services }: App): Life {
     confirmBundle();
   }
 
-  /** The gateway's answer ends this, or that another device's keys are there. */
+  /** Sends the keys again until the gateway confirms them, or turns out to have those of another device. */
   function repeatBundle() {
     clearInterval(repeat);
     let ticks = 0;
     repeat = setInterval(() => {
-      if (++ticks > MAX_BUNDLE_REPEATS) clearInterval(repeat);
+      if (++ticks > MAX_KEY_PUBLISH_RETRIES) clearInterval(repeat);
       else void publishKeys();
-    }, REPEAT_BUNDLE_EVERY_MS);
+    }, KEY_PUBLISH_RETRY_MS);
   }
 
-  /** Somebody has just brought the account here. Also friends whom the gateway's copy names later have to hear of that. */
+  /** The user has just brought the account to this device. Friends who are found later in the account copy are told, too. */
   let hasArrived = false;
   const tellOfTransfer = () => {
-    // What a closed page left undone goes on by itself, unless the other device is in use again.
+    // After a reload, this continues without a touch of the user, unless the other device is connected.
     if (isDeviceTransferPending() && (hasArrived || otherDevice.isOurs() || !otherDevice.isThere()))
       void services.sessionRecovery.finishDeviceTransfer();
   };
 
-  /** Whoever hears of this device answers it from then on. */
-  function speakToFriends() {
+  /** Sends what makes friends write to this device from now on. */
+  function contactFriends() {
     tellOfTransfer();
     if (!otherDevice.isOurs()) return;
     void services.receipts.send();
-    // With the newest name and photo: what comes after a broadcast has to wait.
+    // Fetches the user's newest name and photo before friends get them, because a correction would have to wait for minutes.
     void services.profilePhoto.afterLogin().then(services.accountCopy.latest).then(tellProfile);
   }
 
   function tellProfile() {
-    // Friends would all leave the other device for it.
+    // Not if another device is known, because all friends would write to this one instead.
     if (otherDevice.isOurs() && !otherDevice.isKnown()) void services.peerSignals.broadcastProfile();
   }
 
   function whenTaken() {
-    // Where no other device is known, all of it was done at the login.
+    // If no other device is known, the keys were published at the login already.
     const isDone = isBundleConfirmed && !otherDevice.isKnown();
-    // Not by what the state says of the line: nothing would make up for a touch that was missed.
+    // Asks the gateway client instead of the state, which may lag behind: a touch that is missed here is not repeated.
     if (!store.get().isCryptoLeader || !services.session?.gateway.isReady() || isDone) return;
     services.outboxSync.scheduleOutboxFlush();
-    // What its user has answered on the other device need not be answered here.
+    // Fetches friend requests that the user has answered on the other device, so that this one does not ask again.
     void services.accountCopy.sync();
-    void publishKeys().then(speakSoon);
+    void publishKeys().then(contactFriendsSoon);
   }
 
   return {
@@ -118,7 +118,7 @@ export function createIntroduction({ store, services }: App): Life {
         otherDevice.start(),
         services.mailLanes.start(),
         otherDevice.onTaken(whenTaken),
-        // Whom they have befriended, blocked or muted on the other one meanwhile.
+        // Fetches friends, blocks and mutes that the user has changed on the other device meanwhile.
         otherDevice.onReturn(() => void (store.get().isCryptoLeader && services.accountCopy.sync())),
         watch(store, (state) => state.contacts, tellOfTransfer),
         onWindowEvent('halvex:people:arrived', tellProfile),
@@ -139,7 +139,7 @@ export function createIntroduction({ store, services }: App): Life {
       services.unreadMail.beginAnew();
       warnUnlessConfirmed();
       repeatBundle();
-      void publishKeys().then(speakSoon);
+      void publishKeys().then(contactFriendsSoon);
     },
   };
 }

@@ -18,7 +18,7 @@ afterEach(() => {
 
 const [DAN, EVE, MAX] = ['d', 'e', 'f'].map((digit) => `did:quor:${digit.repeat(32)}`) as [Did, Did, Did];
 
-/** Bea is a friend, Cal somebody in a group, Max is blocked, and the others are strangers. */
+/** Bea is a friend, Cal shares a group with the user, Max is blocked, and the others are strangers. */
 function openPage() {
   const store = messagingStore({
     contacts: [person(BEA, 'Bea')],
@@ -30,7 +30,7 @@ function openPage() {
   const begun: string[] = [];
   return {
     ...lanes,
-    /** Each goes on until it is ended. */
+    /** Adds deliveries that stay in progress until `end` is called with their ids. */
     come(from: Did, ...ids: string[]) {
       for (const id of ids)
         void lanes.add(id, from, () => {
@@ -42,17 +42,17 @@ function openPage() {
       for (const id of ids) ends.get(id)!();
       await vi.advanceTimersByTimeAsync(0);
     },
-    /** Since the last question. */
+    /** The ids of the deliveries that began since this function was last called. */
     begun: () => begun.splice(0).join(' '),
   };
 }
 
-test('friends come first, then who shares a group, strangers and who is blocked, all in their order and in turns', async () => {
+test('deliveries of friends come first, then those of group members, strangers and blocked people, and senders of a kind take turns', async () => {
   const { come, end, begun } = openPage();
   const many = Array.from({ length: 51 }, (_, i) => `bea${i}`);
   come(BEA, ...many);
   expect(begun()).toBe(many.slice(0, 50).join(' '));
-  // One of each kind goes on beside a friend who has written much.
+  // Next to a friend with many messages, one delivery of each other kind is processed.
   come(MAX, 'max1', 'max2');
   come(DAN, 'dan1');
   come(EVE, 'eve1', 'eve2');
@@ -69,7 +69,7 @@ test('friends come first, then who shares a group, strangers and who is blocked,
   expect(begun()).toBe('max2');
 });
 
-test('whose letters take long to open waits as long as all of them have taken, and nobody else does', async () => {
+test('deliveries of a sender whose envelopes take long to decrypt wait for as long as all of these took, and those of others do not', async () => {
   const { come, end, begun, charge } = openPage();
   come(DAN, 'dan1', 'dan2', 'dan3');
   charge(DAN, 200);
@@ -86,7 +86,7 @@ test('whose letters take long to open waits as long as all of them have taken, a
   expect(begun()).toBe('dan3');
 });
 
-test('while hundreds of letters pour in, those of strangers wait for a friend’s that may come last, but not for long', async () => {
+test('in a burst of deliveries, those of strangers wait a moment, because a friend’s may come last', async () => {
   const { come, end, begun } = openPage();
   const pour = (from: number) => come(DAN, ...Array.from({ length: 101 }, (_, i) => `dan${from + i}`));
   pour(0);
@@ -108,7 +108,7 @@ test('while hundreds of letters pour in, those of strangers wait for a friend’
   expect(begun()).toContain('eve2');
 });
 
-test('a friend waits after a dear letter as long as that one took, however many there were', async () => {
+test('deliveries of a friend wait only for as long as the last one took to decrypt, however many there were', async () => {
   const { come, end, begun, charge } = openPage();
   for (let i = 0; i < 100; i++) {
     come(BEA, `${i}`);
@@ -119,7 +119,7 @@ test('a friend waits after a dear letter as long as that one took, however many 
   }
 });
 
-test('a letter that waits for something else holds up no other, and one that comes again while it waits is taken once', async () => {
+test('a delivery that waits for something does not hold up others, and a duplicate of a waiting delivery is processed once', async () => {
   const { come, begun } = openPage();
   come(DAN, 'dan1', 'dan2');
   come(DAN, 'dan2');
@@ -130,7 +130,7 @@ test('a letter that waits for something else holds up no other, and one that com
   expect(begun()).toBe('');
 });
 
-test('what keeps failing is tried last, alone and ever later, also by the next page', async () => {
+test('a delivery that keeps failing is retried last, alone and after longer and longer pauses, also after a reload', async () => {
   const page = openPage();
   page.come(BEA, 'bad');
   page.setAside('bad');
@@ -159,10 +159,10 @@ test('what keeps failing is tried last, alone and ever later, also by the next p
   expect(next.begun()).toBe('bad');
   next.worked('bad');
   await next.end('bad');
-  expect(openPage().isHard('bad')).toBe(false);
+  expect(openPage().isFailing('bad')).toBe(false);
 });
 
-test('a letter that was alone in hand when the page stood still twice comes last, unless the user had closed the page', async () => {
+test('a delivery that was processed alone when the page froze twice comes last, but not if the user closed the page', async () => {
   const closed = openPage();
   const leave = closed.start();
   closed.come(DAN, 'bad');
@@ -175,7 +175,7 @@ test('a letter that was alone in hand when the page stood still twice comes last
   const page = openPage();
   page.come(DAN, 'bad', 'good');
   page.come(BEA, 'hi');
-  // It is not known that the others did no harm.
+  // Other deliveries may have frozen the page as well, so each is processed alone.
   expect(page.begun()).toBe('good');
   await page.end('good');
   expect(page.begun()).toBe('hi');
@@ -184,7 +184,7 @@ test('a letter that was alone in hand when the page stood still twice comes last
   expect(page.begun()).toBe('bad');
 });
 
-test('what speaks of somebody’s message waits for all that they had sent before, and for nothing else', async () => {
+test('a reaction waits for everything that the author of its message had sent before, and for nothing else', async () => {
   const { come, end, behindAuthor } = openPage();
   const reactionTo = (author: Did) => parsePeerControl(encodeReactionControl(1, '👍', author));
   const arrival = { delivery: { delivery_id: 'like' }, senderDid: BEA, threadDid: BEA } as never;
@@ -200,7 +200,7 @@ test('what speaks of somebody’s message waits for all that they had sent befor
   expect([ME, BEA].map((author) => behindAuthor(reactionTo(author), arrival))).toEqual([undefined, undefined]);
 });
 
-test('an unsending waits for a message of the same person that was set aside', async () => {
+test('an unsending waits for a message of the same person that keeps failing', async () => {
   const { come, end, behindAuthor, setAside } = openPage();
   const word = parsePeerControl(encodeRecallControl(1));
   const arrival = { delivery: { delivery_id: 'recall' }, senderDid: BEA, threadDid: BEA } as never;
@@ -211,7 +211,7 @@ test('an unsending waits for a message of the same person that was set aside', a
   void behindAuthor(word, arrival)!.isRead.then(isRead);
   await end('recall');
   await vi.advanceTimersByTimeAsync(10_000);
-  // It has failed once more.
+  // The message has failed once more.
   come(BEA, 'hard');
   await end('hard');
   expect(isRead).not.toHaveBeenCalled();

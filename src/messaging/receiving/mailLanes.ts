@@ -1,8 +1,8 @@
 /**
- * Whose letters are served first when many have come: those of friends, then of others in the user's groups, of strangers, and of
- * whoever is blocked. People who stand alike take turns, and what each of them sent begins in its order. A letter can be made so that it
- * takes long to open, even before anything in it is proven: as long as somebody's have taken altogether, their next one waits. What keeps
- * failing comes last, and alone.
+ * Decides in which order deliveries are processed. Friends come first, then members of shared groups, strangers, and blocked people.
+ * Senders of the same kind take turns, and the deliveries of one sender begin in their order. Anybody can send an envelope that takes
+ * long to decrypt, so each sender pauses for as long as their deliveries have taken together. Deliveries that keep failing come last,
+ * one at a time.
  */
 import type { Store } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';
@@ -13,173 +13,192 @@ import { rankOf, STANDINGS } from '../contacts/standing';
 import { findTarget } from '../controlKinds';
 import type { Session } from '../session';
 import { deliveryIdOf } from './deliveryDedup';
-import { createHardLetters } from './hardLetters';
+import { createFailingDeliveries } from './failingDeliveries';
 
-/** Enough that the crypto worker stores many in one step, and few enough that none waits for it until the page gives up. */
-const MOST_IN_HAND = 200;
-/** Of one person. Whoever is no friend begins with one, and has twice as many after each. */
-const MOST_OF_ONE = 50;
-/** A letter that takes longer waits for something else, and holds up nobody meanwhile. */
-const SHORT_MS = 5_000;
-/** Where each is taken by itself. Whatever makes a page stand still does so at once. */
-const ALONE_MS = 300;
-/** So much any letter may cost, also on an old phone. */
-const CHEAP_MS = 20;
-/** An attempt at what keeps failing counts for so much. Before the first one, whatever else the gateway has is there. */
-const HARD_MS = 3_000;
+/** High enough that the crypto worker stores many deliveries in one step, and low enough that none waits there until it times out. */
+const MAX_DELIVERIES_IN_PROGRESS = 200;
+/** The limit for one sender. People who are no friends begin with one, and may have twice as many after each delivery. */
+const MAX_DELIVERIES_IN_PROGRESS_PER_SENDER = 50;
+/** A delivery that takes longer is waiting for something, and makes room for others. */
+const DELIVERY_SLOT_TIMEOUT_MS = 5_000;
+/** The timeout while deliveries are processed one at a time, to find the one that freezes the page. That happens at once. */
+const ISOLATED_DELIVERY_TIMEOUT_MS = 300;
+/** Decryption up to this time never makes the sender pause. Even an old phone needs no more for a normal envelope. */
+const SLOW_DECRYPTION_MS = 20;
+/** Added to the pause before each retry of deliveries that keep failing. By the first retry, everything else has arrived. */
+const FAILING_DELIVERY_RETRY_STEP_MS = 3_000;
 
-/** When more than so many have come at once, those of strangers wait until no others do, or for so long: a friend's may come last. */
-const MANY = 100;
-const STREAM_PAUSE_MS = 200;
-const LONGEST_STREAM_MS = 5_000;
-/** Then the next stream begins. */
-const QUIET_MS = 10_000;
+/** In a burst of more than this many deliveries, those of strangers wait until it pauses, because a friend's may come last. */
+const MIN_BURST_DELIVERIES = 100;
+const BURST_PAUSE_MS = 200;
+const MAX_BURST_WAIT_MS = 5_000;
+/** After this much silence, the next delivery begins a new burst. */
+const NEW_BURST_AFTER_MS = 10_000;
 
 type Control = ReturnType<typeof parsePeerControl>;
-/** Whose message it speaks of, where that is not the reader's. */
+/** The author of the message to which a signal refers. Undefined for other signals, and for some about the user's own messages. */
 function authorOf(control: Control, sender: Did): Did | undefined {
   if (control?.kind === 'react') return control.author;
   if (control?.kind === 'recall' || control?.kind === 'edit') return sender;
   return control?.kind === 'moments' && 'postAuthorDid' in control ? control.postAuthorDid : undefined;
 }
 
-type Letter = {
-  /** By which the gateway knows it. */
+type QueuedDelivery = {
+  /** The gateway's id of the delivery. */
   id: string;
   from: Did;
-  /** In the order of arrival. */
-  n: number;
+  /** Numbers the deliveries in the order of arrival. */
+  number: number;
   isWaiting: boolean;
   take(): Promise<void>;
   isTaken: Promise<void>;
   settle(): void;
 };
-type Writer = { did: Did; letters: Letter[]; inHand: number; most: number; dearMs: number; restsUntil: number };
-type Lane = { writers: Set<Writer>; inHand: number };
+type Sender = {
+  did: Did;
+  deliveries: QueuedDelivery[];
+  inProgress: number;
+  maxInProgress: number;
+  costMs: number;
+  pausedUntil: number;
+};
+type Lane = { senders: Set<Sender>; inProgress: number };
 
 type Deps = { store: Store; services: { session: Pick<Session, 'identity'> | null } };
 
 export function createMailLanes({ store, services }: Deps) {
-  const hardLetters = createHardLetters();
-  const writers = new Map<Did, Writer>();
-  /** Whoever sent them: what keeps failing. */
-  const hard = newWriter('', 1);
-  const lanes = [...STANDINGS, 'hard'].map((): Lane => ({ writers: new Set(), inHand: 0 }));
+  const failingDeliveries = createFailingDeliveries();
+  const senders = new Map<Did, Sender>();
+  /** One queue for deliveries that keep failing, of all senders. */
+  const failing = newSender('', 1);
+  const lanes = [...STANDINGS, 'hard'].map((): Lane => ({ senders: new Set(), inProgress: 0 }));
   const lastLane = lanes.at(-1)!;
-  /** Waiting or in hand. */
-  const open = new Map<string, Letter>();
+  /** Deliveries that wait or are being processed, by id. */
+  const open = new Map<string, QueuedDelivery>();
   let count = 0;
-  let stream = { since: Number.NEGATIVE_INFINITY, last: Number.NEGATIVE_INFINITY, letters: 0 };
+  let burst = { since: Number.NEGATIVE_INFINITY, last: Number.NEGATIVE_INFINITY, deliveries: 0 };
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const isResting = ({ restsUntil }: Writer) => restsUntil > performance.now();
+  const isPaused = ({ pausedUntil }: Sender) => pausedUntil > performance.now();
 
   function noteArrival() {
     const now = performance.now();
-    if (now - stream.last > QUIET_MS) stream = { since: now, last: now, letters: 0 };
-    stream.last = now;
-    stream.letters++;
+    if (now - burst.last > NEW_BURST_AFTER_MS) burst = { since: now, last: now, deliveries: 0 };
+    burst.last = now;
+    burst.deliveries++;
   }
-  function isStreaming(): boolean {
+  function isInBurst(): boolean {
     const now = performance.now();
-    return stream.letters > MANY && now - stream.last < STREAM_PAUSE_MS && now - stream.since < LONGEST_STREAM_MS;
+    return (
+      burst.deliveries > MIN_BURST_DELIVERIES &&
+      now - burst.last < BURST_PAUSE_MS &&
+      now - burst.since < MAX_BURST_WAIT_MS
+    );
   }
 
-  function newWriter(did: Did, most: number): Writer {
-    return { did, letters: [], inHand: 0, most, dearMs: 0, restsUntil: 0 };
+  function newSender(did: Did, maxInProgress: number): Sender {
+    return { did, deliveries: [], inProgress: 0, maxInProgress, costMs: 0, pausedUntil: 0 };
   }
 
-  function writerOf(did: Did): Writer {
-    const writer = writers.get(did) ?? newWriter(did, rankOf(store.get(), did) ? 1 : MOST_OF_ONE);
-    writers.set(did, writer);
-    return writer;
+  function senderOf(did: Did): Sender {
+    const sender =
+      senders.get(did) ?? newSender(did, rankOf(store.get(), did) ? 1 : MAX_DELIVERIES_IN_PROGRESS_PER_SENDER);
+    senders.set(did, sender);
+    return sender;
   }
 
-  /** At the end of the lane in which they belong by now. */
-  function queue(writer: Writer) {
-    for (const lane of lanes) lane.writers.delete(writer);
-    const lane = writer === hard ? lastLane : lanes[rankOf(store.get(), writer.did)]!;
-    if (writer.letters.length) lane.writers.add(writer);
+  /** Moves a sender to the end of the lane for friends, group members, strangers, blocked people or failing deliveries. */
+  function queue(sender: Sender) {
+    for (const lane of lanes) lane.senders.delete(sender);
+    const lane = sender === failing ? lastLane : lanes[rankOf(store.get(), sender.did)]!;
+    if (sender.deliveries.length) lane.senders.add(sender);
   }
 
-  function mayBegin(lane: Lane, { inHand, most }: Writer, mostInLane: number): boolean {
-    if (lane === lastLane || hardLetters.areNear()) return lanes.every((one) => !one.inHand);
-    return lane.inHand < mostInLane && inHand < most && !lastLane.inHand;
+  function mayBegin(lane: Lane, { inProgress, maxInProgress }: Sender, maxInLane: number): boolean {
+    if (lane === lastLane || failingDeliveries.mustIsolate()) return lanes.every((one) => !one.inProgress);
+    return lane.inProgress < maxInLane && inProgress < maxInProgress && !lastLane.inProgress;
   }
 
-  function begin(lane: Lane, writer: Writer) {
-    const letter = writer.letters.shift()!;
-    letter.isWaiting = false;
-    lane.inHand++;
-    writer.inHand++;
-    hardLetters.begin(letter.id);
-    let isInHand = true;
-    function letGo() {
-      if (!isInHand) return;
-      isInHand = false;
-      lane.inHand--;
-      writer.inHand--;
-      hardLetters.end(letter.id);
-      if (!writer.letters.length && !writer.inHand && !writer.dearMs) writers.delete(writer.did);
+  function begin(lane: Lane, sender: Sender) {
+    const delivery = sender.deliveries.shift()!;
+    delivery.isWaiting = false;
+    lane.inProgress++;
+    sender.inProgress++;
+    failingDeliveries.begin(delivery.id);
+    let isInProgress = true;
+    function release() {
+      if (!isInProgress) return;
+      isInProgress = false;
+      lane.inProgress--;
+      sender.inProgress--;
+      failingDeliveries.end(delivery.id);
+      if (!sender.deliveries.length && !sender.inProgress && !sender.costMs) senders.delete(sender.did);
       next();
     }
-    const tooLong = setTimeout(letGo, hardLetters.areNear() ? ALONE_MS : SHORT_MS);
+    const timeout = setTimeout(
+      release,
+      failingDeliveries.mustIsolate() ? ISOLATED_DELIVERY_TIMEOUT_MS : DELIVERY_SLOT_TIMEOUT_MS,
+    );
     const report = (error: unknown) => console.warn('[MailLanes] a letter failed', error);
-    void letter
+    void delivery
       .take()
       .catch(report)
       .then(() => {
-        clearTimeout(tooLong);
-        if (open.get(letter.id) === letter) open.delete(letter.id);
-        letter.settle();
-        if (writer !== hard && !isResting(writer)) writer.most = Math.min(2 * writer.most, MOST_OF_ONE);
-        letGo();
+        clearTimeout(timeout);
+        if (open.get(delivery.id) === delivery) open.delete(delivery.id);
+        delivery.settle();
+        if (sender !== failing && !isPaused(sender))
+          sender.maxInProgress = Math.min(2 * sender.maxInProgress, MAX_DELIVERIES_IN_PROGRESS_PER_SENDER);
+        release();
       });
   }
 
   function next() {
     clearTimeout(timer);
-    let restMs = Number.POSITIVE_INFINITY;
-    let most = MOST_IN_HAND;
-    const waitsFrom = isStreaming() ? STANDINGS.indexOf('stranger') : lanes.length;
-    if (waitsFrom < lanes.length) restMs = STREAM_PAUSE_MS;
-    for (const lane of lanes.slice(0, waitsFrom)) {
+    let pauseMs = Number.POSITIVE_INFINITY;
+    let maxInProgress = MAX_DELIVERIES_IN_PROGRESS;
+    const firstWaiting = isInBurst() ? STANDINGS.indexOf('stranger') : lanes.length;
+    if (firstWaiting < lanes.length) pauseMs = BURST_PAUSE_MS;
+    for (const lane of lanes.slice(0, firstWaiting)) {
       let isWaiting = false;
-      for (const writer of [...lane.writers]) {
-        if (isResting(writer)) {
-          restMs = Math.min(restMs, writer.restsUntil - performance.now());
+      for (const sender of [...lane.senders]) {
+        if (isPaused(sender)) {
+          pauseMs = Math.min(pauseMs, sender.pausedUntil - performance.now());
           continue;
         }
-        if (mayBegin(lane, writer, most)) {
-          // As many as they may have, since the crypto worker stores those of one person in one record.
-          while (writer.letters.length && mayBegin(lane, writer, most)) begin(lane, writer);
-          queue(writer);
+        if (mayBegin(lane, sender, maxInProgress)) {
+          // Begins as many deliveries of this sender as allowed, because the crypto worker stores those of one person in one record.
+          while (sender.deliveries.length && mayBegin(lane, sender, maxInProgress)) begin(lane, sender);
+          queue(sender);
         }
-        if (writer.letters.length) isWaiting = true;
-        if (lane.inHand >= most) break;
+        if (sender.deliveries.length) isWaiting = true;
+        if (lane.inProgress >= maxInProgress) break;
       }
-      // Those who come later have one at a time meanwhile.
-      if (isWaiting) most = 1;
+      // While deliveries in this lane have to wait, less important lanes may have only one in progress.
+      if (isWaiting) maxInProgress = 1;
     }
-    if (restMs < Number.POSITIVE_INFINITY) timer = setTimeout(next, restMs);
+    if (pauseMs < Number.POSITIVE_INFINITY) timer = setTimeout(next, pauseMs);
   }
 
-  function enqueue(writer: Writer, letter: Letter) {
-    open.set(letter.id, letter);
-    writer.letters.push(letter);
-    if (writer.letters.length === 1) queue(writer);
+  function enqueue(sender: Sender, delivery: QueuedDelivery) {
+    open.set(delivery.id, delivery);
+    sender.deliveries.push(delivery);
+    if (sender.deliveries.length === 1) queue(sender);
     next();
   }
 
-  /** Until their next one, as long as all have taken so far. */
-  function rest(writer: Writer, ms: number) {
-    writer.dearMs += ms;
-    writer.restsUntil = performance.now() + writer.dearMs;
-    writer.most = 1;
+  /** Pauses a sender for as long as all their deliveries have taken together. */
+  function pause(sender: Sender, ms: number) {
+    sender.costMs += ms;
+    sender.pausedUntil = performance.now() + sender.costMs;
+    sender.maxInProgress = 1;
   }
 
   return {
-    /** Calls `take` in its turn, and resolves when it is through. What comes again while it waits is taken once. */
+    /**
+     * Queues a delivery, calls `take` when it is its turn, and resolves when that is done. A duplicate is ignored while the first one
+     * waits.
+     */
     add(id: string, from: Did, take: () => Promise<void>): Promise<void> {
       const known = open.get(id);
       if (id && known?.isWaiting) return known.isTaken;
@@ -190,18 +209,19 @@ export function createMailLanes({ store, services }: Deps) {
         settle = resolve;
       });
       const did = normalizeDid(from);
-      // The account may have left meanwhile.
-      const takeHere = async () => (services.session === session ? take() : undefined);
-      const letter = { id, from: did, n: count++, isWaiting: true, take: takeHere, isTaken, settle };
-      const isHard = hardLetters.has(id);
-      if (isHard) hard.restsUntil = Math.max(hard.restsUntil, performance.now() + HARD_MS);
-      enqueue(isHard ? hard : writerOf(did), letter);
+      // The user may have signed out meanwhile.
+      const takeIfSignedIn = async () => (services.session === session ? take() : undefined);
+      const delivery = { id, from: did, number: count++, isWaiting: true, take: takeIfSignedIn, isTaken, settle };
+      const isFailing = failingDeliveries.has(id);
+      if (isFailing)
+        failing.pausedUntil = Math.max(failing.pausedUntil, performance.now() + FAILING_DELIVERY_RETRY_STEP_MS);
+      enqueue(isFailing ? failing : senderOf(did), delivery);
       return isTaken;
     },
 
     /**
-     * For what speaks of a message that may still wait in a later lane: resolves once all that its author had sent before has been taken,
-     * and what was set aside, as long as the message is not there. Undefined for everything else.
+     * For a signal about a message of somebody else, resolves once everything that the message's author had sent before is processed.
+     * While the message is missing, it also waits for deliveries of the author that keep failing. Returns undefined for other signals.
      */
     behindAuthor(control: Control, arrival: Arrival): { author: Did; isRead: Promise<unknown> } | undefined {
       const { delivery, senderDid } = arrival;
@@ -209,53 +229,53 @@ export function createMailLanes({ store, services }: Deps) {
       if (!author || sameDid(author, store.get().myIdentity?.did)) return undefined;
       const isOwn = sameDid(author, senderDid);
       const id = deliveryIdOf(delivery);
-      const n = open.get(id)?.n ?? 0;
+      const number = open.get(id)?.number ?? 0;
       const isMissing = () => control !== null && 'msgId' in control && !findTarget(control, arrival, store.get());
       function earlier() {
         const theirs = [...open.values()].filter((one) => one.from === author && one.id !== id);
-        // What was set aside fails again and again, and comes back with a later number.
-        return theirs.filter((one) => (hardLetters.has(one.id) ? isMissing() : !isOwn && one.n < n));
+        // Deliveries that keep failing are queued again with a new number, which says nothing about their order.
+        return theirs.filter((one) => (failingDeliveries.has(one.id) ? isMissing() : !isOwn && one.number < number));
       }
-      async function whenRead(letters: Letter[]): Promise<void> {
-        await Promise.all(letters.map(({ isTaken }) => isTaken));
+      async function whenRead(deliveries: QueuedDelivery[]): Promise<void> {
+        await Promise.all(deliveries.map(({ isTaken }) => isTaken));
         const left = earlier();
         if (left.length) await whenRead(left);
       }
-      const letters = earlier();
-      return isOwn && !letters.length ? undefined : { author, isRead: whenRead(letters) };
+      const deliveries = earlier();
+      return isOwn && !deliveries.length ? undefined : { author, isRead: whenRead(deliveries) };
     },
 
     /**
-     * So long the crypto worker was busy with one of their letters. What is too much comes off what their next ones may cost. With a
-     * friend each counts for itself: where a device has much else to do, many of a thousand good ones take long.
+     * Notes how long the crypto worker was busy with a delivery of this sender, who pauses if it was too long. For friends each delivery
+     * counts alone, because on a busy device many harmless ones take long.
      */
     charge(from: Did, tookMs: number): void {
-      if (tookMs <= CHEAP_MS) return;
-      const writer = writerOf(normalizeDid(from));
-      if (!rankOf(store.get(), writer.did)) writer.dearMs = 0;
-      rest(writer, tookMs);
+      if (tookMs <= SLOW_DECRYPTION_MS) return;
+      const sender = senderOf(normalizeDid(from));
+      if (!rankOf(store.get(), sender.did)) sender.costMs = 0;
+      pause(sender, tookMs);
     },
-    /** It waits for its turn, or is being taken. */
+    /** Whether the delivery waits or is being processed. */
     isOpen: (id: string): boolean => open.has(id),
-    isHard: hardLetters.has,
-    /** It failed, though others could be stored. It is tried again, later and alone. */
+    isFailing: failingDeliveries.has,
+    /** Marks a delivery that failed although others could be stored. It is retried later, alone. */
     setAside(id: string): void {
-      hardLetters.add(id);
-      rest(hard, HARD_MS);
+      failingDeliveries.add(id);
+      pause(failing, FAILING_DELIVERY_RETRY_STEP_MS);
     },
-    /** It could be taken after all. */
+    /** Unmarks a failing delivery, because it was processed after all. */
     worked(id: string): void {
-      if (!hardLetters.delete(id)) return;
-      hard.dearMs = 0;
-      hard.restsUntil = 0;
+      if (!failingDeliveries.delete(id)) return;
+      failing.costMs = 0;
+      failing.pausedUntil = 0;
     },
 
-    /** Returns the undo. */
+    /** Notes when the page closes normally, so that no delivery is blamed for a freeze. Returns the undo. */
     start(): () => void {
-      globalThis.addEventListener?.('pagehide', hardLetters.leave);
+      globalThis.addEventListener?.('pagehide', failingDeliveries.leave);
       return () => {
-        globalThis.removeEventListener?.('pagehide', hardLetters.leave);
-        hardLetters.leave();
+        globalThis.removeEventListener?.('pagehide', failingDeliveries.leave);
+        failingDeliveries.leave();
       };
     },
   };

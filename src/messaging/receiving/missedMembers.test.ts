@@ -10,7 +10,7 @@ const DAY = 86_400_000;
 test.each([
   [1, { [GROUP]: BEA }],
   [8, {}],
-])('%i days after a text of a member went missing, the chat says %o', (days, missed) => {
+])('%i days after a group member’s message went missing, the chat waits for these members: %o', (days, missed) => {
   vi.useFakeTimers({ now: T + days * DAY });
   stubPage();
   const store = messagingStore({ groups: [{ id: GROUP, members: [BEA] } as unknown as GroupRecord] });

@@ -1,6 +1,6 @@
 /**
- * Texts that are missing in groups come as soon as their writer's app is open. Mostly that takes a second or two. If it takes longer, the
- * chat says so, and names the writer.
+ * Says in a group's chat whose messages are missing. The writer's app sends them again as soon as it is open, usually within seconds, so
+ * the notice appears only if it takes longer.
  */
 import type { Store } from '../../foundation/app';
 import { includesDid } from '../../foundation/did';
@@ -9,24 +9,26 @@ import { findGroup, hasAnswered } from '../contactList';
 import { membersToHearFrom } from '../formerTexts';
 import { latestTime } from '../messageClock';
 
-const SHOWN_AFTER_MS = 5_000;
-/** A member may never open the app again, and any member could name texts that never were. */
-const SHOWN_FOR_MS = 7 * 86_400_000;
+const MISSING_NOTICE_DELAY_MS = 5_000;
+/** Ends the notice, because a member may never open the app again, or may claim messages that never existed. */
+const MISSING_NOTICE_DURATION_MS = 7 * 86_400_000;
 
 type Missed = Readonly<Record<GroupId, Did>>;
 const inBoth = (a: Missed, b: Missed): Missed =>
   Object.fromEntries(Object.entries(a).filter(([groupId, did]) => b[groupId] === did));
 
-/** To be called whenever something may be missing, or may have come. */
+/** Returns a function that has to be called whenever messages may be missing or may have arrived. */
 export function createMissedMembers({ store, now }: { store: Store; now(): number }): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** Only members can fill a gap, because people who have left the group send nothing there. */
+  /** Only current members can send missing messages, because people who have left the group send nothing there. */
   function find(): Missed {
     const state = store.get();
     const isAwaited = ([groupId, did]: readonly [GroupId, Did]) =>
       includesDid(findGroup(state.groups, groupId)?.members, did) && hasAnswered(state, groupId);
-    return Object.fromEntries(membersToHearFrom(now() - SHOWN_FOR_MS, latestTime(now())).filter(isAwaited));
+    return Object.fromEntries(
+      membersToHearFrom(now() - MISSING_NOTICE_DURATION_MS, latestTime(now())).filter(isAwaited),
+    );
   }
   const show = (missed: Missed) =>
     store.set('missedMembers', (shown) => (JSON.stringify(shown) === JSON.stringify(missed) ? shown : missed));
@@ -42,6 +44,6 @@ export function createMissedMembers({ store, now }: { store: Store; now(): numbe
       const missed = find();
       show(inBoth(before, missed));
       if (Object.keys(missed).length > Object.keys(store.get().missedMembers).length) look();
-    }, SHOWN_AFTER_MS);
+    }, MISSING_NOTICE_DELAY_MS);
   };
 }

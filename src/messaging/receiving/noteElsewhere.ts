@@ -10,16 +10,17 @@ import type { OtherDevice } from './otherDevice';
 type Deps = { store: Store; services: { otherDevice: Pick<OtherDevice, 'isKnown' | 'whenThere' | 'hasRenewedSince'> } };
 
 /**
- * Says in the chat that something came which only another device of the user can read, once that device is connected and does so. It
- * does not count as unread, because this device never learns what was read there. One row stands for all that came since the last message here.
+ * Adds a notice to the chat if a message arrived that only another device of the user can decrypt, as soon as that device is connected.
+ * The notice does not count as unread, because this device never learns what was read there. One notice covers all such messages since
+ * the last one that this device could read.
  */
 export async function noteElsewhere({ store, services }: Deps, { senderDid, relayedAt }: Arrival): Promise<void> {
   const { otherDevice } = services;
   const isInList = () => findContact(store.get().contacts, senderDid) !== undefined;
-  // Strangers could otherwise fill the memory with what waits.
+  // Only for contacts, because strangers could fill the memory with notices that wait.
   if (!otherDevice.isKnown() || !isInList()) return;
   await otherDevice.whenThere();
-  // After a new session its sender sends it again, to this device.
+  // After a new session, the sender's app sends the message again to this device.
   if (otherDevice.hasRenewedSince(senderDid, relayedAt) || !isInList()) return;
   const row = systemRow(senderDid, relayedAt, encodeSessionNoticeControl('elsewhere'));
   store.set('conversations', (all) =>

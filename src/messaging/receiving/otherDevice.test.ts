@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { messagingStore } from '../testing/fixtures';
 import { createOtherDevice, type OtherDeviceRecord } from './otherDevice';
 
-test('whoever has two devices open comes back to one after a minute, and nobody who has only that one', () => {
+test('a touch after a minute’s pause counts as the user’s return only if the account is on two devices', () => {
   let time = 1e12;
   let heard: unknown = null;
   const otherDeviceRecord: OtherDeviceRecord = {

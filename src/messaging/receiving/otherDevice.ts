@@ -1,8 +1,8 @@
 /**
- * Several devices may hold one account. They share no sessions: friends write for the device that they heard last, and strangers for
- * the one that published its keys last. So that a phone in a drawer takes no mail from the one in use, a device that has heard of
- * another one speaks for the account only while its user has it in hand: touched since the login, and since the other one was there.
- * Until then it publishes no keys, begins no sessions and tells friends nothing that would have them write here.
+ * An account can be on several devices, which share no sessions: friends encrypt for the device that they heard from last, and strangers
+ * for the one that published its keys last. So a device that has heard of another one speaks for the account only while it is in use:
+ * its user has touched it since the login, and since the other one was connected. Until then it publishes no keys, begins no sessions,
+ * and tells friends nothing, so that a phone in a drawer takes no messages from the device in use.
  */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
@@ -15,19 +15,19 @@ import type { Did } from '../../foundation/records';
 
 const OTHER_DEVICE_KEY: LocalKey = 'halvex_other_device_v1';
 const TOUCH_CHANNEL_NAME = 'halvex-touch-v1';
-const TOLD_EVERY_MS = 1_000;
-/** As long as gateways keep mail: then nothing is left for one that was not heard of again. */
-const REMEMBERED_MS = 30 * 86_400_000;
-/** Within this time somebody has put away one device and taken the other. */
-const SWITCH_MS = 3_000;
-/** So late the word may come that the other one has left. Nobody changes devices more quickly. */
-const NOTICE_MS = 500;
-/** Without a touch for so long, the user may have done something on the other device. */
-const AWAY_MS = 60_000;
-/** Whoever opens the app touches it before a slow line has let it in. */
-const OPENING_MS = 60_000;
+const TOUCH_BROADCAST_INTERVAL_MS = 1_000;
+/** Gateways keep envelopes for 30 days. After that, nothing can wait for a device that was not heard of again. */
+const FORGET_OTHER_DEVICE_AFTER_MS = 30 * 86_400_000;
+/** A user needs up to this time to put one device away and take the other. */
+const MAX_DEVICE_SWITCH_MS = 3_000;
+/** The gateway may report this late that the other device has left. No user changes devices more quickly. */
+const DISCONNECT_REPORT_DELAY_MS = 500;
+/** After this time without a touch, the user may have done something on the other device. */
+const USER_AWAY_AFTER_MS = 60_000;
+/** A touch this long before the first login counts as one after it, because a slow connection delays the login. */
+const MAX_TIME_FROM_TOUCH_TO_LOGIN_MS = 60_000;
 
-/** What outlives the page: when the other device was last heard of, and with whom this one has begun a session since. */
+/** What is stored: when this device last heard of another one, and with whom it has begun a new session since. */
 export type OtherDeviceRecord = { read(): unknown; write(value: Heard): void };
 type Heard = { at: number; renewed: Readonly<Record<Did, number>> };
 const inLocalStorage: OtherDeviceRecord = {
@@ -38,19 +38,19 @@ const inLocalStorage: OtherDeviceRecord = {
 type Deps = { store: Store; now(): number; otherDeviceRecord?: OtherDeviceRecord };
 
 export function createOtherDevice({ store, now, otherDeviceRecord: record = inLocalStorage }: Deps) {
-  let isInHand = false;
-  /** Another one is connected right now: each would take the sessions from the other, for ever. */
+  let isInUse = false;
+  /** Whether another device is connected right now. If both began sessions, they would take them from each other forever. */
   let isConnected = false;
   let touchedAt = Number.NEGATIVE_INFINITY;
   let wasLoggedIn = false;
-  /** Whose mail goes to the other device, since when, and who wants to know how that ends. */
-  const waiting = new Map<Did, { since: number; settle(isOurs: boolean): void }>();
+  /** People who write to the other device, with whom this one wants to begin a session: since when, and who waits for the outcome. */
+  const waiting = new Map<Did, { since: number; settle(isNeeded: boolean): void }>();
   const followers = new Set<() => void>();
   const returns = new Set<() => void>();
   let awaitingOther: (() => void)[] = [];
-  const isRecent = (at: unknown) => now() - (readTime(at) ?? 0) < REMEMBERED_MS;
+  const isRecent = (at: unknown) => now() - (readTime(at) ?? 0) < FORGET_OTHER_DEVICE_AFTER_MS;
 
-  /** As stored, read once for each login: asked for every message, and long where there are many friends. */
+  /** The stored record, read once for each login: every message asks for it, and it is long for users with many friends. */
   let stored: Heard | null | undefined;
   function read(): Heard | null {
     const fields = readFields(record.read());
@@ -59,7 +59,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     const renewed = Object.entries(readFields(fields?.renewed) ?? {}).filter(([, since]) => isRecent(since));
     return { at, renewed: Object.fromEntries(renewed) as Heard['renewed'] };
   }
-  /** Null while no other device is known. */
+  /** Returns null while no other device is known. */
   function load(): Heard | null {
     if (stored === undefined) stored = read();
     return stored && isRecent(stored.at) ? stored : null;
@@ -69,32 +69,32 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     record.write(heard);
   }
   const isKnown = () => load() !== null;
-  /** Begins with what is stored: a tab that follows notes as well whom its user has had begin anew. */
+  /** Reads the stored record again before it changes, because another tab may have noted new sessions there. */
   function change(edit: (heard: Heard | null) => Heard | null) {
     stored = undefined;
     const heard = edit(load());
     if (heard) save(heard);
   }
   const note = () => change((heard) => ({ at: now(), renewed: heard?.renewed ?? {} }));
-  const mayTell = () => !isKnown() || (isInHand && !isConnected);
+  const mayTell = () => !isKnown() || (isInUse && !isConnected);
 
-  const subscribeTo = (those: Set<() => void>) => (tell: () => void) => {
-    those.add(tell);
-    return () => void those.delete(tell);
+  const subscribeTo = (listeners: Set<() => void>) => (tell: () => void) => {
+    listeners.add(tell);
+    return () => void listeners.delete(tell);
   };
   const onTaken = subscribeTo(followers);
 
-  function decide(did: Did, isOurs: boolean) {
+  function decide(did: Did, isNeeded: boolean) {
     const one = waiting.get(did);
     waiting.delete(did);
-    one?.settle(isOurs);
+    one?.settle(isNeeded);
   }
 
   function touched() {
-    const isBack = Math.abs(now() - touchedAt) > AWAY_MS;
+    const isBack = Math.abs(now() - touchedAt) > USER_AWAY_AFTER_MS;
     touchedAt = now();
-    if (!isInHand) {
-      isInHand = true;
+    if (!isInUse) {
+      isInUse = true;
       for (const tell of followers) tell();
     }
     if (isBack && isKnown()) for (const tell of returns) tell();
@@ -103,49 +103,58 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
 
   return {
     isKnown,
-    /** Its keys were found at the gateway. */
+    /** To be called when the keys of another device were found at the gateway. */
     note,
     touched,
-    isInHand: (): boolean => isInHand,
-    /** Whether this device may speak for the account where no friend has to answer it. */
-    isOurs: (): boolean => isInHand || !isKnown(),
-    /** Whether friends may hear from this device unasked. While another one is connected only what the user does there moves them. */
+    isInUse: (): boolean => isInUse,
+    /** Whether this device may act for the account, as long as no friend has to answer it. */
+    isOurs: (): boolean => isInUse || !isKnown(),
+    /**
+     * Whether this device may contact friends without being asked. It may not while another device is connected, because friends would
+     * write to this one from then on.
+     */
     mayTell,
 
-    /** `hasArrived`: the account has just come here, by its user's hand. */
+    /** `hasArrived`: the user has just brought the account to this device. */
     loggedIn({ hasArrived }: { hasArrived: boolean }): void {
       stored = undefined;
-      isInHand = hasArrived || (!wasLoggedIn && now() - touchedAt < OPENING_MS);
+      isInUse = hasArrived || (!wasLoggedIn && now() - touchedAt < MAX_TIME_FROM_TOUCH_TO_LOGIN_MS);
       wasLoggedIn = true;
       isConnected = false;
       store.set('devicesOnline', 1);
     },
 
-    /** The gateway says on how many devices the account is connected. One that vanished has left `silentMs` ago. */
+    /**
+     * Takes from the gateway on how many devices the account is connected. If one of them lost its connection, `silentMs` says how long
+     * ago.
+     */
     heard(count: number, silentMs = 0): void {
       note();
       const isOneOfSeveralGone = count > 1 && count < store.get().devicesOnline;
       isConnected = count > 1;
       store.set('devicesOnline', count);
       if (isConnected) for (const tell of awaitingOther.splice(0)) tell();
-      // The user may have this one in hand all the same.
+      // One of several other devices has left, which does not tell whether this device is in use.
       if (isOneOfSeveralGone) return;
-      isInHand = false;
+      isInUse = false;
       if (isConnected) return;
-      // The gateway notices later than the user that the other one is gone.
+      // The gateway notices later than the user that the other device has left, so a touch shortly before counts, too.
       const touchedMs = now() - touchedAt;
       const isAwaited = [...waiting.values()].some(({ since }) => since < touchedAt);
-      if (touchedMs < Math.max(silentMs, isAwaited ? SWITCH_MS : NOTICE_MS)) touched();
+      if (touchedMs < Math.max(silentMs, isAwaited ? MAX_DEVICE_SWITCH_MS : DISCONNECT_REPORT_DELAY_MS)) touched();
     },
 
-    /** Tells when the user takes this device in hand, each time anew. Returns the undo. */
+    /** Calls `tell` whenever the user begins to use this device. Returns the undo. */
     onTaken,
-    /** Tells when the user comes back to this device, though it may have been in hand all the time: both can lie open on one desk. */
+    /**
+     * Calls `tell` when the user touches this device after a longer pause, because they may have used another device meanwhile. Returns
+     * the undo.
+     */
     onReturn: subscribeTo(returns),
 
-    /** Resolves at once where no other device is known, else as soon as the user has this one in hand. */
-    async whenInHand(): Promise<void> {
-      if (isInHand || !isKnown()) return;
+    /** Resolves at once if no other device is known, and otherwise when the user begins to use this one. */
+    async whenInUse(): Promise<void> {
+      if (isInUse || !isKnown()) return;
       await new Promise<void>((taken) => {
         const stop = onTaken(() => {
           stop();
@@ -154,34 +163,34 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       });
     },
 
-    /** Whether it is connected right now, and reads what this one cannot. */
+    /** Whether another device is connected right now, so that it receives what this one cannot decrypt. */
     isThere: (): boolean => isConnected,
-    /** Resolves as soon as it is connected. */
+    /** Resolves as soon as another device is connected. */
     whenThere: (): Promise<void> =>
       isConnected ? Promise.resolve() : new Promise((resolve) => awaitingOther.push(resolve)),
 
     /**
-     * Resolves as soon as this device may begin a session with somebody by itself: at once, or when its user touches it next. False
-     * when that is no longer wanted, because they write for this device again or the account has left.
+     * Resolves with true when this device may begin a session with this person: at once, or when its user touches it. Resolves with
+     * false if that is not needed any more, because the person writes to this device again or the user has signed out.
      */
     whenOurs: (did: Did): Promise<boolean> =>
       mayTell() ? Promise.resolve(true) : new Promise((settle) => waiting.set(did, { since: now(), settle })),
     writesHere: (did: Did): void => decide(did, false),
 
-    /** This person has heard of a new session with this device: what came before for another one is sent here as well. */
+    /** Notes that this person knows a new session with this device. Their app then also sends earlier messages again, for this device. */
     noteRenewed(did: Did): void {
       change((heard) => heard && { ...heard, renewed: { ...heard.renewed, [normalizeDid(did)]: now() } });
     },
     hasRenewedSince(did: Did, time: number): boolean {
       const renewedAt = load()?.renewed[normalizeDid(did)] ?? 0;
-      // A time in the future is that of a clock that was wrong: it would cover whatever comes until then.
+      // A time in the future comes from a wrong clock, and would cover all messages until then.
       return renewedAt >= time && renewedAt <= now();
     },
 
-    /** Until the undo is called: notices the user's keys and pointers, also in the tabs without a connection. */
+    /** Listens for touches and keystrokes, also in tabs without a connection. Returns the undo. */
     start(): () => void {
       const tabs = createTabChannel<null>(TOUCH_CHANNEL_NAME);
-      const isDue = atMostEvery(TOLD_EVERY_MS, now);
+      const isDue = atMostEvery(TOUCH_BROADCAST_INTERVAL_MS, now);
       const leave = tabs.join(() => store.get().isCryptoLeader && touched());
       const whenTouched = () => {
         touched();
@@ -194,7 +203,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
         leave();
         for (const did of waiting.keys()) decide(did, false);
         awaitingOther = [];
-        // Another account may come.
+        // The next session may be that of another account.
         stored = undefined;
       };
     },

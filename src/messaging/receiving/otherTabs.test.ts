@@ -19,7 +19,7 @@ function open(isCryptoLeader: boolean, more: Partial<AppState> = {}, applyPeerTy
   return { store, tabs };
 }
 
-test('whoever writes is a contact in every tab, but not a member of some group who only sends signals', async () => {
+test('people who write to the user become contacts in every tab, but group members who only send signals do not', async () => {
   const applyPeerTyping = vi.fn();
   const [leading, other] = [open(true), open(false, {}, applyPeerTyping)];
   leading.tabs.post(BEA, systemRow(BEA, T, encodeTypingControl(true)));
@@ -28,7 +28,7 @@ test('whoever writes is a contact in every tab, but not a member of some group w
   expect(applyPeerTyping).toHaveBeenCalledWith(BEA, true);
 });
 
-test('a message that can be decrypted at last takes the id of the row that waited for it in every tab', async () => {
+test('in every tab, a group message that can finally be decrypted replaces its placeholder', async () => {
   const waiting = message(T, '', { canSyncGroup: true, groupId: GROUP });
   const [leading, other] = [open(true), open(false, { conversations: { [GROUP]: [waiting] } })];
   const opened = message(T, 'Hello', { claimedId: T - 3_600_000, groupId: GROUP });
@@ -36,7 +36,7 @@ test('a message that can be decrypted at last takes the id of the row that waite
   await expect.poll(() => other.store.get().conversations[GROUP]).toEqual([opened]);
 });
 
-test('whom two tabs block at the same moment is blocked in both', async () => {
+test('two people who are blocked in two tabs at the same moment are blocked in both tabs', async () => {
   stubPage();
   const page = new EventTarget();
   for (const name of ['addEventListener', 'removeEventListener'] as const) vi.stubGlobal(name, page[name].bind(page));
@@ -44,7 +44,7 @@ test('whom two tabs block at the same moment is blocked in both', async () => {
   const stop = createOtherTabs({ store, services: {} as never, now: () => T }).start();
   store.set('blockedPeers', (all) => blockPeer(all, BEA, 'Bea'));
   saveBlocklist(store.get().blockedPeers, []);
-  // The other one has not seen that.
+  // The other tab blocks Cal without having seen that this one has blocked Bea.
   writeLocalJson(BLOCKLIST_KEY, [{ did: CAL, name: 'Cal', updatedAt: T }]);
   page.dispatchEvent(Object.assign(new Event('storage'), { key: BLOCKLIST_KEY, newValue: '' }));
   const blocked = () => store.get().blockedPeers.map(({ did }) => did);

@@ -1,6 +1,6 @@
 /**
- * Only the leading tab receives messages. It tells the others at once what it did with them, and they do the same; whatever is
- * stored reaches them later by itself.
+ * Only the leading tab receives messages, and tells the other tabs about them at once. All tabs tell each other what the user has read.
+ * What is stored reaches the other tabs later by itself.
  */
 
 import { createTabChannel } from '../../device/tabChannel';
@@ -29,13 +29,13 @@ export const INBOX_CHANNEL_NAME = 'halvex-inbox-v1';
 export type InboxBroadcast = {
   type: 'inbox_msg';
   threadId: Did;
-  /** A row as it was added, or as the text of a system row a signal that is none. */
+  /** A message as it was added to the conversation, or a signal as the text of a system message. */
   message: ChatMessage;
-  /** Who wrote to the user: a contact by now. */
+  /** The person who wrote to the user, and who is in the list of contacts by now. */
   ensureContact?: { did: Did; name: string };
 };
 
-/** The rows that the user has read in another tab. Ids do not tell the order in which messages came, so each is named. */
+/** Messages that the user has read in another tab. All their ids are listed, because ids do not tell the order of arrival. */
 type ReadBroadcast = { type: 'inbox_read'; threadId: Did; ids: readonly MessageId[] };
 
 type Broadcast = InboxBroadcast | ReadBroadcast;
@@ -56,15 +56,15 @@ type Deps = {
 };
 
 /**
- * A message that could not be decrypted may have had the same id, and this tab may have read that row from the disk. The message would
- * otherwise take another id here, and be stored twice.
+ * Removes the placeholder of a group message that could not be decrypted at first. This tab may have read it from the disk. The message
+ * would then get a new id here, and be stored twice.
  */
 const withoutPlaceholder = (thread: readonly ChatMessage[], { id }: ChatMessage) =>
   thread.some((row) => row.id === id && row.canSyncGroup) ? thread.filter((row) => row.id !== id) : thread;
 
 export function createOtherTabs({ store, services, now }: Deps) {
   const tabs = createTabChannel<Broadcast | null>(INBOX_CHANNEL_NAME);
-  /** It may be about messages that are still being read from the disk. */
+  /** Broadcasts that wait until the stored conversations are loaded, because they may refer to messages there. */
   const heard: Broadcast[] = [];
 
   const showRows = perFrame<ThreadRow>((rows) => {
@@ -77,7 +77,7 @@ export function createOtherTabs({ store, services, now }: Deps) {
       for (const { threadDid, message } of placeRows(store, rows))
         if (!message.isSelf) unread.bumpUnread(threadDid, unreadOptions(message));
     });
-    // The user may be reading in this tab, of which the leading one knows nothing.
+    // The user may be reading these conversations in this tab, which the leading one does not know.
     for (const did of new Set(rows.map(({ threadDid }) => threadDid))) unread.maybeSendReceiptForThread(did);
   });
 
@@ -106,7 +106,7 @@ export function createOtherTabs({ store, services, now }: Deps) {
   return {
     post(threadId: Did, message: ChatMessage): void {
       const { senderDid: did, isSelf, isSystem, groupId } = message;
-      // Signals come from members of groups, too, who never wrote to the user.
+      // People who only send signals are not added to the contacts: they may be members of a shared group who never wrote to the user.
       const isFromPerson = !isSelf && !isSystem && !groupId && !isGroupDid(threadId) && isPersonDid(did);
       const name = findContact(store.get().contacts, did)?.name;
       const ensureContact = isFromPerson ? { did, name: name ?? didFallbackName(did) } : undefined;
@@ -117,7 +117,10 @@ export function createOtherTabs({ store, services, now }: Deps) {
       tabs.post({ type: 'inbox_read', threadId, ids });
     },
 
-    /** Begins to speak and to listen: before stored state is read, or what comes meanwhile would be missed. Returns the undo. */
+    /**
+     * Begins to send and receive broadcasts. To be called before stored state is read, because broadcasts that come meanwhile would be
+     * missed. Returns the undo.
+     */
     start(): () => void {
       const leave = tabs.join((told) => {
         const isNews = told?.type === 'inbox_read' || (told?.type === 'inbox_msg' && !store.get().isCryptoLeader);
@@ -126,13 +129,13 @@ export function createOtherTabs({ store, services, now }: Deps) {
       });
       const stopWaiting = store.subscribe(takeHeard);
       let isOpen = true;
-      /** Small enough to be read whole whenever another tab changes them. */
+      /** Reads the blocklist and the friend requests again after another tab has changed them. */
       const takeLists = (key: string | null) => {
         if (isOpen && key === BLOCKLIST_KEY) store.set('blockedPeers', loadBlocklist());
         if (isOpen && key === FRIEND_REQUESTS_KEY) store.set('friendReqs', loadFriendRequests());
       };
       const whenStored = ({ key }: StorageEvent) => {
-        // Only once this tab has put back what the other one had not seen.
+        // Waits until this tab has stored its own entries again, which the other tab had overwritten.
         setTimeout(takeLists, 0, key);
         if (key?.startsWith(DUE_RECEIPTS_KEY)) void services.receipts.send();
         if (key !== PROFILE_KEY) return;

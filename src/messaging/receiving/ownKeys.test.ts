@@ -20,7 +20,7 @@ test.each([
   ['mutual', '7a'],
   ['hidden', '7b'],
 ] as const)(
-  'a device that was signed out knows its former keys, and takes those of another one for what they are: %s',
+  'after signing out, a device recognises its former keys at the gateway, and those of another device, with presence %s',
   async (mode, seed) => {
     deviceSettings.presenceMode.set(mode);
     const seedHex = `0x${seed.repeat(32)}`;
@@ -38,7 +38,7 @@ test.each([
       return isOtherKnown;
     };
     const [laptop, phone] = [createTestDisk(), createTestDisk()];
-    /** Signing out leaves nothing of the account but what it published. */
+    /** Signing out deletes everything but the record of published keys. */
     const signedOut = ({ published }: TestDisk): TestDisk => ({ ...createTestDisk(), published });
     expect(await open(laptop)).toBe(false);
     expect(await open(signedOut(laptop))).toBe(false);

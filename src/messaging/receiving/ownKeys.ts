@@ -1,6 +1,6 @@
 /**
- * The keys with which others begin to write to this account, as the gateway hands them out: those of the device that published
- * last. Before this one puts its own in their place, it looks whose are there.
+ * The account's public keys at the gateway, with which other people begin sessions. They belong to the device that published last.
+ * Before this device replaces them, it checks whose they are.
  */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
@@ -10,26 +10,27 @@ import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import { readFields } from '../../foundation/readers';
 import type { PrekeyBundle } from '../../foundation/records';
 import type { Session } from '../session';
-import { ANYBODY, type Discretion } from './discretion';
+import { ANONYMOUS_PERSON, type Discretion } from './discretion';
 import type { OtherDevice } from './otherDevice';
 
-/** One new bundle for all messages that used up prekeys meanwhile. */
-const RENEW_DELAY_MS = 1_000;
-/** An account that has no keys yet must not wait for a slow line for long. */
-const LOOK_LIMIT_MS = 4_000;
+/** Waits for more messages that use up prekeys, so that one new bundle replaces all of them. */
+const KEY_RENEWAL_DELAY_MS = 1_000;
+/** Limits the request for the published keys, because a new account has to publish its own soon, even over a slow connection. */
+const KEY_LOOKUP_TIMEOUT_MS = 4_000;
 
-const PUBLISHED_KEY: LocalKey = 'halvex_published_keys_v1';
-/** One that the gateway never got, or did not confirm, may stand in front of the one that lies there. */
-const MOST_REMEMBERED = 8;
+const PUBLISHED_BUNDLES_KEY: LocalKey = 'halvex_published_keys_v1';
+/** Several bundles are remembered, because the gateway may never have received the latest ones. */
+const MAX_REMEMBERED_BUNDLES = 8;
 
 /**
- * What this device has published, as hashes. It outlives a sign-out, which deletes the keys themselves: those that still lie at the
- * gateway would pass for another device's, to which all mail that cannot be read would be left.
+ * Hashes of the bundles that this device has published. They are kept when the user signs out, which deletes the keys themselves.
+ * Otherwise the bundle at the gateway would seem to be another device's, and this device would leave it all envelopes that it cannot
+ * decrypt.
  */
 export type PublishedRecord = { read(): unknown; write(hashes: readonly string[]): void };
 const inLocalStorage: PublishedRecord = {
-  read: () => readLocalJson(PUBLISHED_KEY),
-  write: (hashes) => void writeLocalJson(PUBLISHED_KEY, hashes),
+  read: () => readLocalJson(PUBLISHED_BUNDLES_KEY),
+  write: (hashes) => void writeLocalJson(PUBLISHED_BUNDLES_KEY, hashes),
 };
 
 type Deps = {
@@ -40,13 +41,13 @@ type Deps = {
       gateway: Pick<Session['gateway'], 'isReady' | 'publishBundle'>;
     } | null;
     discretion: Pick<Discretion, 'mayAnswer' | 'whenMayAnswer'>;
-    otherDevice: Pick<OtherDevice, 'isKnown' | 'isInHand' | 'note'>;
+    otherDevice: Pick<OtherDevice, 'isKnown' | 'isInUse' | 'note'>;
   };
   fetch: typeof fetchWithTimeout;
   publishedRecord?: PublishedRecord;
 };
 
-/** "elsewhere": another device has published, and this one leaves it at that. "unknown": ask again later. */
+/** "elsewhere": another device has published, and its keys stay. "unknown": ask again later. */
 export type Published = 'here' | 'elsewhere' | 'unknown';
 
 export function createOwnKeys({ store, services, fetch, publishedRecord = inLocalStorage }: Deps) {
@@ -59,57 +60,60 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     const hash = hashOf(bundle);
     if (published()[0] === hash) return;
     const others = published().filter((one) => typeof one === 'string' && one !== hash);
-    publishedRecord.write([hash, ...(others as string[])].slice(0, MOST_REMEMBERED));
+    publishedRecord.write([hash, ...(others as string[])].slice(0, MAX_REMEMBERED_BUNDLES));
   }
 
-  /** Whose keys are there was seen on this connection. */
-  let isSeen = false;
-  /** Those that lie there, if this device still has their secrets. They are good for weeks, also after others have used some. */
-  let former: PrekeyBundle | undefined;
+  /** Whether this device has checked on this connection whose keys are at the gateway. */
+  let isLookedUp = false;
+  /**
+   * The bundle at the gateway, if this device has the secret keys for it. It works for weeks, even after others have used some of its
+   * prekeys.
+   */
+  let gatewayBundle: PrekeyBundle | undefined;
   let isRenewing = false;
   const followers = new Set<() => void>();
 
-  async function look(): Promise<void> {
+  async function lookUp(): Promise<void> {
     const { session, otherDevice } = services;
     const { httpBase, myIdentity } = store.get();
     const url = `${httpBase}/prekeys/${encodeURIComponent(myIdentity?.did ?? '')}`;
-    const answer = await fetch(url, { cache: 'no-store' }, LOOK_LIMIT_MS);
+    const answer = await fetch(url, { cache: 'no-store' }, KEY_LOOKUP_TIMEOUT_MS);
     if (!session || (!answer.ok && answer.status !== 404)) return;
     const bundle = answer.ok ? readFields(await answer.json()) : undefined;
     const isHeld = bundle && (await session.crypto.ownsBundle(bundle as PrekeyBundle).catch(() => undefined));
-    // What cannot be read is of no use to anybody, and gives way.
+    // A bundle that cannot be checked is useless to everybody, so this device replaces it.
     if (bundle && isHeld === false && !published().includes(hashOf(bundle))) otherDevice.note();
-    former = isHeld ? (bundle as PrekeyBundle) : undefined;
-    isSeen = services.session === session;
+    gatewayBundle = isHeld ? (bundle as PrekeyBundle) : undefined;
+    isLookedUp = services.session === session;
   }
 
-  /** Never fails. */
+  /** Publishes the keys of this device, unless those of another one have to stay. Never rejects. */
   async function publish(): Promise<Published> {
     const { session, otherDevice, discretion } = services;
-    if (!isSeen) await look().catch((error) => console.warn('[OwnKeys] not looked up', error));
-    if (!otherDevice.isInHand() && (otherDevice.isKnown() || !isSeen)) return isSeen ? 'elsewhere' : 'unknown';
-    // Anybody can look them up, and would see by new ones that somebody is here.
-    const mayChange = discretion.mayAnswer(ANYBODY);
-    if (!mayChange && !isSeen) return 'unknown';
+    if (!isLookedUp) await lookUp().catch((error) => console.warn('[OwnKeys] not looked up', error));
+    if (!otherDevice.isInUse() && (otherDevice.isKnown() || !isLookedUp)) return isLookedUp ? 'elsewhere' : 'unknown';
+    // Anybody can look up these keys, and new ones would show that the user is online.
+    const mayChange = discretion.mayAnswer(ANONYMOUS_PERSON);
+    if (!mayChange && !isLookedUp) return 'unknown';
     const own = await session?.crypto.publicBundle().catch((error) => console.warn('[OwnKeys] none to publish', error));
-    // The next login begins anew.
+    // Without a connection, the keys are published after the next login.
     if (!own || services.session !== session || !session?.gateway.isReady()) return 'unknown';
-    const bundle = (!mayChange && former) || own.bundle;
+    const bundle = (!mayChange && gatewayBundle) || own.bundle;
     if (hashOf(bundle) !== hashOf(own.bundle)) renew();
     remember(bundle);
     session.gateway.publishBundle(bundle);
-    former = bundle;
+    gatewayBundle = bundle;
     return 'here';
   }
 
   function renew(): void {
     if (isRenewing) return;
     isRenewing = true;
-    void services.discretion.whenMayAnswer(ANYBODY).then(() =>
+    void services.discretion.whenMayAnswer(ANONYMOUS_PERSON).then(() =>
       setTimeout(() => {
         isRenewing = false;
         void publish();
-      }, RENEW_DELAY_MS),
+      }, KEY_RENEWAL_DELAY_MS),
     );
   }
 
@@ -117,20 +121,20 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     publish,
 
     loggedIn(): void {
-      isSeen = false;
+      isLookedUp = false;
     },
 
-    /** The gateway has them, so that whoever hears from this device can write to it. */
+    /** To be called when the gateway has stored the keys. From then on, people who hear from this device can write to it. */
     stored(): void {
       for (const tell of followers) tell();
     },
-    /** Tells each time that it has them. Returns the undo. */
+    /** Calls `tell` each time the gateway has stored the keys. Returns the undo. */
     onStored(tell: () => void): () => void {
       followers.add(tell);
       return () => void followers.delete(tell);
     },
 
-    /** Some of them were used. */
+    /** Publishes new keys, because some prekeys were used up. */
     renew,
   };
 }

@@ -9,7 +9,7 @@ import { createMessageClock } from '../messageClock';
 import { ProfileStore } from '../stored/profileStore';
 import { BEA, CAL, GROUP, inTheOpen, ME, message, messagingStore, onlyDevice, person, T } from '../testing/fixtures';
 import { createPeerSignals } from './peerSignals';
-import { forgetHeard } from './toldProfile';
+import { forgetProfileSent } from './sentProfiles';
 
 beforeEach(() => {
   stubPage();
@@ -52,7 +52,7 @@ function open(state: Partial<AppState> = {}) {
     now: Date.now,
     nextMessageId: createMessageClock(Date.now),
   });
-  /** Kind by kind what went out since the last question. */
+  /** Each signal that was sent since this function was last called: its receiver and kind. */
   const sentKinds = () =>
     world.sent.splice(0).map(([to, text]) => {
       const control = parseControlMessage(text);
@@ -79,7 +79,7 @@ test('a photo that arrives after later texts were read counts as read only when 
   ]);
 });
 
-test('a receipt covers what had left the device, and an unsent message only when it names it; then nobody is away any more', () => {
+test('a receipt covers earlier messages that had left, and one that the gateway has not confirmed only if it names that one', () => {
   const own = (id: number, status?: 'sent' | 'delivered' | 'read' | 'failed' | 'sending') =>
     message(T + id, '', { isSelf: true, status });
   const thread = [
@@ -105,7 +105,7 @@ test('a receipt covers what had left the device, and an unsent message only when
   expect(store.get().conversations).toBe(before);
 });
 
-test('what was read before the gateway confirmed it is "read" once it does', () => {
+test('a message that was read before the gateway confirmed it is marked as read after the confirmation', () => {
   const thread = ['sending', 'sending', 'failed', 'sent'] as const;
   const rows = thread.map((status, i) => message(T + i, '', { isSelf: true, status }));
   const { store, signals } = open({ conversations: { [BEA]: rows } });
@@ -118,13 +118,13 @@ test('what was read before the gateway confirmed it is "read" once it does', () 
   expect(statuses()).toEqual(['read', 'failed', 'sent', 'read']);
 });
 
-test('in a group it is noted who has read', () => {
+test('a group message lists the members who have read it', () => {
   const { store, signals } = open({ conversations: { [GROUP]: [message(T, '', { isSelf: true, status: 'sent' })] } });
   for (const reader of [BEA, CAL, BEA]) signals.applyPeerReceipt(reader, T, GROUP);
   expect(store.get().conversations[GROUP]).toMatchObject([{ status: 'read', readByDids: [BEA, CAL] }]);
 });
 
-test('nobody has read in a group what was written while they were not in it', () => {
+test('group members do not count as readers of messages that were written while they were not in the group', () => {
   const own = (id: number) => message(T + id, '', { isSelf: true, status: 'sent' });
   const notice = (id: number, fields: object) =>
     message(T + id, JSON.stringify({ groupId: GROUP, ...fields }), { isSystem: true });
@@ -140,20 +140,20 @@ test('nobody has read in a group what was written while they were not in it', ()
   signals.applyPeerReceipt(BEA, T + 5, GROUP);
   signals.applyPeerReceipt(CAL, T + 5, GROUP);
   expect(readers()).toEqual([[CAL], undefined, [BEA, CAL]]);
-  // It had waited here for a connection until they came.
+  // The receipt names a message that had waited for a connection until Bea joined the group, so she has read it.
   signals.applyPeerReceipt(BEA, T + 3, GROUP);
   expect(readers()).toEqual([[CAL], [BEA], [BEA, CAL]]);
 });
 
-test('typing is for people whom the user knows', async () => {
+test('the user’s typing is not shown to strangers, groups or the assistant', async () => {
   const { signals, sentKinds } = open({ activeContactDid: GROUP });
   for (const did of [GROUP, AGENT, CAL, '']) await signals.sendTypingSignal(did, true);
   signals.notifyTypingActivity();
   expect(sentKinds()).toEqual([]);
 });
 
-describe('the profile', () => {
-  test('goes to people whom the user knows, in answer at most every 8 s, and then to nobody who has it', async () => {
+describe('sending the profile', () => {
+  test('a friend’s profile is answered at most every 8 s, and a broadcast skips friends who have the current one', async () => {
     const { signals, sentKinds } = open({ blockedPeers: [] });
     signals.maybeExchangeProfile(BEA);
     signals.maybeExchangeProfile(BEA);
@@ -173,13 +173,13 @@ describe('the profile', () => {
   const DAY_MS = 86_400_000;
   const choose = (nickname: string) => ProfileStore.choose({ nickname });
   test.each<[what: string, meanwhile: () => unknown, isTold: boolean]>([
-    ['nothing has happened', () => {}, false],
-    ['the user has another name', () => choose('Two'), true],
+    ['nothing has changed', () => {}, false],
+    ['the user has changed their name', () => choose('Two'), true],
     ['the user took back a name that another device had spread', () => [choose('Two'), choose('One')], true],
-    ['a friend has begun a new session, perhaps on a new phone', () => forgetHeard(BEA), true],
-    ['the account was away for longer than gateways keep mail', () => vi.setSystemTime(T + 31 * DAY_MS), true],
-    ['somebody new has nothing stored', () => localStorage.clear(), true],
-  ])('is told again at the next start when %s: %s', async (_what, meanwhile, isTold) => {
+    ['a friend has begun a new session, perhaps on a new phone', () => forgetProfileSent(BEA), true],
+    ['the user was away for longer than gateways keep envelopes', () => vi.setSystemTime(T + 31 * DAY_MS), true],
+    ['nothing is stored, as for a new friend', () => localStorage.clear(), true],
+  ])('whether a friend gets the profile again after a restart if %s: %s', async (_what, meanwhile, isTold) => {
     choose('One');
     const evening = open({ blockedPeers: [] });
     await evening.signals.broadcastProfile();
@@ -190,7 +190,7 @@ describe('the profile', () => {
     expect(morning.sentKinds()).toEqual(isTold ? ['Bea profile'] : []);
   });
 
-  test('goes on at the next start with those whom a closed page has left out, and with whoever became a friend', async () => {
+  test('after a restart, the profile is sent to friends who did not get it before, and to new friends', async () => {
     const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal')];
     const first = open({ contacts, blockedPeers: [{ did: CAL } as never] });
     await first.signals.broadcastProfile();
@@ -200,7 +200,7 @@ describe('the profile', () => {
     expect(second.sentKinds()).toEqual(['Cal profile']);
   });
 
-  test('that changes twice within ten minutes of a broadcast is sent once more, when they are over', async () => {
+  test('a profile that changes twice within ten minutes of a broadcast is sent once more, after that time', async () => {
     const { signals, world, sentKinds } = open({ blockedPeers: [] });
     await signals.broadcastProfile();
     expect(sentKinds()).toEqual(['Bea profile']);
@@ -216,7 +216,7 @@ describe('the profile', () => {
     expect(sentKinds()).toEqual(['Bea profile']);
   });
 
-  test('that reached nobody for want of a connection goes out with the next one', async () => {
+  test('a profile that could not be sent while offline is sent by the next broadcast', async () => {
     const { signals, world, sentKinds } = open({ blockedPeers: [] });
     world.isOnline = false;
     const telling = signals.broadcastProfile();
@@ -227,19 +227,19 @@ describe('the profile', () => {
     expect(sentKinds()).toEqual(['Bea profile']);
   });
 
-  test('reaches a friend whose keys could not be fetched ten minutes later, and nobody else twice', async () => {
+  test('if a friend’s keys cannot be fetched, only this friend gets the profile again ten minutes later', async () => {
     const { signals, world, sentKinds } = open({ contacts: [person(BEA, 'Bea'), person(CAL, 'Cal')] });
     world.keyless = BEA;
     await signals.broadcastProfile();
     expect(sentKinds()).toEqual(['Cal profile']);
     world.keyless = '';
-    // A login meanwhile.
+    // A login in between starts another broadcast.
     await signals.broadcastProfile();
     await vi.advanceTimersByTimeAsync(3_600_000);
     expect(sentKinds()).toEqual(['Bea profile']);
   });
 
-  test('is not tried for ever at short intervals with a friend who cannot be reached', async () => {
+  test('attempts to send the profile to a friend who cannot be reached become rarer', async () => {
     const { signals, world } = open({ contacts: [person(BEA, 'Bea')] });
     world.keyless = BEA;
     await signals.broadcastProfile();
@@ -248,7 +248,7 @@ describe('the profile', () => {
   });
 
   test.each([true, false])(
-    'goes out when the pause is over, though the clock was set back; connected then: %s',
+    'a changed profile is sent ten minutes after the last broadcast, even if the clock was set back (online at that time: %s)',
     async (isOnline) => {
       const { signals, world, sentKinds } = open({ blockedPeers: [] });
       await signals.broadcastProfile();
@@ -264,7 +264,7 @@ describe('the profile', () => {
     },
   );
 
-  test('is tried three times, and names the user as stored', async () => {
+  test('the profile is sent at the third attempt if two have failed, and contains the stored name', async () => {
     ProfileStore.save({ nickname: 'Myself', avatarEmoji: '🙂' });
     const { signals, world } = open();
     world.isOnline = false;
@@ -277,7 +277,7 @@ describe('the profile', () => {
   });
 });
 
-test('the timer of disappearing messages is set here, noted in the thread and told to the others', async () => {
+test('a new timer for disappearing messages is stored, noted in the conversation, and sent to the other people there', async () => {
   const { store, signals, world } = open({
     contacts: [
       person(BEA, 'Bea'),
@@ -298,7 +298,7 @@ test('the timer of disappearing messages is set here, noted in the thread and to
   });
 });
 
-test('of two choices that crossed each other the later one holds, on both sides', () => {
+test('if two people change the timer of disappearing messages at the same time, the later choice counts for both', () => {
   const choices = [
     [300, T + 5],
     [60, T + 3],
@@ -312,7 +312,7 @@ test('of two choices that crossed each other the later one holds, on both sides'
   }
 });
 
-test('the timer of a friend is told where it arrived, once, unless a later choice holds', () => {
+test('the notice of a friend’s new timer stands where it arrived, once, or where it was chosen if a later choice counts', () => {
   const talk = [message(T, 'yesterday'), message(T + 50, 'today')];
   const { store, signals } = open({ conversations: { [BEA]: talk } });
   const shown = () =>
@@ -324,7 +324,7 @@ test('the timer of a friend is told where it arrived, once, unless a later choic
   expect(shown()).toEqual(['0', '2 notice', '50', '60 notice', '80 notice']);
 });
 
-test('a choice holds on both sides though the clock was set back since the one before', async () => {
+test('a new timer for disappearing messages counts for both people even if the clock was set back since the last one', async () => {
   const { store, signals, world } = open({
     contacts: [person(BEA, 'Bea', { expireAfterSec: 300, expireSetAt: T + 9 })],
   });
@@ -333,7 +333,7 @@ test('a choice holds on both sides though the clock was set back since the one b
   expect(world.sent).toEqual([[BEA, encodeExpireControl(0, T + 10)]]);
 });
 
-test('typing is announced every 2.5 s, ends 3 s after the last key, and follows the user to another thread', async () => {
+test('a typing signal is repeated every 2.5 s, ends 3 s after the last key, and follows the user to another conversation', async () => {
   const { store, signals, sentKinds } = open({ contacts: [person(BEA, 'Bea'), person(CAL, 'Cal')] });
   for (const pauseMs of [0, 2_499, 1]) {
     await vi.advanceTimersByTimeAsync(pauseMs);
@@ -352,7 +352,7 @@ test('typing is announced every 2.5 s, ends 3 s after the last key, and follows 
   expect(sentKinds()).toEqual(['Bea typing true', 'Bea typing false', 'Cal typing true', 'Cal typing false']);
 });
 
-test('typing shows until it ends or is not repeated', () => {
+test('a friend is shown as typing until they stop, or until their signal is not repeated', () => {
   const { store, signals } = open();
   signals.applyPeerTyping(BEA, true);
   signals.applyPeerTyping(CAL, true);

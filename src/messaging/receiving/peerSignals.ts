@@ -1,6 +1,6 @@
 /**
- * The small signals of a conversation with one person: typing, the timer of disappearing messages, name and picture. Sends the
- * user's and applies the peer's, receipts included; `receipts` sends those.
+ * Signals between two people: typing, the timer of disappearing messages, name and photo. Sends those of the user, and applies those of
+ * the other person. Also applies receipts, which `receipts` sends.
  */
 import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
@@ -36,19 +36,19 @@ import { systemRow } from '../systemRow';
 import { type Discretion, isHidden } from './discretion';
 import type { OtherDevice } from './otherDevice';
 import type { Receipts } from './receipts';
-import { editionOf, hasHeard, noteHeard } from './toldProfile';
+import { hasProfileVersion, noteProfileSent, profileVersionOf } from './sentProfiles';
 
-const TYPING_REPEAT_MS = 2_500;
-const TYPING_PAUSE_MS = 3_000;
-/** Longer than the pause between two signals of somebody who goes on typing. */
-const TYPING_SHOWN_MS = 3_600;
-const PROFILE_EXCHANGE_GAP_MS = 8_000;
-const PROFILE_BROADCAST_GAP_MS = 600_000;
-/** Each wait for a friend who cannot be reached is longer than the last. */
-const LAST_PROFILE_RETRY_MS = 86_400_000;
-/** Friends would have no true name at all from somebody whose gateway keeps their copy back. */
-const NAME_WAIT_MS = 60_000;
-/** The waits between three attempts. */
+const TYPING_REPEAT_INTERVAL_MS = 2_500;
+const TYPING_ENDS_AFTER_MS = 3_000;
+/** Longer than the pause between two signals of a person who goes on typing. */
+const TYPING_DISPLAY_TIMEOUT_MS = 3_600;
+const MIN_PROFILE_ANSWER_INTERVAL_MS = 8_000;
+const MIN_PROFILE_BROADCAST_INTERVAL_MS = 600_000;
+/** The longest pause between attempts to send the profile to a friend who cannot be reached. */
+const MAX_PROFILE_RETRY_DELAY_MS = 86_400_000;
+/** How long the profile waits for a newer name from the gateway. A gateway that never sends it must not keep the name from friends. */
+const NEWER_NAME_TIMEOUT_MS = 60_000;
+/** The pauses before the second and third attempt to send the profile. */
 const PROFILE_RETRY_DELAYS_MS = [450, 900];
 
 type Deps = {
@@ -66,10 +66,10 @@ type Deps = {
 };
 
 /**
- * A report covers everything up to the id that it names. What the gateway has not confirmed may be there as well: its receipt was
- * lost, or it is sent once more after it had failed. That shows when the receipt comes.
+ * Applies a receipt to one message. Receipts cover all messages up to `upTo`, and perhaps one that the gateway has not confirmed yet,
+ * because its confirmation can get lost. `reported` notes that until the gateway confirms the message.
  */
-function withReport(
+function withReceipt(
   message: ChatMessage,
   { upTo, missing }: { upTo: MessageId; missing?: readonly Gap[] },
   status: 'delivered' | 'read',
@@ -77,7 +77,7 @@ function withReport(
   const id = sharedIdOf(message);
   if (!message.isSelf || id > upTo || isInGap(missing, id) || (message.status === 'failed' && id !== upTo))
     return message;
-  // Its writer learns from the gateway whether an unsent text had ever left.
+  // Whether an unsent message had ever left is decided by the gateway's answer, not by a receipt.
   if (message.status === 'sending' && message.recalled && id !== upTo) return message;
   if (message.status === 'sending' && id !== upTo)
     return message.reported === status || message.reported === 'read' ? message : { ...message, reported: status };
@@ -85,7 +85,10 @@ function withReport(
   return next === message.status ? message : { ...message, status: next };
 }
 
-/** The same list when nothing changes. That somebody was away when a message left is no news once it has arrived. */
+/**
+ * Returns the same list if nothing changes. Removes notices that the other person is offline, which are outdated once a message has
+ * arrived.
+ */
 function changeEach(
   messages: readonly ChatMessage[],
   change: (message: ChatMessage) => ChatMessage,
@@ -95,26 +98,26 @@ function changeEach(
 }
 
 export function createPeerSignals({ store, services, now, nextMessageId }: Deps) {
-  const isExchangeDue = atMostEvery(PROFILE_EXCHANGE_GAP_MS, now);
+  const isExchangeDue = atMostEvery(MIN_PROFILE_ANSWER_INTERVAL_MS, now);
   let lastBroadcastAt = Number.NEGATIVE_INFINITY;
-  let retryMs = PROFILE_BROADCAST_GAP_MS;
+  let retryMs = MIN_PROFILE_BROADCAST_INTERVAL_MS;
   let nextBroadcast: ReturnType<typeof setTimeout> | undefined;
   const next = createQueue();
   let awaitedSince: number | undefined;
-  /** A newer name of the user's may come with the gateway's copy of the account. */
+  /** Whether the account's copy at the gateway is still to be read, which may have a newer name of the user. */
   function awaitsName(): boolean {
     awaitedSince = arePeopleDue() ? (awaitedSince ?? now()) : undefined;
-    return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < NAME_WAIT_MS;
+    return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < NEWER_NAME_TIMEOUT_MS;
   }
-  /** Who was told that the user is typing, and when. */
+  /** The person who was told that the user is typing, and when. */
   let typing: { did: Did; at: number } | null = null;
   let typingTimer: ReturnType<typeof setTimeout> | undefined;
 
-  /** Whoever types here, each until nothing more is heard. */
+  /** People who are typing, each with the timer that ends it. */
   const typingPeers = new Map<Did, ReturnType<typeof setTimeout>>();
 
   const isPerson = (did: Did) => takesSignals(store.get().contacts, did);
-  /** Whoever writes to a stranger is not seen before the message is sent, and whoever hides is by nobody. */
+  /** Typing is not shown to strangers, nor to anybody while the user hides their presence. */
   const mayWatch = (did: Did) => !isHidden() && isPerson(did) && isConfirmedPeer(store.get(), did);
 
   async function sendTypingSignal(peerDid: Did, active: boolean): Promise<void> {
@@ -134,70 +137,73 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   const mayKnowProfile = (did: Did) =>
     isPerson(did) && !isBlocked(store.get().blockedPeers, did) && isConfirmedPeer(store.get(), did);
 
-  function profile(): { text: string; edition: string } {
+  function profile(): { text: string; version: string } {
     const { myIdentity, myAvatarPhoto } = store.get();
     const { nickname, avatarRef, namedAt = 0, picturedAt = 0 } = ProfileStore.load();
     const text = encodeProfileControl(nickname || myIdentity?.nickname || '', avatarRef ?? myAvatarPhoto ?? undefined);
-    // Whoever takes back a choice that another device has spread has to say so.
-    return { text, edition: editionOf(`${namedAt} ${picturedAt} ${text}`, now()) };
+    // The version depends on the time of the choice: if another device has spread a new name and the user takes it back, friends have to
+    // be told.
+    return { text, version: profileVersionOf(`${namedAt} ${picturedAt} ${text}`, now()) };
   }
 
-  /** It fails without an error when there is no connection. */
+  /** Resolves with "failed" and no error if there is no connection. */
   async function sendProfileTo(peerDid: Did): Promise<Delivery> {
     if (!store.get().myIdentity || !mayKnowProfile(peerDid)) return { outcome: 'sent' };
     if (awaitsName()) return { outcome: 'failed' };
-    const { text, edition } = profile();
+    const { text, version } = profile();
     for (const delayMs of [0, ...PROFILE_RETRY_DELAYS_MS]) {
       if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
       const delivery = await services.sendControl(peerDid, text);
-      if (delivery.outcome === 'sent') noteHeard(peerDid, edition);
+      if (delivery.outcome === 'sent') noteProfileSent(peerDid, version);
       if (delivery.outcome !== 'failed' || delivery.error) return delivery;
     }
     return { outcome: 'failed' };
   }
 
   /**
-   * Tells whoever does not know it yet, and not more than every ten minutes: what changes meanwhile is told when they
-   * are over, and what reached nobody by the next call.
+   * Sends the profile to friends who do not have its current version, at most every ten minutes. Later changes are sent when that time
+   * is over. Without a connection, the next call sends it.
    */
   const broadcastProfile = (): Promise<void> =>
     next(async () => {
       clearTimeout(nextBroadcast);
       if (awaitsName()) {
-        nextBroadcast = setTimeout(broadcastDue, NAME_WAIT_MS);
+        nextBroadcast = setTimeout(broadcastDue, NEWER_NAME_TIMEOUT_MS);
         return;
       }
-      const { edition } = profile();
-      const untold = store.get().contacts.filter(({ did }) => mayKnowProfile(did) && !hasHeard(did, edition));
-      if (!untold.length) return;
-      const waitMs = lastBroadcastAt + PROFILE_BROADCAST_GAP_MS - now();
-      // A longer wait than the gap itself: the clock was set back.
-      if (waitMs > 0 && waitMs <= PROFILE_BROADCAST_GAP_MS) {
+      const { version } = profile();
+      const outdated = store
+        .get()
+        .contacts.filter(({ did }) => mayKnowProfile(did) && !hasProfileVersion(did, version));
+      if (!outdated.length) return;
+      const waitMs = lastBroadcastAt + MIN_PROFILE_BROADCAST_INTERVAL_MS - now();
+      // A pause longer than the limit means that the clock was set back.
+      if (waitMs > 0 && waitMs <= MIN_PROFILE_BROADCAST_INTERVAL_MS) {
         nextBroadcast = setTimeout(broadcastDue, waitMs);
         return;
       }
       let isComplete = true;
-      for (const { did } of untold) {
+      for (const { did } of outdated) {
         const { outcome, error } = await sendProfileTo(did);
         if (outcome !== 'failed') continue;
         if (!error) return;
-        // Their keys could not be fetched, or their mailbox is full.
+        // This friend's keys could not be fetched, or their mailbox is full.
         isComplete = false;
       }
       lastBroadcastAt = now();
       if (!isComplete) nextBroadcast = setTimeout(broadcastDue, retryMs);
-      retryMs = isComplete ? PROFILE_BROADCAST_GAP_MS : Math.min(2 * retryMs, LAST_PROFILE_RETRY_MS);
+      retryMs = isComplete ? MIN_PROFILE_BROADCAST_INTERVAL_MS : Math.min(2 * retryMs, MAX_PROFILE_RETRY_DELAY_MS);
     });
 
-  /** The pause is over, whatever a clock says that was set right meanwhile. */
+  /** The timer has ended, so the pause is over, even if the clock was set back meanwhile. */
   function broadcastDue() {
     lastBroadcastAt = Number.NEGATIVE_INFINITY;
     void broadcastProfile();
   }
 
   /**
-   * The later choice holds on both sides, whenever the other one arrives. A peer's that holds is told where it arrived: its sender
-   * could otherwise hide it among old messages.
+   * Applies a new timer for disappearing messages. The later choice counts on both sides, whichever arrives first. If the other person's
+   * choice counts, its notice stands where it arrived, because they could otherwise hide it among old messages.
    */
   function applyExpireSetting(did: Did, seconds: number, byPeer: boolean, setAt: MessageId, arrivedAt = setAt): void {
     store.set('contacts', (all) =>
@@ -209,7 +215,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     );
     const { expireAfterSec = seconds, expireSetAt = setAt } = findContact(store.get().contacts, did) ?? {};
     const holds = expireSetAt === setAt && expireAfterSec === seconds;
-    // With the time of the choice, so that it is known when it comes again.
+    // The notice contains the time of the choice, so that the same choice is recognised when it arrives again.
     const text = encodeExpireControl(seconds, arrivedAt === setAt ? undefined : setAt);
     const notice = systemRow(did, holds ? arrivedAt : setAt, text, !byPeer);
     const isNotice = (row: ChatMessage) => row.isSystem === true && row.text === text;
@@ -218,7 +224,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     );
   }
 
-  /** Tells somebody where nothing more will come. */
+  /** Tells a person which of their missing messages this app does not have any more. */
   async function answerGaps(peerDid: Did, gaps: readonly Gap[], groupId?: GroupId): Promise<void> {
     const did = groupId ?? peerDid;
     const answer = () => {
@@ -227,7 +233,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       return answerToGaps(messagesOf(conversations, did), gaps, { memberDid: groupId && peerDid, groupId, disappear });
     };
     if (!answer()) return;
-    // Another tab may just have written there.
+    // Another tab may just have stored messages in this conversation.
     await services.stateSaver.reread([did]);
     const text = answer();
     if (text) await services.sendControl(peerDid, text);
@@ -253,7 +259,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     if (changes.length) services.stateSaver.changeMessages(changes);
   }
 
-  function hearMissing(peerDid: Did, missing: readonly Gap[] | undefined, groupId?: GroupId) {
+  function sendMissingMessages(peerDid: Did, missing: readonly Gap[] | undefined, groupId?: GroupId) {
     if (!missing?.length || !store.get().isCryptoLeader || !services.discretion.mayAnswer(peerDid)) return;
     void services.messageOutbox.sendMissing(peerDid, missing, groupId);
     void answerGaps(peerDid, missing, groupId);
@@ -265,7 +271,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     sendProfileTo,
     applyExpireSetting,
 
-    /** The peer has read the user's messages up to this one, in the group if one is named. */
+    /** The person has read the user's messages up to `upTo`, in the group if one is given. */
     applyPeerReceipt(
       peerDid: Did,
       upTo: MessageId,
@@ -277,12 +283,13 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       const absences = groupId && absencesFrom(messagesOf(store.get().conversations, groupId))(peerDid);
       const markRead = (message: ChatMessage): ChatMessage => {
         const id = sharedIdOf(message);
-        // What waited here when they came has left for them, too: then they name it.
+        // Members have not read what was written while they were not in the group. A message that waited until they joined was sent to
+        // them, and then the receipt names it.
         if (absences && id !== upTo && isInGap(absences, message.id)) return message;
         const isUnseen = isNamed(message);
-        // Members say only what they have read.
+        // In groups there are only receipts for messages that were read.
         if (groupId && isUnseen) return message;
-        const read = withReport(message, { upTo, missing }, isUnseen ? 'delivered' : 'read');
+        const read = withReceipt(message, { upTo, missing }, isUnseen ? 'delivered' : 'read');
         const isRead = read.status === 'read' || read.reported === 'read';
         if (!groupId || !isRead || id > upTo || isInGap(missing, id)) return read;
         if (includesDid(read.readByDids, peerDid)) return read;
@@ -292,18 +299,18 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         updateMessages(all, groupId ?? peerDid, (messages) => changeEach(messages, markRead)),
       );
       if (unseen?.length || stretches?.length) takeBackRead(peerDid, isNamed, groupId);
-      hearMissing(peerDid, missing, groupId);
+      sendMissingMessages(peerDid, missing, groupId);
     },
 
     applyPeerDelivered(peerDid: Did, upTo: MessageId, missing?: readonly Gap[]): void {
-      const markDelivered = (message: ChatMessage) => withReport(message, { upTo, missing }, 'delivered');
+      const markDelivered = (message: ChatMessage) => withReceipt(message, { upTo, missing }, 'delivered');
       store.set('conversations', (all) =>
         updateMessages(all, peerDid, (messages) => changeEach(messages, markDelivered)),
       );
-      hearMissing(peerDid, missing);
+      sendMissingMessages(peerDid, missing);
     },
 
-    /** Nobody has more of the texts that were missing there. A notice stands in their place if the peer's app has lost some. */
+    /** The person's app has no more messages for these gaps. If it has lost some, a notice takes their place. */
     applyGapClosed(
       peerDid: Did,
       gaps: readonly Gap[],
@@ -324,25 +331,26 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       if (isTyping)
         typingPeers.set(
           key,
-          setTimeout(() => setTyping(key, false), TYPING_SHOWN_MS),
+          setTimeout(() => setTyping(key, false), TYPING_DISPLAY_TIMEOUT_MS),
         );
     },
 
-    /** The user sets the timer. It reaches the others now or with the next connection. */
+    /** Applies the user's new timer for disappearing messages, and sends it now or with the next connection. */
     async sendExpireSetting(did: Did, seconds: number): Promise<void> {
       const contact = findContact(store.get().contacts, did);
       if (!contact || contact.isAi || contact.groupClosed || contact.removedFromGroup) return;
-      // Later than the choice that it replaces, though this device's clock may be behind.
+      // The new choice must be dated later than the one that it replaces, even if this device's clock is behind.
       const setAt = Math.max(nextMessageId(), (contact.expireSetAt ?? 0) + 1);
       applyExpireSetting(did, seconds, false, setAt);
       await services.sendControl(did, encodeExpireControl(seconds, setAt));
     },
 
-    /** Only people whom the user knows may name themselves. */
+    /** Takes names and photos only from people whom the user knows. */
     applyPeerProfile(peerDid: Did, nickname: string, avatar?: MediaDescriptor): void {
       const name = readNickname(nickname);
       if (!name || !isPerson(peerDid) || !isConfirmedPeer(store.get(), peerDid)) return;
-      // Their app tells it to friends only. Receipts go to strangers, too.
+      // Only friends get this signal, so it proves that the person knows of the friendship. Receipts do not, because strangers get them,
+      // too.
       endFriendGrace(peerDid);
       store.set('contacts', (all) =>
         updateContact(ensureContact(all, peerDid, name), peerDid, (contact) => {
@@ -352,7 +360,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       );
     },
 
-    /** Answers a profile with the user's own, without two devices answering each other for ever. */
+    /** Answers a profile with the user's own, but not so often that two devices answer each other forever. */
     maybeExchangeProfile(peerDid: Did, force = false): void {
       const key = normalizeDid(peerDid);
       if (!isPerson(key) || !services.otherDevice.mayTell()) return;
@@ -361,17 +369,17 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
     broadcastProfile,
 
-    /** The composer's text changed. */
+    /** To be called when the text in the composer changes. */
     notifyTypingActivity(): void {
       const did = normalizeDid(store.get().activeContactDid);
       if (!mayWatch(did)) return;
       if (typing && typing.did !== did) stopTypingSignal();
-      if (!typing || now() - typing.at >= TYPING_REPEAT_MS) {
+      if (!typing || now() - typing.at >= TYPING_REPEAT_INTERVAL_MS) {
         typing = { did, at: now() };
         void sendTypingSignal(did, true);
       }
       clearTimeout(typingTimer);
-      typingTimer = setTimeout(stopTypingSignal, TYPING_PAUSE_MS);
+      typingTimer = setTimeout(stopTypingSignal, TYPING_ENDS_AFTER_MS);
     },
   };
 }

@@ -16,13 +16,13 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** What the gateway has got, whether it takes anything, and how long it then needs to say so. */
+/** The gateway: what it has received, whether it accepts anything, and how long it takes to confirm. */
 const gateway = { isReady: () => true, takes: true, confirmsAfterMs: 0, got: [] as [Did, string][] };
 beforeEach(() => {
   Object.assign(gateway, { isReady: () => true, takes: true, confirmsAfterMs: 0, got: [] });
 });
 
-/** One start of the app: what is stored stays. */
+/** Starts the app once more, with everything that is stored. */
 function start(
   isCryptoLeader = true,
   blockedPeers: readonly BlockedPeer[] = [],
@@ -48,7 +48,7 @@ const settle = () => vi.advanceTimersByTimeAsync(300);
 const read = encodeReceiptControl;
 const delivered = encodeDeliveredControl;
 
-test('each goes out once, per person and per group, and what was noted before counts', async () => {
+test('one receipt covers several messages of a person, and is not sent again after a restart', async () => {
   writeLocalJson(LAST_RECEIPT_KEY, { [BEA.toUpperCase()]: T + 0.7, [BEA]: T - 5, [CAL]: 'x' });
   const receipts = start();
   for (const id of [T, T + 1, T + 1, T - 1]) receipts.read(BEA, id);
@@ -66,7 +66,7 @@ test('each goes out once, per person and per group, and what was noted before co
   ]);
 });
 
-test('what the gateway does not get is due after every start, and is tried again at longer and longer intervals', async () => {
+test('a receipt that the gateway did not accept is sent again, with growing pauses and after a restart', async () => {
   gateway.takes = false;
   const first = start();
   first.read(BEA, T);
@@ -92,7 +92,7 @@ test('what the gateway does not get is due after every start, and is tried again
   ]);
 });
 
-test('whoever was blocked meanwhile hears nothing more, but of the groups that both are in', async () => {
+test('a person who was blocked meanwhile gets no receipts, except in groups that both belong to', async () => {
   gateway.takes = false;
   const receipts = start();
   receipts.read(BEA, T);
@@ -110,7 +110,7 @@ test('whoever was blocked meanwhile hears nothing more, but of the groups that b
   ]);
 });
 
-test('a tab that follows leaves them to the one that leads', async () => {
+test('a tab that does not lead leaves receipts to the leading tab', async () => {
   start(false).read(BEA, T);
   await settle();
   expect(gateway.got).toEqual([]);
@@ -118,7 +118,7 @@ test('a tab that follows leaves them to the one that leads', async () => {
   expect(gateway.got).toEqual([[BEA, read(T)]]);
 });
 
-test('none covers a message that could not be taken yet, neither now nor after the next start', async () => {
+test('no receipt covers a message that could not be processed yet, also after a restart', async () => {
   const receipts = start();
   receipts.arrived(BEA, T);
   receipts.miss(BEA, 'd2');
@@ -141,7 +141,7 @@ test('none covers a message that could not be taken yet, neither now nor after t
   expect(gateway.got).toEqual([[BEA, read(T + 3)]]);
 });
 
-test('whoever sends a message again hears of it again', async () => {
+test('a person who sends a message again gets another receipt for it', async () => {
   const receipts = start();
   for (const did of [BEA, CAL]) for (const id of [T, T + 1]) receipts.arrived(did, id);
   receipts.read(BEA, T + 1);
@@ -156,7 +156,7 @@ test('whoever sends a message again hears of it again', async () => {
 });
 
 test.each(['never comes again', 'fails again', 'waits for its turn'])(
-  'a letter that %s after a login holds back receipts only as long as it can still come',
+  'a failed delivery that %s after a login holds back receipts only while it can still succeed',
   async (what) => {
     const receipts = start();
     receipts.arrived(BEA, T);
@@ -175,18 +175,21 @@ test.each(['never comes again', 'fails again', 'waits for its turn'])(
 test.each([
   ['arrived', delivered(T + 1)],
   ['read', read(T + 1)],
-] as const)('so does whoever sends it again before the gateway has confirmed that it %s', async (what, word) => {
-  const receipts = start();
-  gateway.confirmsAfterMs = 1_000;
-  receipts[what](BEA, T + 1);
-  await settle();
-  expect(gateway.got.splice(0)).toEqual([[BEA, word]]);
-  receipts.arrived(BEA, T);
-  await vi.advanceTimersByTimeAsync(5_000);
-  expect(gateway.got.at(-1)).toEqual([BEA, word]);
-});
+] as const)(
+  'a person who sends a message again before the gateway has confirmed the receipt that it %s gets another one',
+  async (what, word) => {
+    const receipts = start();
+    gateway.confirmsAfterMs = 1_000;
+    receipts[what](BEA, T + 1);
+    await settle();
+    expect(gateway.got.splice(0)).toEqual([[BEA, word]]);
+    receipts.arrived(BEA, T);
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect(gateway.got.at(-1)).toEqual([BEA, word]);
+  },
+);
 
-test('what came after later texts had been read is not called read with them', async () => {
+test('a message that arrives after later ones were read does not count as read', async () => {
   const receipts = start();
   const said = async () => {
     await settle();
@@ -209,7 +212,7 @@ test('what came after later texts had been read is not called read with them', a
   expect(await said()).toEqual([read(T, GROUP, { missing: [[0, T - 1]] })]);
   receipts.follow(CAL, T - 1, 0, GROUP);
 
-  // A photo bears the time at which it was chosen, and leaves later.
+  // A photo has the time at which it was chosen as its id, but leaves after later messages.
   for (const group of [undefined, GROUP]) {
     receipts.follow(CAL, T + 2, undefined, group);
     receipts.read(CAL, T + 2, group);
@@ -217,7 +220,7 @@ test('what came after later texts had been read is not called read with them', a
     for (const comes of ['first', 'once more']) {
       receipts.follow(CAL, T + 1, T + 2, group);
       if (!group) {
-        // Something else of hers may have to come again.
+        // Another delivery of Cal has failed and may come again.
         receipts.miss(CAL, 'other');
         expect(receipts.wasRead(CAL, T + 1), comes).toBe(comes !== 'first');
         receipts.settle(CAL, 'other');
@@ -232,7 +235,7 @@ test('what came after later texts had been read is not called read with them', a
   }
 });
 
-test('what came late and was seen in another tab counts as read, though that tab did not know yet that it was late', async () => {
+test('a message that arrived late and was read in another tab counts as read', async () => {
   const [leading, other] = [start(), start(false)];
   leading.read(BEA, T + 2);
   await settle();
@@ -245,7 +248,7 @@ test('what came late and was seen in another tab counts as read, though that tab
   expect(gateway.got.at(-1)).toEqual([BEA, read(T + 2)]);
 });
 
-test('what is still missing is asked for when some of it comes, also after another start', async () => {
+test('when one of several missing messages arrives, the receipt asks for the others, also after a restart', async () => {
   let receipts = start();
   const takes = async (id: number, former?: number) => {
     receipts.follow(BEA, id, former);
@@ -258,7 +261,7 @@ test('what is still missing is asked for when some of it comes, also after anoth
   expect(await takes(T + 30, T)).toEqual([[BEA, delivered(T + 30, [[T + 30, T + 98]])]]);
   receipts = start();
   expect(await takes(T + 60, T + 30)).toEqual([[BEA, delivered(T + 60, [[T + 60, T + 98]])]]);
-  // Their app has no older texts any more. It still has to say whether some are lost.
+  // Bea's app has no older messages. It still has to say whether some are lost.
   const gaps = [
     [T + 60, T + 79],
     [T + 80, T + 98],
@@ -266,7 +269,7 @@ test('what is still missing is asked for when some of it comes, also after anoth
   expect(await takes(T + 80, 0)).toEqual([[BEA, delivered(T + 80, gaps)]]);
 });
 
-test('what came before a gap stays out of it, however much comes later', async () => {
+test('a message that arrived before a gap is never asked for again, however many follow', async () => {
   const receipts = start();
   for (const [group, later] of [
     [GROUP, 12],
@@ -281,7 +284,7 @@ test('what came before a gap stays out of it, however much comes later', async (
   }
 });
 
-test('however many write, what is kept of them leaves room for everything else, and what is told stays told', async () => {
+test('stored receipts take little space however many people write, and none is sent twice', async () => {
   const receipts = start();
   const groups = Array.from({ length: 40 }, (_, i) => `did:quor:group:${i.toString(16).padStart(16, '0')}`);
   const members = Array.from({ length: 50 }, (_, i) => `did:quor:${i.toString(16).padStart(32, '0')}`);
@@ -299,10 +302,10 @@ test('however many write, what is kept of them leaves room for everything else, 
   expect(gateway.got).toEqual([]);
 });
 
-test('a text that came and is not stored yet is missing only on the next page', async () => {
+test('a message that arrived but was not stored is asked for only after a reload', async () => {
   const saves: (() => void)[] = [];
   const receipts = start(true, [], (then) => void saves.push(then));
-  // What was written before is of no interest here.
+  // The messages before this one do not matter here.
   receipts.follow(BEA, T, T - 1, undefined, () => []);
   for (const id of [T + 1, T + 2]) receipts.follow(BEA, id, id - 1);
   receipts.arrived(BEA, T + 2);
@@ -314,7 +317,7 @@ test('a text that came and is not stored yet is missing only on the next page', 
   const next = start();
   next.follow(CAL, T + 1, T);
   next.arrived(CAL, T + 1);
-  // Here the gateway has lost another one since.
+  // In the group, the gateway has lost another message since.
   next.follow(CAL, T + 2, T + 1, GROUP);
   next.read(CAL, T + 2, GROUP);
   await settle();

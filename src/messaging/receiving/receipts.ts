@@ -1,6 +1,6 @@
 /**
- * Tells people how far their messages came: to this device, and before the eyes of its user. The receipt is the smallest of what
- * is due and what may be said: it covers all earlier messages, so none goes beyond one that could not be taken yet.
+ * Tells people which of their messages have arrived on this device, and which its user has read. A receipt covers all earlier messages,
+ * so none goes beyond a delivery that could not be processed yet.
  */
 import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
@@ -35,16 +35,16 @@ import { createMissedMembers } from './missedMembers';
 import type { OtherDevice } from './otherDevice';
 import { createStoredReceipts } from './storedReceipts';
 
-/** What has just arrived is drawn first, and one receipt serves all that come closer together. */
-const [READ_PAUSE_MS, REPORT_PAUSE_MS] = [120, 300];
-/** After a receipt that could not be sent, though there is a connection. Each pause is longer than the last. */
-const [FIRST_RETRY_MS, LAST_RETRY_MS] = [2_000, 300_000];
-/** Members of groups hear only what was read. A receipt up to this id tells them what is missing before that: ids are times. */
-const COVERS_NOTHING: MessageId = 1;
-/** After a login the gateway brings all that it still has. By then it is here. */
-const ALL_HERE_MS = 30_000;
-/** So soon after their message a person still writes for this device. */
-const ANSWER_MS = 2_000;
+/** Receipts wait, so that new messages are drawn first, and one receipt covers all that arrive close together. */
+const [READ_RECEIPT_DELAY_MS, DELIVERED_RECEIPT_DELAY_MS] = [120, 300];
+/** The first and the longest pause after a receipt that could not be sent although there is a connection. */
+const [MIN_RECEIPT_RETRY_MS, MAX_RECEIPT_RETRY_MS] = [2_000, 300_000];
+/** A receipt up to this id covers no message, because ids are times. It tells members of a group which of their messages are missing. */
+const ID_BEFORE_ALL_MESSAGES: MessageId = 1;
+/** This long after a login, the gateway has delivered everything that it still has. */
+const MAILBOX_DELIVERY_TIMEOUT_MS = 30_000;
+/** Within this time after their message, a friend is expected to write to this device. */
+const RECENT_MESSAGE_MS = 2_000;
 
 type Deps = {
   store: Store;
@@ -62,39 +62,42 @@ type Deps = {
 export function createReceipts({ store, services, now }: Deps) {
   const stored = createStoredReceipts();
   const showMissed = createMissedMembers({ store, now });
-  /** Texts that came since the start, until they are stored. The conversation shows some of them only in the next frame, or never. */
+  /**
+   * Messages that have arrived since the app started, until they are stored. The conversation shows some of them only in the next frame,
+   * or never.
+   */
   const beingStored = new Set<string>();
-  /** The newest message of each person that came since the start. Whether older ones came before or after a gap is not known. */
+  /** The newest message of each person since the app started. It is not known whether earlier ones came before or after a gap. */
   const newest = new Map<Did, MessageId>();
-  /** Per person what could not be taken yet, and the newest message before it once others have passed it. */
+  /** The failed deliveries of each person. `before` is the newest message that came before them, once later ones no longer wait. */
   const missing = new Map<Did, { deliveries: Set<string>; before?: MessageId }>();
-  /** Who wrote what was missing at the last login, and has not failed again since. */
+  /** Deliveries that had failed before the last login and have not come again since, with their senders. */
   let awaited = new Map<string, Did>();
   let gone: ReturnType<typeof setTimeout> | undefined;
-  /** Reports that said less than is due. */
+  /** How far each person was told that their messages arrived, where that is not yet all of them. */
   const reported = new Map<string, MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let nextAt = Number.POSITIVE_INFINITY;
-  let retryMs = FIRST_RETRY_MS;
+  let retryMs = MIN_RECEIPT_RETRY_MS;
   let isRunning = false;
   let isWanted = false;
 
   type Receipt = { did: Did; from: string; upTo: MessageId; text: string; sent(): void };
-  /** The receipt that the gateway has still to confirm. What it covers may come again before that. */
+  /** The receipt that the gateway has still to confirm. A message that it covers may arrive again before that, which makes it outdated. */
   let leaving: { from: string; upTo: MessageId; isOutdated?: true } | undefined;
 
   /**
-   * People go on writing for the device that they heard last. Where the user has another one, a receipt leaves at once, when it
-   * changes nothing, or waits until this one is in use. Questions for missing texts of a group leave also while the other one is connected:
-   * it has taken them from the gateway, and cannot hand them over.
+   * Friends go on writing to the device that they heard from last. If the user has another device, a receipt leaves right after the
+   * friend's message, when it changes nothing, or waits until this device is in use. Requests for missing messages of a group also leave
+   * while the other device is connected: it has taken these messages from the gateway, and cannot hand them over.
    */
-  const mayHear = (did: Did, upTo: MessageId): boolean =>
+  const maySendTo = (did: Did, upTo: MessageId): boolean =>
     services.otherDevice.mayTell() ||
-    (upTo === COVERS_NOTHING && services.otherDevice.isOurs()) ||
-    Math.abs(now() - (newest.get(did) ?? 0)) < ANSWER_MS;
+    (upTo === ID_BEFORE_ALL_MESSAGES && services.otherDevice.isOurs()) ||
+    Math.abs(now() - (newest.get(did) ?? 0)) < RECENT_MESSAGE_MS;
   const pause = (ms: number) => (services.otherDevice.mayTell() ? ms : 0);
 
-  /** Who hears nothing yet, since the user hides from them. */
+  /** People who get no receipts yet, because the user hides their presence from them. */
   const unanswered = new Set<Did>();
   function mustWait(did: Did): boolean {
     const { discretion } = services;
@@ -110,13 +113,17 @@ export function createReceipts({ store, services, now }: Deps) {
 
   const knownOf = (from: string) => Math.max(stored.load('told')[from] ?? 0, reported.get(from) ?? 0);
 
-  /** What was missing may come, or be seen, just while that is said. Then it does not count as said, and is said anew. */
+  /**
+   * While a receipt that lists missing messages is being sent, some of these may arrive or be read. Then it does not count as sent, and
+   * another one follows.
+   */
   function covering(
     { did, upTo, from = did }: { did: Did; upTo: MessageId; from?: string },
     encode: (but: Required<Uncovered>) => string,
     sent: () => void,
   ): Receipt {
-    // Their writer sends only some of many at once: also those that come later are asked for, unless they may be here already.
+    // The writer's app sends only some of many missing messages at once, so later gaps are listed as well. While deliveries of this
+    // person fail, later messages may be here already.
     const end = () => (missing.has(did) ? upTo : Number.POSITIVE_INFINITY);
     const look = () => {
       const { ids: unseen, stretches } = refusedFrom(from);
@@ -128,7 +135,7 @@ export function createReceipts({ store, services, now }: Deps) {
 
   function* due(): Generator<Receipt> {
     const told = stored.load('told');
-    // In groups that both belong to they go on reading each other.
+    // Blocked people get receipts only in shared groups, where both still read each other's messages.
     const isRefused = (did: Did) => isBlocked(store.get().blockedPeers, did);
     const mayName = (did: Did, upTo: MessageId) =>
       missing.has(did) ? Math.min(upTo, missing.get(did)?.before ?? newest.get(did) ?? 0) : upTo;
@@ -162,7 +169,7 @@ export function createReceipts({ store, services, now }: Deps) {
   async function run() {
     let hasFailed = false;
     for (const { did, from, upTo, text, sent } of due()) {
-      if (!mayHear(did, upTo)) continue;
+      if (!maySendTo(did, upTo)) continue;
       const current: typeof leaving = { from, upTo };
       leaving = current;
       const { outcome } = await services.sendControl(did, text);
@@ -170,14 +177,14 @@ export function createReceipts({ store, services, now }: Deps) {
       if (outcome === 'failed') hasFailed = true;
       else if (!current.isOutdated) sent();
     }
-    if (!hasFailed) retryMs = FIRST_RETRY_MS;
+    if (!hasFailed) retryMs = MIN_RECEIPT_RETRY_MS;
     else if (isConnected(store.get(), services.session)) {
       sendIn(retryMs);
-      retryMs = Math.min(2 * retryMs, LAST_RETRY_MS);
+      retryMs = Math.min(2 * retryMs, MAX_RECEIPT_RETRY_MS);
     }
   }
 
-  /** Everything that is due, one after the other. Only the leading tab does so; the others tell it by what they store. */
+  /** Sends all receipts that are due, one after the other. Only the leading tab does so. It notices what other tabs store. */
   async function send(): Promise<void> {
     showMissed();
     clearTimeout(timer);
@@ -203,22 +210,22 @@ export function createReceipts({ store, services, now }: Deps) {
     timer = setTimeout(send, ms);
   }
 
-  /** What was said of somebody's messages holds no longer. */
-  function tellAnew(from: string) {
+  /** Sends receipts for this person's messages again, because the former ones are outdated. */
+  function resendReceipt(from: string) {
     if (leaving?.from === from) leaving.isOutdated = true;
     reported.delete(from);
     stored.settle('told', from, Number.POSITIVE_INFINITY);
-    sendIn(pause(REPORT_PAUSE_MS));
+    sendIn(pause(DELIVERED_RECEIPT_DELAY_MS));
   }
 
-  /** The user has read these people's messages, each up to the one named. */
+  /** The user has read messages of these people, each up to the given id. */
   function readAll(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
     const read = [...upToByDid].filter(([did]) => takesSignals(store.get().contacts, did));
     if (!read.length) return;
     const due = read.map(([did, upTo]) => [receiptKey(did, groupId), upTo] as const);
-    for (const [from, upTo] of due) if (forgetUnseen(from, upTo)) tellAnew(from);
+    for (const [from, upTo] of due) if (forgetUnseen(from, upTo)) resendReceipt(from);
     stored.raiseAll('read', Object.fromEntries(due));
-    sendIn(pause(READ_PAUSE_MS));
+    sendIn(pause(READ_RECEIPT_DELAY_MS));
   }
 
   return {
@@ -227,24 +234,24 @@ export function createReceipts({ store, services, now }: Deps) {
     read: (peerDid: Did, upTo: MessageId, groupId?: GroupId): void => readAll(new Map([[peerDid, upTo]]), groupId),
 
     /**
-     * In another tab. That one may not have known yet that these texts came after later ones had been read, since tabs hear with a delay what
-     * others have put into local storage.
+     * The user has read these messages in another tab. That tab may not have known that they arrived after later ones had been read,
+     * because changes of local storage reach other tabs with a delay.
      */
     readElsewhere(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
       if (!store.get().isCryptoLeader) return;
       for (const [did, upTo] of upToByDid) {
         const from = receiptKey(did, groupId);
-        if (forgetUnseen(from, upTo) || upTo <= (stored.load('told')[from] ?? 0)) tellAnew(from);
+        if (forgetUnseen(from, upTo) || upTo <= (stored.load('told')[from] ?? 0)) resendReceipt(from);
       }
     },
 
-    /** It was read in a page that was closed before it could store that, and comes once more. */
+    /** Whether the message was read on a page that closed before it could store that. Such a message arrives again. */
     wasRead(peerDid: Did, id: MessageId, groupId?: GroupId): boolean {
       const from = receiptKey(peerDid, groupId);
       return id <= (stored.load('read')[from] ?? 0) && !isInGap(unseenFrom(from), id);
     },
 
-    /** A person's text is about to be shown, which names the one that left before it. */
+    /** To be called before a message is shown. `former` is the message that its writer sent before it. */
     follow(
       peerDid: Did,
       id: MessageId,
@@ -261,45 +268,46 @@ export function createReceipts({ store, services, now }: Deps) {
         beingStored.delete(nameOf(id));
         const isNews = noteStored(from, id, former);
         const asks = groupId && hasAnswered(store.get(), groupId) && missingFrom(from, Number.POSITIVE_INFINITY).length;
-        if (asks) stored.raise('arrived', from, COVERS_NOTHING);
-        if (isNews || asks) tellAnew(from);
+        if (asks) stored.raise('arrived', from, ID_BEFORE_ALL_MESSAGES);
+        if (isNews || asks) resendReceipt(from);
       });
     },
 
-    /** A text of somebody who is blocked: it never counts as read, and they are not asked for it later. */
+    /** Notes a message of a blocked person: it never counts as read, and nobody asks for it later. */
     refuse(peerDid: Did, id: MessageId, former: MessageId | undefined): void {
       noteRefused(normalizeDid(peerDid), id);
       this.follow(peerDid, id, former, undefined, () => []);
     },
 
-    /** Their app has no more texts for these gaps. */
+    /** The person's app has no more messages for these gaps, so they are not asked for again. */
     closeGaps(peerDid: Did, gaps: readonly Gap[], groupId?: GroupId): void {
       if (!store.get().isCryptoLeader) return;
       const from = receiptKey(peerDid, groupId);
       services.stateSaver.onSaved(() => {
         closeGaps(from, gaps);
-        tellAnew(from);
+        resendReceipt(from);
       });
     },
 
-    /** It may come again, when its writer is blocked no longer. */
+    /** Whether the message was refused while its writer was blocked. It may arrive again after an unblocking. */
     wasRefused: (peerDid: Did, id: MessageId): boolean => wasRefused(normalizeDid(peerDid), id),
 
-    /** A person's message stands in the conversation. */
+    /** To be called when a person's message has been added to the conversation. */
     arrived(peerDid: Did, id: MessageId): void {
       const did = normalizeDid(peerDid);
       if (!takesSignals(store.get().contacts, did)) return;
-      // Its writer sent it again, or late, and takes no earlier word for it.
-      if (id <= Math.max(knownOf(did), leaving?.from === did ? leaving.upTo : 0)) tellAnew(did);
+      // The person's app has sent the message again or late, and an earlier receipt does not count for it.
+      if (id <= Math.max(knownOf(did), leaving?.from === did ? leaving.upTo : 0)) resendReceipt(did);
       newest.set(did, Math.max(id, newest.get(did) ?? 0));
-      // What a full disk does not take may be lost with this device, and its writer sends it again only if it never arrived.
+      // The receipt waits until the message is stored: if this device lost the message after a receipt, its writer's app would never
+      // send it again.
       services.stateSaver.onSaved(() => {
         stored.raise('arrived', did, id);
-        sendIn(pause(REPORT_PAUSE_MS));
+        sendIn(pause(DELIVERED_RECEIPT_DELAY_MS));
       });
     },
 
-    /** They have begun a new session, perhaps on another device: what was said of their messages may have gone to the former one. */
+    /** The person has begun a new session, perhaps on another device, so earlier receipts may have gone to the former one. */
     sayAgain(peerDid: Did): void {
       const theirs = messagesOf(store.get().conversations, peerDid).filter(
         ({ isSelf, isSystem }) => !isSelf && !isSystem,
@@ -307,7 +315,7 @@ export function createReceipts({ store, services, now }: Deps) {
       if (theirs.length) this.arrived(peerDid, Math.max(...theirs.map(sharedIdOf)));
     },
 
-    /** A delivery of this person could not be taken. It is tried again, and what came after it waits. */
+    /** A delivery of this person failed. It is retried, and their later ones wait for it. */
     miss(did: Did, deliveryId: string): void {
       const entry = missing.get(did) ?? { deliveries: new Set() };
       entry.deliveries.add(deliveryId);
@@ -315,11 +323,14 @@ export function createReceipts({ store, services, now }: Deps) {
       awaited.delete(deliveryId);
     },
 
-    /** What does not come again now never will: its gateway has given it up, or had made it up. */
+    /**
+     * Asks again for missing messages. Failed deliveries that do not come again after this login never will: the gateway has dropped
+     * them, or had invented them.
+     */
     loggedIn(): void {
       for (const { from, latest } of writersToAsk(now())) {
-        tellAnew(from);
-        stored.raise('arrived', from, readReceiptKey(from).groupId ? COVERS_NOTHING : latest);
+        resendReceipt(from);
+        stored.raise('arrived', from, readReceiptKey(from).groupId ? ID_BEFORE_ALL_MESSAGES : latest);
       }
       clearTimeout(gone);
       awaited = new Map(
@@ -327,19 +338,19 @@ export function createReceipts({ store, services, now }: Deps) {
       );
       if (!awaited.size) return;
       gone = setTimeout(() => {
-        // Otherwise the next login begins anew.
+        // Without a connection, failed deliveries are given up after the next login at the earliest.
         if (!isConnected(store.get(), services.session)) return;
         for (const [id, did] of awaited) if (!services.mailLanes.isOpen(id)) this.settle(did, id);
-      }, ALL_HERE_MS);
+      }, MAILBOX_DELIVERY_TIMEOUT_MS);
     },
 
-    /** What came after it waits no longer. */
+    /** Later deliveries of this person no longer wait for the failed one. */
     letPass(did: Did): void {
       const entry = missing.get(did);
       if (entry) entry.before ??= newest.get(did) ?? 0;
     },
 
-    /** It was taken after all, or never can be. */
+    /** To be called when a failed delivery was processed after all, or never can be. */
     settle(did: Did, deliveryId: string): void {
       const entry = missing.get(did);
       if (!entry?.deliveries.delete(deliveryId) || entry.deliveries.size) return;

@@ -3,30 +3,33 @@ import { T } from '../testing/fixtures';
 import { createReplayGuard, MAX_FUTURE_SKEW_MS, MAX_PAST_SKEW_MS } from './replayGuard';
 
 const cases: [what: string, envelope: object, expected: string][] = [
-  ['one of this moment', { id: 'a', ts: T }, 'accepted'],
-  ['mail that waited', { id: 'a', ts: T - 86_400_000 }, 'accepted'],
-  ['mail of a sender whose clock is fast', { id: 'a', timestamp: T + 86_400_000 }, 'accepted'],
-  ['a call of seven minutes ago', { id: 'a', kind: 'call', ts: T - MAX_PAST_SKEW_MS }, 'accepted'],
-  ['an older call', { id: 'a', kind: 'call', ts: T - MAX_PAST_SKEW_MS - 1 }, 'timestamp_skew_past'],
-  ['a call from the future', { id: 'a', kind: 'call', ts: T + MAX_FUTURE_SKEW_MS + 1 }, 'timestamp_skew_future'],
-  ['a repeat', { id: 'seen' }, 'duplicate_id'],
-  ['one without an id', {}, 'accepted'],
+  ['an envelope with the current time', { id: 'a', ts: T }, 'accepted'],
+  ['a message that waited at the gateway', { id: 'a', ts: T - 86_400_000 }, 'accepted'],
+  ['a message by a sender whose clock is fast', { id: 'a', timestamp: T + 86_400_000 }, 'accepted'],
+  ['a call signal that is seven minutes old', { id: 'a', kind: 'call', ts: T - MAX_PAST_SKEW_MS }, 'accepted'],
+  ['an older call signal', { id: 'a', kind: 'call', ts: T - MAX_PAST_SKEW_MS - 1 }, 'timestamp_skew_past'],
+  ['a call signal from the future', { id: 'a', kind: 'call', ts: T + MAX_FUTURE_SKEW_MS + 1 }, 'timestamp_skew_future'],
+  ['a duplicate', { id: 'seen' }, 'duplicate_id'],
+  ['an envelope without an id', {}, 'accepted'],
 ];
 
-test.each(cases)('%s', (_what, envelope, expected) => {
-  const guard = createReplayGuard(() => T);
-  guard.check('seen', T);
-  const verdict = guard.checkEnvelope(envelope);
-  expect(verdict.accepted ? 'accepted' : verdict.reason).toBe(expected);
-});
+test.each(cases)(
+  'the replay guard accepts or refuses an envelope for the right reason: %s',
+  (_what, envelope, expected) => {
+    const guard = createReplayGuard(() => T);
+    guard.check('seen', T);
+    const verdict = guard.checkEnvelope(envelope);
+    expect(verdict.accepted ? 'accepted' : verdict.reason).toBe(expected);
+  },
+);
 
-test('nobody uses up the id of somebody else’s envelope', () => {
+test('nobody can block an envelope of another sender by using its id first', () => {
   const guard = createReplayGuard(() => T);
   const verdicts = ['eve', 'ann', 'ann'].map((sender_did) => guard.checkEnvelope({ sender_did, id: 'a' }).accepted);
   expect(verdicts).toEqual([true, true, false]);
 });
 
-test('an id is remembered for seven minutes, unless what came with it failed', () => {
+test('a duplicate is refused for seven minutes, unless the first envelope failed', () => {
   let now = T;
   const guard = createReplayGuard(() => now);
   const isNew = (id: string) => guard.checkEnvelope({ id }).accepted;

@@ -1,9 +1,9 @@
-/** Refuses envelopes that came a moment ago, by whatever way, and call signals that are too old to ring. */
+/** Refuses envelopes that arrive a second time within minutes, and call signals that are too old to ring. */
 import { readFields, readText, readTime } from '../../foundation/readers';
 
 export const MAX_PAST_SKEW_MS = 420_000;
 export const MAX_FUTURE_SKEW_MS = 120_000;
-const MAX_SEEN_CAPACITY = 10_000;
+const MAX_REMEMBERED_ENVELOPE_IDS = 10_000;
 
 export type ReplayVerdict =
   { accepted: true } | { accepted: false; reason: 'duplicate_id' | 'timestamp_skew_past' | 'timestamp_skew_future' };
@@ -13,7 +13,7 @@ const refused = (reason: Extract<ReplayVerdict, { accepted: false }>['reason']):
   reason,
 });
 
-/** Senders choose the ids, and members of a group see those of the others. */
+/** Senders choose envelope ids, and group members see each other's, so an id counts only together with its sender. */
 function idOf(envelope: unknown, deliveryId = ''): string {
   const { id, sender_did } = readFields(envelope) ?? {};
   const own = readText(id);
@@ -21,7 +21,7 @@ function idOf(envelope: unknown, deliveryId = ''): string {
 }
 
 export function createReplayGuard(clock: () => number) {
-  /** Envelope id to the time at which it was accepted, oldest first. */
+  /** Envelope ids with the time at which each was accepted, oldest first. */
   const seenIds = new Map<string, number>();
 
   function evictExpired(now: number): void {
@@ -38,7 +38,7 @@ export function createReplayGuard(clock: () => number) {
     if (now - ts > MAX_PAST_SKEW_MS) return refused('timestamp_skew_past');
     if (ts - now > MAX_FUTURE_SKEW_MS) return refused('timestamp_skew_future');
     if (seenIds.has(id)) return refused('duplicate_id');
-    if (seenIds.size >= MAX_SEEN_CAPACITY) seenIds.delete(seenIds.keys().next().value!);
+    if (seenIds.size >= MAX_REMEMBERED_ENVELOPE_IDS) seenIds.delete(seenIds.keys().next().value!);
     seenIds.set(id, now);
     return { accepted: true };
   }
@@ -46,14 +46,16 @@ export function createReplayGuard(clock: () => number) {
   return {
     check,
 
-    /** Only call signals have to be of this moment: other mail may have waited, and its sender's clock may be wrong. */
+    /**
+     * Only call signals must have a current time. Other envelopes may have waited at the gateway, and their sender's clock may be wrong.
+     */
     checkEnvelope(envelope: unknown, deliveryId?: string): ReplayVerdict {
       const [fields, id] = [readFields(envelope), idOf(envelope, deliveryId)];
       const claimed = fields?.kind === 'call' ? (readTime(fields.timestamp) ?? readTime(fields.ts)) : undefined;
       return id ? check(id, claimed ?? clock()) : { accepted: true };
     },
 
-    /** What failed may come again. */
+    /** Lets a failed envelope come again. */
     forgetEnvelope: (envelope: unknown, deliveryId?: string): void => void seenIds.delete(idOf(envelope, deliveryId)),
   };
 }

@@ -3,8 +3,8 @@ import { stubPage } from '../../device/testing/stubPage';
 import { isDeviceTransferPending, markPendingDeviceTransfer } from '../../foundation/pendingDeviceTransfer';
 import type { Did } from '../../foundation/records';
 import { BEA, CAL, GROUP, inTheOpen, messagingStore, person } from '../testing/fixtures';
+import { hasProfileVersion, noteProfileSent } from './sentProfiles';
 import { createSessionRecovery } from './sessionRecovery';
-import { hasHeard, noteHeard } from './toldProfile';
 
 const DAN = `did:quor:${'d'.repeat(32)}`;
 
@@ -17,8 +17,11 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** A page on the new device. Its line breaks after `letters`, and `unknown` have no keys at the gateway. */
-function openPage({ letters = Number.POSITIVE_INFINITY, unknown = [] as Did[] } = {}) {
+/**
+ * Opens a page on the new device. After it has sent this number of `envelopes`, its connection breaks. People in `unknown` have no keys
+ * at the gateway.
+ */
+function openPage({ envelopes = Number.POSITIVE_INFINITY, unknown = [] as Did[] } = {}) {
   const told: Did[] = [];
   const reasons: string[] = [];
   const people = [person(BEA, 'Bea'), person(GROUP, 'Trip', { isGroup: true }), person(CAL, 'Cal'), person(DAN, 'Dan')];
@@ -36,7 +39,7 @@ function openPage({ letters = Number.POSITIVE_INFINITY, unknown = [] as Did[] } 
           },
         },
         gateway: {
-          isReady: () => told.length < letters,
+          isReady: () => told.length < envelopes,
           deliverEnvelope: async ({ recipient_did }: { recipient_did: Did }) => told.push(recipient_did),
         },
       },
@@ -59,10 +62,10 @@ function openPage({ letters = Number.POSITIVE_INFINITY, unknown = [] as Did[] } 
   };
 }
 
-test('every friend hears once that the account has moved, however often the page is closed meanwhile', async () => {
+test('after the account has moved, every friend is told once, however often the page is closed meanwhile', async () => {
   expect(await openPage().login()).toEqual([]);
   markPendingDeviceTransfer();
-  expect(await openPage({ letters: 1 }).login()).toEqual([BEA]);
+  expect(await openPage({ envelopes: 1 }).login()).toEqual([BEA]);
   expect(await openPage({ unknown: [CAL] }).login()).toEqual([DAN]);
   expect(isDeviceTransferPending()).toBe(true);
   expect(await openPage().login()).toEqual([CAL]);
@@ -70,14 +73,14 @@ test('every friend hears once that the account has moved, however often the page
   expect(await openPage().login()).toEqual([]);
 });
 
-test('a session that begins anew is spoken of in the chat only where somebody could wonder why', async () => {
+test('the chat mentions a new session only if the user has no other explanation for it', async () => {
   const renew = async () => {
     const { recovery, store, reasons } = openPage();
     await recovery.renewSession(BEA, 'auto');
     return [reasons, Object.keys(store.get().conversations)];
   };
   expect(await renew()).toEqual([['BROKEN_STATE'], [BEA]]);
-  // A friend's letter came before they could hear that the user is back.
+  // A friend's message arrives before they know that the user is on a new device.
   markPendingDeviceTransfer();
   expect(await renew()).toEqual([['DEVICE_TRANSFER'], []]);
 });
@@ -85,13 +88,16 @@ test('a session that begins anew is spoken of in the chat only where somebody co
 type Recovery = ReturnType<typeof openPage>['recovery'];
 const bea = [person(BEA, 'Bea')];
 test.each<[why: string, renew: (recovery: Recovery) => Promise<unknown>, knows: boolean]>([
-  ['she uses another phone', (recovery) => recovery.peerRenewedSession(BEA, 'DEVICE_TRANSFER'), false],
-  ['she came out of a backup', (recovery) => recovery.resetAllPeerSessions(bea), false],
+  ['the friend uses another phone', (recovery) => recovery.peerRenewedSession(BEA, 'DEVICE_TRANSFER'), false],
+  ['the account was restored from a backup', (recovery) => recovery.resetAllPeerSessions(bea), false],
   ['the account has moved', (recovery) => recovery.resetAllPeerSessions(bea, { soft: true }), true],
-])('whether a friend knows the profile after a new session because %s', async (_why, renew, knows) => {
-  noteHeard(BEA, 'newest');
-  const renewed = renew(openPage().recovery);
-  await vi.runAllTimersAsync();
-  await renewed;
-  expect(hasHeard(BEA, 'newest')).toBe(knows);
-});
+])(
+  'a friend gets the user’s profile again after a new session, unless only the user’s account has moved: %s',
+  async (_why, renew, knows) => {
+    noteProfileSent(BEA, 'newest');
+    const renewed = renew(openPage().recovery);
+    await vi.runAllTimersAsync();
+    await renewed;
+    expect(hasProfileVersion(BEA, 'newest')).toBe(knows);
+  },
+);

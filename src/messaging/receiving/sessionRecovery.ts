@@ -1,6 +1,6 @@
 /**
- * What is done when a person's messages can no longer be read, and when that person's device says the same of ours: the two
- * begin a new session, and whatever had not arrived by then is sent again.
+ * Begins a new session with a person whose messages can no longer be decrypted, and reacts when a person begins one with the user.
+ * Messages that had not arrived by then are sent again.
  */
 import { type CryptoCode, codeOf } from '../../crypto/CryptoError';
 import type { Store } from '../../foundation/app';
@@ -23,16 +23,16 @@ import { systemRow } from '../systemRow';
 import type { Discretion } from './discretion';
 import type { OtherDevice } from './otherDevice';
 import type { Receipts } from './receipts';
-import { forgetHeard } from './toldProfile';
+import { forgetProfileSent } from './sentProfiles';
 
-export const AUTO_RESET_MIN_INTERVAL_MS = 60_000;
-const MAX_ANNOUNCED_ATTEMPTS = 3;
-/** The reason for a session when nothing is wrong: the account is in use on another device than before. */
-export const OTHER_DEVICE = 'DEVICE_TRANSFER';
-/** From the first that comes again to the last. */
-const ALL_TEXTS_MS = 3_000;
-/** The gateway takes so many letters at a time. */
-const PAUSE_BETWEEN_RESETS_MS = 450;
+export const MIN_AUTO_RESET_INTERVAL_MS = 60_000;
+const MAX_ANNOUNCED_SESSION_RETRIES = 3;
+/** The reason for a new session when nothing is wrong: the account is in use on another device than before. */
+export const DEVICE_TRANSFER_REASON = 'DEVICE_TRANSFER';
+/** After the first message that a person's app sends again, all others arrive within this time. */
+const MESSAGE_RESEND_DURATION_MS = 3_000;
+/** The gateway limits how many envelopes a device may send in a short time. */
+const SESSION_RESET_INTERVAL_MS = 450;
 
 type Deps = {
   store: Store;
@@ -51,15 +51,15 @@ type Deps = {
   nextMessageId(): MessageId;
 };
 
-const rest = () => new Promise((rested) => setTimeout(rested, PAUSE_BETWEEN_RESETS_MS));
+const rest = () => new Promise((rested) => setTimeout(rested, SESSION_RESET_INTERVAL_MS));
 const hasSession = ({ did, isAi, isGroup }: Contact): boolean => !isAi && !isGroup && isPersonDid(did);
 const digitsOf = (number: string) => number.replace(/\D/g, '');
 
-/** The message was read before. */
+/** Whether the crypto worker has decrypted this message before. */
 export const isDuplicateCryptoError = (error: unknown): boolean => codeOf(error) === 'repeat';
 
-/** What the crypto worker says of a message that it will never be able to read; anything else may pass. */
-const IS_UNREADABLE: Readonly<Record<CryptoCode, boolean>> = {
+/** Whether an error of the crypto worker means that a message can never be decrypted. Other errors may pass. */
+const IS_UNDECRYPTABLE: Readonly<Record<CryptoCode, boolean>> = {
   'no session': true,
   unreadable: true,
   older: true,
@@ -71,21 +71,24 @@ const IS_UNREADABLE: Readonly<Record<CryptoCode, boolean>> = {
 };
 export function isUnreadableError(error: unknown): boolean {
   const code = codeOf(error);
-  return code !== undefined && IS_UNREADABLE[code];
+  return code !== undefined && IS_UNDECRYPTABLE[code];
 }
 
 export function createSessionRecovery({ store, services, now, nextMessageId }: Deps) {
   const failuresInARow = new Map<Did, number>();
   /**
-   * The last attempt to renew a session by itself. One without a time waits until strangers may be answered, or for the user to take
-   * this device in hand.
+   * The last automatic attempt to renew each session. `at` is missing while the attempt waits until the person may be answered, or until
+   * the user touches this device.
    */
   const attempts = new Map<Did, { at?: number; isRenewed: Promise<boolean> }>();
   const inRank = createRankedQueue();
-  /** Strangers who may not know that somebody is here find out by their next letter, which cannot be read. */
+  /**
+   * Leaves out strangers who must not notice that the user is online. They learn of the new session when their next message cannot be
+   * decrypted.
+   */
   const hearsOfSession = (contact: Contact) => hasSession(contact) && services.discretion.mayAnswer(contact.did);
 
-  /** Whether the number that the user compared is no longer the one that both have. A new session alone changes nothing. */
+  /** Whether the safety number differs from the one that the user compared. A new session alone does not change it. */
   async function hasOtherNumber(peerDid: Did): Promise<boolean> {
     const compared = verifiedRecordFor(store.get().verifiedPeers, peerDid);
     const number = compared && (await services.session?.crypto.safetyNumber(peerDid).catch(() => undefined));
@@ -93,8 +96,8 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
   }
 
   /**
-   * The last row says it already when several messages met the same fault. Whoever had compared another safety number hears that
-   * it has to be done again; nobody else is troubled with it.
+   * Adds a notice about a new session to the chat, unless the last message there says the same. If the new session is expected, a notice
+   * appears only when a safety number that the user compared has changed.
    */
   async function appendSessionNotice(peerDid: Did, variant: SessionNotice, { isExpected = false } = {}): Promise<void> {
     const needsSafetyCheck = await hasOtherNumber(peerDid);
@@ -112,26 +115,28 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     });
   }
 
-  /** Fails when the peer's keys cannot be had or the gateway does not take the envelope. */
+  /** Rejects if the person's keys cannot be fetched, or if the gateway does not accept the envelope. */
   async function beginSession(peerDid: Did, reason: string): Promise<void> {
     const { session, messageOutbox } = services;
     if (!session) throw new Error('Not connected');
     const envelope = await session.crypto.resetSession(peerDid, reason);
-    // What they wrote is of no use without it: a full mailbox must not drop it first, as it does with other signals.
+    // Without this envelope, the person's next messages could not be decrypted. As a `service` envelope, it is not the first to be
+    // dropped from a full mailbox.
     const isSent = await session.gateway.deliverEnvelope({ ...envelope, notify: false, service: true });
     if (!isSent) throw new Error('The new session was not announced');
     services.otherDevice.noteRenewed(peerDid);
-    // Theirs is still the same, and this one begins with nobody told.
-    if (reason !== OTHER_DEVICE) forgetHeard(peerDid);
+    // The person may have another device, which lacks the user's profile. After a move of the user's own account, their device is the
+    // same.
+    if (reason !== DEVICE_TRANSFER_REASON) forgetProfileSent(peerDid);
     await messageOutbox.forgetEnvelopes(peerDid);
   }
 
-  /** Fails as `beginSession` does. */
+  /** Begins a new session, and mentions it in the chat if the user should know. Rejects like `beginSession`. */
   async function renewSession(peerDid: Did, variant: 'auto' | 'manual'): Promise<void> {
     if (variant === 'manual') await services.historyStore.clearAutoReset(peerDid);
-    // Whoever uses two devices in turn does so every day, and whoever has just come back is written to by the sessions of before.
+    // New sessions are normal for users of two devices, and after a move of the account, when friends still write to the former device.
     const isExpected = variant === 'auto' && (services.otherDevice.isKnown() || isDeviceTransferPending());
-    await beginSession(peerDid, isExpected ? OTHER_DEVICE : variant === 'auto' ? 'BROKEN_STATE' : 'MANUAL');
+    await beginSession(peerDid, isExpected ? DEVICE_TRANSFER_REASON : variant === 'auto' ? 'BROKEN_STATE' : 'MANUAL');
     await appendSessionNotice(peerDid, variant, { isExpected });
   }
 
@@ -146,24 +151,25 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       }
     } catch (error) {
       console.warn('[InboundDispatcher] auto session reset failed', error);
-      // Their keys could not be had for a moment, and what they wrote stays at the gateway until the next login.
+      // The person's keys could not be fetched for a moment. Their message stays at the gateway until the next login, so this tries
+      // again by itself.
       setTimeout(() => {
         if (attempts.get(peerDid) === attempt) void attemptFor(peerDid);
-      }, AUTO_RESET_MIN_INTERVAL_MS);
+      }, MIN_AUTO_RESET_INTERVAL_MS);
     }
-    // The message comes again as soon as there is a connection, and no later.
+    // Without a connection, the next login brings the message again, and must not wait for the former attempt.
     if (!session?.gateway.isReady()) attempts.delete(peerDid);
     return false;
   }
 
-  const noteOwed = (peerDid: Did, owesTexts: true | undefined) =>
+  const setAwaitingMessages = (peerDid: Did, owesTexts: true | undefined) =>
     store.set('contacts', (all) =>
       updateContact(all, peerDid, (contact) => (contact.owesTexts === owesTexts ? contact : { ...contact, owesTexts })),
     );
 
   function attemptFor(peerDid: Did): Promise<boolean> {
     const last = attempts.get(peerDid);
-    if (last && (last.at === undefined || Math.abs(now() - last.at) < AUTO_RESET_MIN_INTERVAL_MS))
+    if (last && (last.at === undefined || Math.abs(now() - last.at) < MIN_AUTO_RESET_INTERVAL_MS))
       return last.isRenewed;
     const attempt: { at?: number; isRenewed: Promise<boolean> } = {
       isRenewed: services.discretion
@@ -176,7 +182,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
           }
           attempt.at = now();
           return new Promise<boolean>((resolve) => {
-            // Friends do not wait for a crowd of strangers whose letters nobody can read.
+            // Friends come first, so that they do not wait for many strangers with messages that nobody can decrypt.
             void inRank(rankOf(store.get(), peerDid), () => renewIfAllowed(peerDid).then(resolve).then(rest));
           });
         }),
@@ -187,16 +193,15 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
   function announce(peerDid: Did, failures: number) {
     const attempt = failures - 1;
-    if (attempt > MAX_ANNOUNCED_ATTEMPTS) {
+    if (attempt > MAX_ANNOUNCED_SESSION_RETRIES) {
       const message = 'Session state damaged beyond automatic recovery. Manual prekey reset recommended.';
       appEventBus.emit('crypto:session_error', { peerDid, fatal: true, message });
     } else if (attempt > 0) appEventBus.emit('crypto:session_recovery_started', { peerDid, attempt });
   }
 
   /**
-   * This device has a past that it did not live through: everybody among these begins a new session with it, one after the other,
-   * and nothing is said of it in the chats. `soft`: the account came from another device. Never fails; false when somebody could
-   * not be told.
+   * Begins a new session with each of these people, because the account was restored or moved to this device. The chats do not mention
+   * it. `soft`: the account came from another device. Never rejects. Returns false if some of them could not be told.
    */
   async function resetAllPeerSessions(
     contacts: readonly Contact[],
@@ -207,7 +212,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       if (i) await rest();
       if (!services.session?.gateway.isReady()) return false;
       try {
-        await beginSession(did, soft ? OTHER_DEVICE : 'REINSTALLED');
+        await beginSession(did, soft ? DEVICE_TRANSFER_REASON : 'REINSTALLED');
         told(did);
         await services.historyStore.clearAutoReset(did);
       } catch (error) {
@@ -218,7 +223,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     return isComplete;
   }
 
-  /** Until everybody has heard of this device, also who was found meanwhile in the gateway's copy. */
+  /** Continues until all friends have heard of this device, including those who are found in the account copy meanwhile. */
   async function tellOfTransfer(): Promise<void> {
     const heard = new Set(readTold());
     const told = (did: Did) => {
@@ -227,9 +232,9 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     };
     while (isDeviceTransferPending()) {
       const others = store.get().contacts.filter((one) => hearsOfSession(one) && !heard.has(normalizeDid(one.did)));
-      // Those who are still to be fetched come here by themselves.
+      // Friends who are added later are told then, because each change of the contacts starts this function again.
       if (!others.length) return endDeviceTransfer();
-      // The next login goes on with them.
+      // The next login tells the friends who could not be reached.
       if (!(await resetAllPeerSessions(others, { soft: true, told }))) return;
     }
   }
@@ -240,7 +245,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     renewSession,
     resetAllPeerSessions,
 
-    /** After each login: friends still write to the device that the account came from. */
+    /** To be called after each login: friends still write to the device from which the account came. */
     finishDeviceTransfer(): Promise<void> {
       telling ??= tellOfTransfer().finally(() => {
         telling = undefined;
@@ -250,15 +255,15 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
     recordSuccess(peerDid: Did): void {
       failuresInARow.delete(normalizeDid(peerDid));
-      // The rest follows at once.
+      // After the first message, the other missing ones arrive within seconds.
       if (findContact(store.get().contacts, peerDid)?.owesTexts)
-        setTimeout(() => noteOwed(peerDid, undefined), ALL_TEXTS_MS);
+        setTimeout(() => setAwaitingMessages(peerDid, undefined), MESSAGE_RESEND_DURATION_MS);
       services.otherDevice.writesHere(normalizeDid(peerDid));
     },
 
     /**
-     * Resolves with true when the message is lost here for good, because a new session has begun: its sender hears of that and
-     * sends it again. That may take until the user touches this device. Of a text they read that it is on its way.
+     * Resolves with true if this device cannot get the message any more, because a new session has begun. Its sender's app then sends it
+     * again. That may take until the user touches this device. If `isText`, the chat says that a message is on its way.
      */
     async recordFailure(peerDid: Did, error: unknown, relayedAt: number, isText: boolean): Promise<boolean> {
       if (!isUnreadableError(error)) return false;
@@ -269,19 +274,22 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       console.warn('[SessionRecovery] unreadable message', did, failures, codeOf(error));
       announce(did, failures);
       const isRenewed = await attemptFor(did);
-      // Unless they have answered by now.
-      if (isRenewed && isText && failuresInARow.has(did)) noteOwed(did, true);
+      // The chat stops waiting for missing messages if the person has written in the new session by now.
+      if (isRenewed && isText && failuresInARow.has(did)) setAwaitingMessages(did, true);
       return isRenewed;
     },
 
-    /** The peer has begun a new session. That counts as known here once what they had not received waits to be sent again. */
+    /**
+     * The person has begun a new session. It counts as known here only after the messages that they had not received are waiting to be
+     * sent again.
+     */
     async peerRenewedSession(peerDid: Did, reason: string): Promise<void> {
       const { session, messageOutbox } = services;
-      forgetHeard(peerDid);
+      forgetProfileSent(peerDid);
       session?.crypto.evictBundle(peerDid).catch(() => undefined);
       await messageOutbox.sendAgain(peerDid);
       services.receipts.sayAgain(peerDid);
-      await appendSessionNotice(peerDid, 'peer', { isExpected: reason === OTHER_DEVICE });
+      await appendSessionNotice(peerDid, 'peer', { isExpected: reason === DEVICE_TRANSFER_REASON });
     },
   };
 }

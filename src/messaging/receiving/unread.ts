@@ -1,4 +1,4 @@
-/** What a message that has just arrived does to the rest of the app: counts, signs and receipts. */
+/** Counts unread messages, and has the user notified and receipts sent for those that arrive. */
 import type { AppState, Services, Store } from '../../foundation/app';
 import { includesDid, isAgentDid, isGroupDid, normalizeDid } from '../../foundation/did';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
@@ -10,9 +10,9 @@ import { sharedIdOf } from '../messageReducers';
 import { seenRows } from './storedReceipts';
 
 export type UnreadOptions = {
-  /** The id of the message's row. */
+  /** The message's id in its conversation. */
   id: MessageId;
-  /** Those members of a group whom it is meant for, if it is not for all alike. */
+  /** The members of a group who are mentioned. Only these are notified. */
   mentions?: readonly Did[];
 };
 
@@ -21,14 +21,17 @@ export const unreadOptions = (message: ChatMessage): UnreadOptions => ({
   mentions: messageContent(message).mentions,
 });
 
-/** The newest text of each person. What waited for long stands below, and has an older id than what stands above it. */
+/**
+ * The newest message of each person. The last one in the list may not be the newest: messages that waited for long stand lower than
+ * newer ones.
+ */
 function newestOf(messages: readonly ChatMessage[], did: Did): ReadonlyMap<Did, MessageId> {
   const [isGroup, newest] = [isGroupDid(did), new Map<Did, MessageId>()];
   for (const message of messages.toReversed()) {
     const sender = isGroup ? normalizeDid(message.senderDid) : did;
     const id = sharedIdOf(message);
     if (message.isSelf || !message.senderDid || id <= (newest.get(sender) ?? 0)) continue;
-    // An answer of the assistant is newer than what the friend wrote and nobody has seen yet.
+    // An answer of the assistant may be newer than a message of the friend that nobody has seen yet.
     if (isAgentDid(message.senderDid)) continue;
     if (!messageContent(message).control && !message.isSystem) newest.set(sender, id);
   }
@@ -46,7 +49,7 @@ declare module '../../foundation/app' {
 type Deps = {
   store: Store;
   services: Pick<Services, 'otherTabs' | 'receipts' | 'stateSaver' | 'offlineCatchUp'> & {
-    /** Alerts the user. */
+    /** Shows and removes notifications for messages that arrive. */
     incoming: { arrived(did: Did, news: { id: MessageId; isMentioned?: boolean }): void; seen(did: Did): void };
   };
   isVisible?(): boolean;
@@ -55,10 +58,10 @@ type Deps = {
 export function createUnread({ store, services, isVisible = () => !globalThis.document?.hidden }: Deps) {
   const isRead = (did: Did) => isBeingRead(store.get(), did, isVisible());
 
-  /** Rows that came in while the user was reading their conversation in this tab. The other tabs call them unread. */
+  /** Messages that arrived while their conversation was open in this tab. The other tabs count them as unread. */
   const cameIntoView = new Map<Did, MessageId[]>();
 
-  /** The page may be closed before that is stored. */
+  /** Notes that these messages were read, because the page may be closed before the conversation is stored. */
   function keepSeen(did: Did, ids: readonly MessageId[]) {
     const key = normalizeDid(did);
     seenRows.add(key, ids);
@@ -66,7 +69,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
   }
 
   return {
-    /** Keeps the counts up with the messages, which are all that is stored. Returns the undo. */
+    /** Updates the counts whenever messages change. Only messages are stored, not the counts. Returns the undo. */
     start(): () => void {
       let counted: Partial<Pick<AppState, 'conversations' | 'contacts'>> = {};
       const count = () => {
@@ -84,7 +87,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       return store.subscribe(count);
     },
 
-    /** Once per message that came in. */
+    /** To be called once for each message that arrives. */
     bumpUnread(did: Did, { id, mentions }: UnreadOptions): void {
       const key = normalizeDid(did);
       if (!key) return;
@@ -104,7 +107,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       if (isNews && (!mentions?.length || isMentioned)) services.incoming.arrived(key, { id, isMentioned });
     },
 
-    /** Here and in the other tabs. */
+    /** Marks a conversation as read, here and in the other tabs. */
     clear(did: Did): void {
       const { conversations, contacts } = store.get();
       if (findContact(contacts, did)?.isUnread)
@@ -117,7 +120,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       keepSeen(did, unread);
     },
 
-    /** Once stored state is there: what a page had no time to store. */
+    /** Marks messages as read that an earlier page had no time to store as such. To be called after stored conversations were loaded. */
     clearSeen(): void {
       for (const [did, ids] of seenRows.all()) {
         store.set('conversations', (all) => markRead(all, did, new Set(ids)));
@@ -125,7 +128,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       }
     },
 
-    /** These rows, in another tab. */
+    /** The user has read these messages in another tab. */
     readElsewhere(did: Did, ids: readonly MessageId[]): void {
       const seen = new Set(ids);
       store.set('conversations', (all) => markRead(all, did, seen));
@@ -133,7 +136,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       services.receipts.readElsewhere(newestOf(rows, did), isGroupDid(did) ? did : undefined);
     },
 
-    /** Tells the senders how far the open conversation was read. Nothing leaves while nobody can see it. */
+    /** Tells the senders how far the user has read the open conversation. Nothing is sent while the conversation is not visible. */
     maybeSendReceiptForThread(did: Did, messages = messagesOf(store.get().conversations, did)): void {
       if (!isRead(did)) return;
       services.incoming.seen(did);
@@ -141,10 +144,10 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       if (seen) {
         cameIntoView.delete(normalizeDid(did));
         services.otherTabs.postRead(did, seen);
-        // The leading tab may store them as unread, and end before it hears that.
+        // The leading tab may store these messages as unread, and be closed before it hears that they were read.
         if (!store.get().isCryptoLeader) keepSeen(did, seen);
       }
-      // Somebody unknown has put the user into it.
+      // No receipts in a group to which a stranger has added the user.
       const isGroup = isGroupDid(did);
       if (isGroup && findContact(store.get().contacts, did)?.unconfirmed) return;
       services.receipts.readAll(newestOf(messages, did), isGroup ? did : undefined);

@@ -25,7 +25,7 @@ function befriend(...all: TestUser[]) {
 const goOffline = (user: TestUser) => user.services.session!.gateway.disconnect();
 const goOnline = (user: TestUser) => user.services.session!.gateway.connect();
 
-test('a friend who sends what no device can decrypt does not fill the mailbox', async () => {
+test('a friend who sends envelopes that nobody can decrypt does not fill the mailbox', async () => {
   const [ann, bob, eve] = [await open('Ann'), await open('Bob'), await open('Eve')];
   befriend(ann, bob, eve);
   await Promise.all([ann.connect(), bob.connect(), eve.connect()]);
@@ -44,7 +44,7 @@ test('a friend who sends what no device can decrypt does not fill the mailbox', 
   await eventually(() => expect(texts(bob, ann)).toEqual(['hello']));
 });
 
-test('a device that was off gets all texts and unsendings, though another one could not read them and gave up the oldest texts', async () => {
+test('a device that was off gets all messages, although another device could not decrypt them and let the gateway delete the oldest', async () => {
   const { onDevice } = stubDevices();
   const storage = memoryStorage();
   const onPhone = <R>(work: () => R): R => onDevice(storage, work);
@@ -76,7 +76,7 @@ test('a device that was off gets all texts and unsendings, though another one co
   goOnline(laptop);
   await eventually(() => expect(texts(laptop, ann)).toContain(written.at(-1)));
   expect(texts(laptop, ann)).not.toContain(written[0]);
-  // It names the one before it, and the laptop tells what is missing.
+  // This message names the one before it, so the laptop notices the gap and asks for the missing ones.
   await ann.services.messageSender.send(laptop.did, { body: 'welcome back' });
   await eventually(() => expect(texts(laptop, ann)).toEqual(['unsent', 'hi', ...written, 'welcome back']));
   expect(texts(phone, ann)).toEqual([]);

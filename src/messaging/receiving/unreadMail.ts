@@ -1,50 +1,50 @@
 /**
- * Mail that stays at the gateway because this device cannot read it yet: another device of the user may have the keys, or the keys may still
- * come. Each login brings all of it again. Without a limit, a friend or a member of a group could fill the mailbox with what nobody can
- * decrypt, and the gateway would refuse what others write.
+ * Limits the envelopes that stay at the gateway because this device cannot decrypt them: another device of the user may have the keys,
+ * or the keys may still arrive. Each login brings all of them again. Without a limit, a friend or a member of a group could fill the
+ * mailbox with envelopes that nobody can decrypt, and the gateway would refuse messages of other people.
  */
 import type { Did } from '../../foundation/records';
 import { withinShare } from '../../foundation/withinShare';
 import type { InboundDelivery } from '../../gateway/wire';
 import type { Standing } from '../contacts/standing';
 
-const MOST_BYTES = 2_000_000;
-/** Gateways limit the number of envelopes in a mailbox, too. */
-const LEAST_BYTES = 1_000;
-/** So much is left when there was too much: each look at the shares goes through all. */
-const LEFT_BYTES = 1_800_000;
+const MAX_UNDECRYPTED_BYTES = 2_000_000;
+/** Smaller envelopes count as this many bytes, because gateways also limit the number of envelopes. */
+const MIN_COUNTED_BYTES_PER_ENVELOPE = 1_000;
+/** When the limit is exceeded, this much is kept. That leaves some room, because each clean-up goes through all envelopes. */
+const UNDECRYPTED_BYTES_AFTER_CLEANUP = 1_800_000;
 
-/** A sender, or all senders who have one share together because anybody can invent more of them. */
+/** A friend, or a whole class of other senders who share one quota, because anybody can invent more of them. */
 type Owner = Did | Standing;
-type Letter = { owner: Owner; deliveryId: string; size: number; isService: boolean };
-const shares = { ownerOf: ({ owner }: Letter) => owner, sizeOf: ({ size }: Letter) => size };
+type Entry = { owner: Owner; deliveryId: string; size: number; isService: boolean };
+const shares = { ownerOf: ({ owner }: Entry) => owner, sizeOf: ({ size }: Entry) => size };
 
 /**
- * `release` is told which deliveries the gateway need not keep any longer. Where a text is lost by that, the device that could have read it
- * finds a gap, and asks its writer for the text.
+ * `release` gets the deliveries that the gateway may delete. If a message is lost by that, the device that could have decrypted it
+ * notices the gap, and asks the writer's app for it.
  */
 export function createUnreadMail(release: (deliveryIds: string[]) => void) {
-  /** Since the login. */
-  let letters: Letter[] = [];
+  /** Undecrypted envelopes since the last login. */
+  let entries: Entry[] = [];
   let bytes = 0;
 
   return {
     add(owner: Owner, { delivery_id: deliveryId, envelope }: InboundDelivery): void {
       if (!deliveryId) return;
-      const size = Math.max(LEAST_BYTES, JSON.stringify(envelope).length);
-      letters.push({ owner, deliveryId, size, isService: envelope.service === true });
+      const size = Math.max(MIN_COUNTED_BYTES_PER_ENVELOPE, JSON.stringify(envelope).length);
+      entries.push({ owner, deliveryId, size, isService: envelope.service === true });
       bytes += size;
-      if (bytes <= MOST_BYTES) return;
-      // Texts are given up first, because nobody asks for an unsending or edit that was lost.
-      const inOrder = letters.toSorted((a, b) => Number(a.isService) - Number(b.isService));
-      const kept = new Set(withinShare(inOrder, LEFT_BYTES, shares));
-      release(letters.flatMap((letter) => (kept.has(letter) ? [] : letter.deliveryId)));
-      letters = [...kept];
-      bytes = letters.reduce((sum, letter) => sum + letter.size, 0);
+      if (bytes <= MAX_UNDECRYPTED_BYTES) return;
+      // Messages are given up before signals, because nobody asks for an unsending or edit that was lost.
+      const inOrder = entries.toSorted((a, b) => Number(a.isService) - Number(b.isService));
+      const kept = new Set(withinShare(inOrder, UNDECRYPTED_BYTES_AFTER_CLEANUP, shares));
+      release(entries.flatMap((entry) => (kept.has(entry) ? [] : entry.deliveryId)));
+      entries = [...kept];
+      bytes = entries.reduce((sum, entry) => sum + entry.size, 0);
     },
 
     beginAnew(): void {
-      letters = [];
+      entries = [];
       bytes = 0;
     },
   };
@@ -54,7 +54,7 @@ export type UnreadMail = ReturnType<typeof createUnreadMail>;
 
 declare module '../../foundation/app' {
   interface Services {
-    /** What was sent to the user alone. Groups have a limit of their own. */
+    /** Envelopes to this user alone. Messages of groups have a limit of their own. */
     unreadMail: UnreadMail;
   }
 }

@@ -1,6 +1,6 @@
 /**
- * The messages of this device as lower-case texts, made when a search first comes to them, and anew only where a conversation has
- * changed. They lie in memory alone: on the disk they would be a second readable copy of everything that people erase.
+ * The searchable text of all messages, in lower case. It is made during the first search, and again only for conversations that have
+ * changed. It is never stored, because it would be a second readable copy of messages that people delete.
  */
 import { normalizeDid } from '../../foundation/did';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
@@ -9,33 +9,35 @@ import { getLocale, type Locale } from '../../foundation/translate';
 import { shownAt } from '../messageOrder';
 import { SEARCH_CATEGORIES, type SearchCategory, searchTextOf } from './searchText';
 
-/** Messages between two looks at the clock. */
-const BLOCK_LENGTH = 250;
-/** Stands after each text. Nobody types it. */
-const END = '\0';
+/** How many messages the search reads in one step. */
+const MESSAGES_PER_SEARCH_STEP = 250;
+/** Separates the texts of messages in the search index. Nobody can type this character. */
+const TEXT_SEPARATOR = '\0';
 
 type Thread = Conversations[Did];
 
-/** A piece of a conversation: messages are never changed, only replaced. Looking through one long text is quickest. */
+/** Some consecutive messages of a conversation in the search index. Their texts are one long string, because that is fastest to search. */
 type Block = {
   locale: Locale;
-  /** In which it was last found unchanged. */
   thread: Thread;
   messages: Thread;
-  /** Null for what is no message of somebody's. */
+  /** The search category of each message; null for notices and signals, which are not searched. */
   categories: readonly (SearchCategory | null)[];
-  /** The texts of all, in lower case. */
+  /** The texts of all these messages as one string, in lower case. */
   lowerCase: string;
-  /** Where each begins, and at last where all end. */
+  /** Where the text of each message begins in the string, and where the last one ends. */
   starts: readonly number[];
 };
 
-/** Each block is found by its first message. */
+/** A cache: blocks of the search index, by their first message. */
 const indexed = new WeakMap<ChatMessage, Block>();
 
-/** `locale` is what the search began with: to ask for it again takes longer than to look through a block. */
+/**
+ * Reads a block of the search index from the cache, or makes it. `locale` was read once for the whole search, because reading it each time
+ * is slow.
+ */
 function readBlock(thread: Thread, start: number, locale: Locale): Block {
-  const length = Math.min(BLOCK_LENGTH, thread.length - start);
+  const length = Math.min(MESSAGES_PER_SEARCH_STEP, thread.length - start);
   const known = indexed.get(thread[start]!);
   if (known?.locale === locale && known.messages.length === length) {
     if (known.thread === thread) return known;
@@ -47,24 +49,24 @@ function readBlock(thread: Thread, start: number, locale: Locale): Block {
   const messages = thread.slice(start, start + length);
   const texts = messages.map(searchTextOf);
   const starts = [0];
-  for (const text of texts) starts.push(starts.at(-1)! + (text?.lowerCase.length ?? 0) + END.length);
+  for (const text of texts) starts.push(starts.at(-1)! + (text?.lowerCase.length ?? 0) + TEXT_SEPARATOR.length);
   const block = {
     locale: getLocale(),
     thread,
     messages,
     starts,
     categories: texts.map((text) => text?.category ?? null),
-    lowerCase: texts.map((text) => (text?.lowerCase ?? '') + END).join(''),
+    lowerCase: texts.map((text) => (text?.lowerCase ?? '') + TEXT_SEPARATOR).join(''),
   };
   indexed.set(thread[start]!, block);
   return block;
 }
 
-/** Which of its messages hold every word. */
+/** The indices of the messages in a block that contain every word of the search. */
 function holdersOf(words: readonly string[], { lowerCase, starts }: Block): number[] {
   const found: number[] = [];
   for (let i = 0; i < starts.length - 1; ) {
-    // None before the one with the farthest of them can hold all.
+    // Skip to the message with the farthest match, because no earlier one can contain all words.
     let farthest = starts[i]!;
     for (const word of words) {
       const place = lowerCase.indexOf(word, starts[i]);
@@ -81,17 +83,17 @@ export type IndexHit = { did: Did; message: ChatMessage; timestamp: number; cate
 
 export type IndexSearch = {
   category: SearchCategory;
-  /** Older messages are left out. */
+  /** Older messages than this time are not searched. */
   since: number;
   limit: number;
   now: number;
 };
 
-/** Small ids are no times. */
+/** The time of a message. Small ids are no times, so `now` is used. */
 export const searchTimestamp = (message: Pick<ChatMessage, 'id' | 'causalEntry'>, now = Date.now()): number =>
   message.id > 1e12 ? shownAt(message) : now;
 
-/** The newest hits, and not many more than are wanted. */
+/** Collects the newest hits of a search, up to the limit. */
 function newestHits(limit: number) {
   let hits: IndexHit[] = [];
   let oldest = Number.NEGATIVE_INFINITY;
@@ -112,14 +114,14 @@ function newestHits(limit: number) {
 
 export const FullTextIndex = {
   /**
-   * Looks for messages that hold every word of the query: first those in which it stands as it was typed, then the newest. Without
-   * a query all are hits. Each `step` goes a little further into the past, until it answers false.
+   * Searches for messages that contain every word of the query. Those that contain it exactly as typed come first, then the newest. An
+   * empty query finds all messages. Each `step` searches an older part and returns false at the end.
    */
   search(conversations: Conversations, query: string, { category, since, limit, now }: IndexSearch) {
     const locale = getLocale();
     const whole = query.trim().toLowerCase();
     const words = searchWords(whole);
-    // A word that stands there twice is searched for once, and still wanted twice.
+    // A word that is typed twice is searched once, but only messages that contain it twice count as "as typed".
     const isOneWord = words.join('') === whole;
     const counts = Object.fromEntries(SEARCH_CATEGORIES.map((name) => [name, 0])) as Record<SearchCategory, number>;
     const [asTyped, scattered] = [newestHits(limit), newestHits(limit)];
@@ -127,9 +129,14 @@ export const FullTextIndex = {
     const places = Object.entries(conversations).flatMap(([key, thread]) => {
       const did = normalizeDid(key);
       if (did.includes(':agent:')) return [];
-      return Array.from({ length: Math.ceil(thread.length / BLOCK_LENGTH) }, (_, i) => {
-        const start = i * BLOCK_LENGTH;
-        return { did, thread, start, newest: shownAt(thread[Math.min(start + BLOCK_LENGTH, thread.length) - 1]!) };
+      return Array.from({ length: Math.ceil(thread.length / MESSAGES_PER_SEARCH_STEP) }, (_, i) => {
+        const start = i * MESSAGES_PER_SEARCH_STEP;
+        return {
+          did,
+          thread,
+          start,
+          newest: shownAt(thread[Math.min(start + MESSAGES_PER_SEARCH_STEP, thread.length) - 1]!),
+        };
       });
     });
     const waiting = places.sort((a, b) => b.newest - a.newest).values();
@@ -154,7 +161,7 @@ export const FullTextIndex = {
         }
         return true;
       },
-      /** What the steps have found. `counts` are those of every category, also beyond the limit. */
+      /** The hits of the search so far. `counts` has the number of hits in each category, also beyond the limit. */
       found: () => ({ hits: [...asTyped.sort(), ...scattered.sort()].slice(0, limit), counts: { ...counts } }),
     };
   },

@@ -1,4 +1,4 @@
-/** One question to everything that the user has: people, groups and messages. It looks only at what this device holds. */
+/** Searches people, groups and messages on this device. */
 import { sharedNow } from '../../foundation/clock';
 import { didShortCode, normalizeDid } from '../../foundation/did';
 import { contactDisplayName } from '../../foundation/displayNames';
@@ -7,11 +7,16 @@ import { FullTextIndex, type IndexHit } from './FullTextIndex';
 import { type SearchCategory, searchSnippetText } from './searchText';
 
 const DAY_MS = 86_400_000;
-const RANGE_MS = { all: Number.POSITIVE_INFINITY, today: DAY_MS, week: 7 * DAY_MS, month: 30 * DAY_MS } as const;
+const SEARCH_TIME_RANGE_MS = {
+  all: Number.POSITIVE_INFINITY,
+  today: DAY_MS,
+  week: 7 * DAY_MS,
+  month: 30 * DAY_MS,
+} as const;
 export const SEARCH_TIME_RANGES = ['all', 'today', 'week', 'month'] as const;
-/** Searching goes on for so long before the page may draw and take a key. */
-const SLICE_MS = 8;
-const TOLD_EVERY_MS = 150;
+/** How long a search runs before it pauses, so that the page can draw and react to keys. */
+const SEARCH_TIME_SLICE_MS = 8;
+const PARTIAL_RESULTS_INTERVAL_MS = 150;
 export type SearchTimeRange = (typeof SEARCH_TIME_RANGES)[number];
 
 export type SearchQuery = {
@@ -23,25 +28,23 @@ export type SearchQuery = {
 
 export type MessageSearchHit = IndexHit & {
   snippet: string;
-  /** None for a conversation that has no entry in the contact list. */
   contact: Contact | undefined;
 };
 
 export type GlobalSearchResult = {
-  /** What was asked. */
+  /** The query to which this result belongs. */
   query: SearchQuery;
-  /** False while there may be more. */
+  /** False if the search is still running. */
   isWhole: boolean;
   contacts: readonly Contact[];
-  /** The best first. */
   messages: readonly MessageSearchHit[];
-  /** Counts the hits of every category, also beyond the limit. */
+  /** The number of all hits in messages, also beyond the limit. */
   totalMessagesMatched: number;
   categoryCounts: Readonly<Record<SearchCategory, number>>;
 };
 
 export const GlobalSearch = {
-  /** Finds people by remark, name, DID or short code. */
+  /** Finds people and groups by remark, name, DID or short code. */
   searchContacts(contacts: readonly Contact[], query: string, limit = 20): Contact[] {
     const wanted = query.trim().toLowerCase();
     if (!wanted) return [];
@@ -56,8 +59,8 @@ export const GlobalSearch = {
   },
 
   /**
-   * Without a query, everything of the chosen category and time. The page goes on meanwhile. `onPart` hears now and then what was
-   * found so far. Answers nothing once it is aborted.
+   * Searches in short steps, so that the page stays responsive. An empty query finds everything of the chosen category and time. `onPart`
+   * gets intermediate results. Resolves with undefined if the search was aborted.
    */
   async search(
     conversations: Conversations,
@@ -67,7 +70,7 @@ export const GlobalSearch = {
   ): Promise<GlobalSearchResult | undefined> {
     const { query, category = 'all', timeRange = 'all', limit = 80 } = asked;
     const now = sharedNow();
-    const since = now - RANGE_MS[timeRange];
+    const since = now - SEARCH_TIME_RANGE_MS[timeRange];
     const search = FullTextIndex.search(conversations, query, { category, since, limit, now });
     const byDid = new Map(contacts.map((contact) => [normalizeDid(contact.did), contact]));
     const people = GlobalSearch.searchContacts(contacts, query, 10);
@@ -87,8 +90,8 @@ export const GlobalSearch = {
     let toldAt = sliceBegan;
     while (search.step()) {
       const time = performance.now();
-      if (time - sliceBegan < SLICE_MS) continue;
-      if (onPart && time - toldAt > TOLD_EVERY_MS) {
+      if (time - sliceBegan < SEARCH_TIME_SLICE_MS) continue;
+      if (onPart && time - toldAt > PARTIAL_RESULTS_INTERVAL_MS) {
         toldAt = time;
         onPart(result(false));
       }

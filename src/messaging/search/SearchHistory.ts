@@ -1,4 +1,4 @@
-/** The last searches that led somewhere. */
+/** The latest searches from which the user opened a result. */
 import { readLocalJson, removeLocal, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { readList, readTrimmed } from '../../foundation/readers';
@@ -10,7 +10,6 @@ const without = (history: readonly string[], query: string) =>
   history.filter((entry) => entry.toLowerCase() !== query.trim().toLowerCase());
 
 export const SearchHistory = {
-  /** The newest first. */
   getHistory: (): readonly string[] =>
     readList(readLocalJson(SEARCH_HISTORY_KEY), SEARCH_HISTORY_MAX, (entry) => readTrimmed(entry)) ?? [],
 

@@ -30,11 +30,11 @@ test.each([
   [encodeRichMessage({ body: media('video/mp4', 'v.mp4'), id: T }), 'media'],
   [media('audio/webm', ''), 'audio'],
   [media('text/plain', 'https.txt'), 'file'],
-])('%s is found under "%s"', (text, category) => {
+])('a message "%s" is found in the search category "%s"', (text, category) => {
   expect(searchCategoryOf(message(T, text))).toBe(category);
 });
 
-test('people are found by what the user calls them, their name and their number', () => {
+test('people are found by remark, name and short code', () => {
   const names = (query: string, limit?: number) =>
     GlobalSearch.searchContacts(contacts, query, limit).map(({ name }) => name);
   expect(names(' BEE ')).toEqual(['Beatrix', 'Bee keepers']);
@@ -44,7 +44,7 @@ test('people are found by what the user calls them, their name and their number'
   expect(names(' ')).toEqual([]);
 });
 
-test('messages are found wherever they are, the newest first, and all are counted', async () => {
+test('messages are found in all conversations, newest first, and all hits are counted', async () => {
   const old = Array.from({ length: 100 }, (_, i) => message(T + i, `tea ${i}`));
   const conversations = {
     [BEA]: [...old, message(T + 100, encodeTypingControl(true)), message(T + 101, 'tea', { isSystem: true })],
@@ -62,7 +62,7 @@ test('messages are found wherever they are, the newest first, and all are counte
   expect((await search({ timeRange: 'week' })).totalMessagesMatched).toBe(0);
 });
 
-test('words are found in any order, first where they stand as they were typed', async () => {
+test('messages are found by their words in any order, and those that contain the query as typed come first', async () => {
   const conversations = {
     [BEA]: [
       message(T, 'A table invoice'),
@@ -84,13 +84,13 @@ test('words are found in any order, first where they stand as they were typed', 
   expect(await found(' 厨房　发票 ')).toEqual([2]);
   expect(await found('票据')).toEqual([]);
   expect(await found('bye bye')).toEqual([6, 7]);
-  // Not wherever one of the characters stands.
+  // The message contains both Chinese characters, but not next to each other.
   expect(await found('世界')).toEqual([]);
   const marked = highlightSegments('The invoice is on the kitchen table', 'table  Invoice').filter((s) => s.isMatch);
   expect(marked.map(({ text }) => text)).toEqual(['invoice', 'table']);
 });
 
-test('what was unsent or edited is not found by its former words', async () => {
+test('unsent and edited messages are not found by their former text', async () => {
   const [before, other] = [message(T, 'a secret'), message(T + 1, 'hello')];
   const search = async (messages: ChatMessage[]) =>
     (await find({ [BEA]: messages }, { query: 'secret' })).messages.length;
@@ -99,11 +99,11 @@ test('what was unsent or edited is not found by its former words', async () => {
   expect(await search([{ ...before, text: 'nothing' }, other])).toBe(0);
 });
 
-test('a long history is looked through from its end while the page goes on, and no further than somebody wants to know', async () => {
+test('a long history is searched from its end without blocking the page, and an aborted search stops', async () => {
   const thread = (from: number) => Array.from({ length: 60_000 }, (_, i) => message(from + i * 2, `tea ${i}`));
   const conversations = { [BEA]: thread(T), [CAL]: thread(T + 1) };
   const parts: GlobalSearchResult[] = [];
-  // However quick this machine is.
+  // A simulated clock, so that the speed of this machine does not matter.
   let ms = 0;
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => {
     ms += 5;
@@ -129,7 +129,7 @@ test('a long history is looked through from its end while the page goes on, and 
   expect(await search).toBeUndefined();
 });
 
-test('a long text is cut around the first hit', () => {
+test('a long search hit is shortened around the first match', () => {
   const text = `${'a'.repeat(100)}Tea and TEA${'b'.repeat(100)}`;
   const segments = highlightSegments(text, 'tea');
   expect(segments.map((segment) => segment.text).join('')).toBe(`…${text.slice(80, 150)}…`);

@@ -1,4 +1,4 @@
-/** What the search reads of a message: its kind, and one line of text. */
+/** The text and category of a message, as the search uses them. */
 import type { ChatMessage } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { messageContent } from '../../protocol/messageContent';
@@ -7,8 +7,8 @@ import { messagePreviewText } from '../wording/messagePreviewText';
 export const SEARCH_CATEGORIES = ['all', 'media', 'audio', 'file', 'transfer', 'link'] as const;
 export type SearchCategory = (typeof SEARCH_CATEGORIES)[number];
 
-/** The first match decides about a plain text. Attachments may come as words in brackets. */
-const TEXT_PATTERNS: readonly [SearchCategory, RegExp][] = [
+/** The first match decides the category of a plain text. Some attachments are sent as text in brackets. */
+const SEARCH_CATEGORY_PATTERNS: readonly [SearchCategory, RegExp][] = [
   ['transfer', /\[(转账|红包|crypto transfer|red packet)\]/i],
   ['audio', /\[(语音|voice)/i],
   ['media', /\[(图片|视频|相册|image|video)\]/i],
@@ -28,10 +28,10 @@ export function searchCategoryOf(message: ChatMessage): SearchCategory {
   const mime = (media ?? pendingMedia)?.mime.toLowerCase();
   if (mime !== undefined) return /^(image|video)\//.test(mime) ? 'media' : mime.startsWith('audio/') ? 'audio' : 'file';
   if (card) return CARD_CATEGORIES[card.type] ?? 'all';
-  return TEXT_PATTERNS.find(([, pattern]) => pattern.test(body))?.[0] ?? 'all';
+  return SEARCH_CATEGORY_PATTERNS.find(([, pattern]) => pattern.test(body))?.[0] ?? 'all';
 }
 
-/** The preview, and the name of an attachment even where the preview goes without. */
+/** The preview of a message, with the name of an attachment if the preview lacks it. */
 export function searchSnippetText(message: ChatMessage): string {
   if (message.recalled) return translate('chats.searchRecalled');
   const { media, pendingMedia } = messageContent(message);
@@ -42,9 +42,9 @@ export function searchSnippetText(message: ChatMessage): string {
 
 export type SearchText = { category: SearchCategory; lowerCase: string };
 
-/** Null for what is no message of somebody's. */
+/** The text of a message for the search. Null for notices and signals, which are not searched. */
 export function searchTextOf(message: ChatMessage): SearchText | null {
-  // A copy: what was parsed is kept for as long as its message, and nobody asks for all of them again.
+  // Parse a copy of the message, because results of parsing are cached as long as the message exists, and the search needs them only once.
   const read = { ...message };
   if (read.isSystem || messageContent(read).control) return null;
   return { category: searchCategoryOf(read), lowerCase: searchSnippetText(read).toLowerCase() };

@@ -3,7 +3,10 @@ import { useStore } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
 import { GlobalSearch, type GlobalSearchResult, type SearchQuery } from './GlobalSearch';
 
-/** What was found so far, until then for the question before. `asked` is the same object as long as the question is the same. */
+/**
+ * Searches while the user types. Returns the latest result, which belongs to the former query until the new one has results. Pass the same
+ * object in `asked` as long as the query is the same.
+ */
 export function useGlobalSearch(asked: SearchQuery): GlobalSearchResult | undefined {
   const store = useStore();
   const [result, setResult] = useState<GlobalSearchResult>();
@@ -13,7 +16,7 @@ export function useGlobalSearch(asked: SearchQuery): GlobalSearchResult | undefi
     const show = (found: GlobalSearchResult) => startTransition(() => setResult(found));
     let isBusy = false;
 
-    /** What comes meanwhile has to wait: a stream of messages would let no search end. */
+    /** Starts a search unless one is running. New messages do not restart it, because it might never end; it searches again afterwards. */
     async function search(onPart?: typeof show) {
       if (isBusy) return;
       isBusy = true;

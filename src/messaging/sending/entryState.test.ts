@@ -20,33 +20,46 @@ const unsending = (state: EntryState, envelopeId?: string): MessageOutboxEntry =
   ...{ ...common, text: '', notify: false, state, changes: { former: message(T), envelopeId } },
 });
 
-/** "gone" where it leaves the outbox, and "same" where the event changes nothing. */
+/** Returns "gone" if the entry leaves the outbox, "same" if the event changes nothing, otherwise the new state. */
 function outcome(entry: MessageOutboxEntry, event: EntryEvent): string {
   const after = next(entry, event);
   return after === null ? 'gone' : after === entry ? 'same' : after.state.name;
 }
 
-test('what becomes of a text with whatever happens to it', () => {
+test('each event moves an outbox entry to the expected state', () => {
   const at = T + 1;
   const events = {
-    sealed: (from) => ({ name: 'sealed', from, text: 'hi', envelope, at }),
-    noted: () => ({ name: 'noted', envelopeId: 'one' }),
-    noRoom: () => ({ name: 'taken', envelopeId: 'one', at }),
-    refused: () => ({ name: 'refused', lasting: false, at }),
+    encrypted: (from) => ({ name: 'encrypted', from, text: 'hi', envelope, at }),
+    accepted: () => ({ name: 'accepted', envelopeId: 'one' }),
+    diskFull: () => ({ name: 'accepted, disk full', envelopeId: 'one', at }),
+    failed: () => ({ name: 'attempt failed', retriesForever: false, at }),
     session: () => ({ name: 'new session' }),
     edited: () => ({ name: 'edited', body: 'hello', at }),
   } satisfies Record<string, (from: MessageOutboxEntry) => EntryEvent>;
   const table: [keyof typeof states, Record<keyof typeof events, string>][] = [
     [
       'written',
-      { sealed: 'sealed', noted: 'same', noRoom: 'same', refused: 'written', session: 'written', edited: 'written' },
+      {
+        encrypted: 'sealed',
+        accepted: 'same',
+        diskFull: 'same',
+        failed: 'written',
+        session: 'written',
+        edited: 'written',
+      },
     ],
-    ['owed', { sealed: 'sealed', noted: 'same', noRoom: 'same', refused: 'owed', session: 'owed', edited: 'same' }],
+    [
+      'owed',
+      { encrypted: 'sealed', accepted: 'same', diskFull: 'same', failed: 'owed', session: 'owed', edited: 'same' },
+    ],
     [
       'sealed',
-      { sealed: 'sealed', noted: 'gone', noRoom: 'taken', refused: 'sealed', session: 'owed', edited: 'same' },
+      { encrypted: 'sealed', accepted: 'gone', diskFull: 'taken', failed: 'sealed', session: 'owed', edited: 'same' },
     ],
-    ['taken', { sealed: 'sealed', noted: 'gone', noRoom: 'taken', refused: 'taken', session: 'owed', edited: 'same' }],
+    [
+      'taken',
+      { encrypted: 'sealed', accepted: 'gone', diskFull: 'taken', failed: 'taken', session: 'owed', edited: 'same' },
+    ],
   ];
   for (const [state, expected] of table) {
     const entry = text(states[state]);
@@ -54,29 +67,29 @@ test('what becomes of a text with whatever happens to it', () => {
     expect(Object.fromEntries(got), state).toEqual(expected);
   }
   expect(decodeEnvelope(next(text(states.written), events.edited())!.text).body).toBe('hello');
-  expect(outcome(text(states.sealed, { attempts: 4 }), events.refused())).toBe('gone');
+  expect(outcome(text(states.sealed, { attempts: 4 }), events.failed())).toBe('gone');
 });
 
-test('what was encrypted counts for nothing if the text changed meanwhile, or its reader began a new session', () => {
+test('an encrypted message is not sent if it was edited or its reader began a new session meanwhile', () => {
   const from = text(states.written);
-  const sealed: EntryEvent = { name: 'sealed', from, text: 'hi', envelope, at: T };
+  const sealed: EntryEvent = { name: 'encrypted', from, text: 'hi', envelope, at: T };
   const changes: EntryEvent[] = [{ name: 'edited', body: 'hello', at: T }, { name: 'new session' }];
   for (const change of changes) expect(outcome(next(from, change)!, sealed), change.name).toBe('same');
-  // Another tab was quicker, and both hand over the same.
+  // Another tab has encrypted the message first, so both tabs send that envelope.
   const other = next(from, { ...sealed, envelope: { ...envelope, id: 'two' } })!;
   expect(outcome(other, sealed)).toBe('same');
 });
 
-test('an unsending is never given up, asks for its text where nobody knows whether that arrived, and is undone if it came too late', () => {
-  const late: EntryEvent = { name: 'late', at: T + 9 };
+test('an unsending is never given up, and is undone if it came too late, after asking the gateway whether it has the message', () => {
+  const late: EntryEvent = { name: 'too late', at: T + 9 };
   const asking = next(unsending(states.sealed, 'of the text'), late)!;
   expect(asking.state).toEqual({ name: 'asking', envelopeId: 'of the text', takenLateAt: T + 9 });
-  // It stays in the envelope of its text, however often it is encrypted.
-  const again = next(asking, { name: 'sealed', from: asking, text: '', envelope, at: T })!;
+  // The unsending keeps the envelope id of its message, however often it is encrypted.
+  const again = next(asking, { name: 'encrypted', from: asking, text: '', envelope, at: T })!;
   expect(again.state).toEqual(asking.state);
   expect(outcome(again, late)).toBe('late');
-  expect(outcome(unsending(states.late), { name: 'sealed', from: asking, text: '', envelope, at: T })).toBe('same');
-  // The gateway has no room: nobody has it, and it may still be too late when there is some.
-  const refused: EntryEvent = { name: 'refused', lasting: true, at: T };
+  expect(outcome(unsending(states.late), { name: 'encrypted', from: asking, text: '', envelope, at: T })).toBe('same');
+  // The gateway has no room, so nobody has the unsending. It may still come too late when there is room again.
+  const refused: EntryEvent = { name: 'attempt failed', retriesForever: true, at: T };
   expect(outcome({ ...unsending(states.sealed), attempts: 99 }, refused)).toBe('written');
 });

@@ -1,6 +1,12 @@
 /**
- * Where a text or signal stands on its way to the gateway. `next` says what becomes of an entry of the outbox with whatever happens to it;
- * nothing else changes its state.
+ * An outbox entry is a message or signal that has yet to reach the gateway. Only `next` changes its state:
+ *
+ *   written ── encrypted ──> sealed ── accepted ──> removed from the outbox
+ *   owed ───── encrypted ──> sealed ── accepted, but the disk is full ──> taken ── stored ──> removed
+ *                            sealed, taken ── the reader begins a new session ──> owed
+ *
+ * An unsending or edit can come too late for its readers. Then it becomes `late`, is undone on this device, and removed.
+ * If nobody knows whether the gateway ever got the message that it unsends, it becomes `asking` first.
  */
 import { readFilledText } from '../../foundation/readers';
 import type { ChatMessage, Time } from '../../foundation/records';
@@ -9,60 +15,61 @@ import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelop
 import type { NewJob, QueueJob } from './persistentQueue';
 
 export type EntryState =
-  /** Nobody has it. */
+  /** Only this device has the message or signal. */
   | { name: 'written' }
-  /** Its reader may have it, on a former device or from a lost session. It has to be encrypted anew. */
+  /** The message or signal must be encrypted for a new session. Its reader may already have a copy from the old one. */
   | { name: 'owed' }
   /**
-   * Handed to the gateway, which may have it, and recognises it when it comes once more. `isOutdated`: its reader has begun a new session since.
-   * It goes again all the same, to learn whether the gateway took an unsending or edit in time, and then once more for the new session.
+   * Encrypted and sent; the gateway may have it. A retry uses the same envelope, so that the gateway recognises the duplicate.
+   * `isOutdated`: the reader has begun a new session since. The old envelope is still sent again, because the answer tells whether this
+   * unsending or edit came in time. Then the signal is encrypted for the new session.
    */
   | { name: 'sealed'; envelope: RelayEnvelope; isOutdated?: true }
   /**
-   * Asks the gateway whether it ever got the message that this one unsends. The unsending came too late, but the answer to the message was
-   * lost. So it is sent again under the envelope id of the message: the gateway answers with an earlier time if it knows that id.
+   * An unsending that came too late, while nobody knows whether the gateway ever got the message that it unsends. It is sent again under
+   * the envelope id of that message: if the gateway knows the id, it answers with the earlier time at which it accepted the message.
    */
   | { name: 'asking'; envelopeId: string; takenLateAt: Time }
-  /** The gateway has it, and a full device has no room yet for the row that says so. */
+  /** The gateway has the message. Its outbox entry stays while the disk is full, because the new status cannot be stored. */
   | { name: 'taken'; at: Time; envelopeId?: string }
-  /** An unsending or edit that its readers refuse, and that has yet to be undone here. */
+  /** An unsending or edit that came too late, so readers ignore it. It has yet to be undone on this device. */
   | { name: 'late' };
 
 type Common = QueueJob & {
   isGroup: boolean;
-  /** As it travels: an envelope, or a control message. */
+  /** What gets encrypted: an encoded message or signal. */
   text: string;
   state: EntryState;
-  /** When it first left. */
+  /** When this message or signal was first sent. */
   leftAt?: Time;
-  /** It left for a session that is over, and its reader may have it from there. */
+  /** The message was also sent in an earlier session, so its reader may already have it. */
   isAgain?: true;
-  /** How many sessions with its reader have begun since it waits: nobody can read what was encrypted before that. */
+  /** How many sessions the reader has begun while this entry waited. Shows whether it was encrypted for an old one. */
   sessions?: number;
 };
-/** A message. Its row has the same id. */
+/** A message in the outbox. It has the same id in its conversation. */
 export type TextEntry = Common & {
   notify?: undefined;
-  /** Its writer has put it in other words, which nobody else needs to know. */
+  /** When the writer edited this message before it was sent. Readers are not told of such edits. */
   editedAt?: Time;
 };
-/** What a signal unsends or edits. */
+/** The message that a signal unsends or edits. */
 export type Changes = {
-  /** The message without this change, nor earlier ones that never left. */
+  /** The message before this change, and before earlier edits that were never sent. */
   former: ChatMessage;
-  /** Its envelope, where nobody knows whether the gateway has that. */
+  /** The envelope of the changed message, if nobody knows whether the gateway has it. */
   envelopeId?: string;
-  /** When the gateway first took the signal. Its readers go by that, though it left again for a new session. */
+  /** When the gateway first accepted the signal. Readers count from that time, even if the signal is sent again for a new session. */
   takenAt?: Time;
 };
-/** Control traffic, which wakes nobody unless it is news, and has no row. */
+/** A signal, recognised by `notify: false`: it shows no notification, and is not listed in the conversation. */
 export type SignalEntry = Common & {
   notify: false;
   changes?: Changes;
 };
 export type MessageOutboxEntry = TextEntry | SignalEntry;
 
-/** As it is written. `former`: the message that it unsends or edits, as it was. Without a `state` nobody has it. */
+/** An entry before it is stored. `former`: the message that it unsends or edits, before the change. `state` is "written" by default. */
 export type NewEntry = Pick<Common, 'id' | 'conversationId' | 'isGroup' | 'text'> & {
   notify?: false;
   former?: ChatMessage;
@@ -78,37 +85,37 @@ export const newEntry = ({
   notify === false ? { ...job, state, notify, ...(former && { changes: { former } }) } : { ...job, state };
 
 export type EntryEvent =
-  /** It was encrypted at this time, as it was in `from`, and is handed over. */
-  | { name: 'sealed'; from: MessageOutboxEntry; text: string; envelope?: RelayEnvelope; at: Time }
-  /** The gateway took it, and its row cannot be stored now. */
-  | { name: 'taken'; envelopeId?: string; at: Time }
-  /** The gateway took it in an envelope that is of no use since its reader began a new session. */
-  | { name: 'taken in vain'; at: Time }
-  /** The gateway took it, and its row says so. */
-  | { name: 'noted'; envelopeId?: string }
-  /** The gateway has no room for it, or it could not be encrypted. A `lasting` one is tried for ever. */
-  | { name: 'refused'; lasting: boolean; at: Time }
+  /** The entry was encrypted and is about to be sent. `from`: the entry when the encryption began. */
+  | { name: 'encrypted'; from: MessageOutboxEntry; text: string; envelope?: RelayEnvelope; at: Time }
+  /** The gateway accepted the message, but the full disk has no room for its new status. */
+  | { name: 'accepted, disk full'; envelopeId?: string; at: Time }
+  /** The gateway accepted an envelope that its reader can no longer decrypt, because a new session has begun. */
+  | { name: 'accepted for old session'; at: Time }
+  /** The gateway accepted the message, and its new status is stored. */
+  | { name: 'accepted'; envelopeId?: string }
+  /** The gateway has no room for the message, or it could not be encrypted. With `retriesForever` it is never given up. */
+  | { name: 'attempt failed'; retriesForever: boolean; at: Time }
   | { name: 'new session' }
   | { name: 'edited'; body: string; at: Time }
-  /** Too late for its readers, by the time at which the gateway took it or would. */
-  | { name: 'late'; at: Time };
+  /** Readers ignore this unsending or edit, because it came too late. `at`: when the gateway accepted it, or would have. */
+  | { name: 'too late'; at: Time };
 
 export const MESSAGE_OUTBOX_MAX_ATTEMPTS = 5;
 
 export const changesOf = (entry: MessageOutboxEntry) => (entry.notify === false ? entry.changes : undefined);
 
-/** Under which id the gateway knows it, or may. */
+/** The envelope id under which the gateway has this entry, or may have it. */
 export function envelopeIdOf({ state }: Pick<MessageOutboxEntry, 'state'>): string | undefined {
   if (state.name === 'sealed') return readFilledText(state.envelope.id);
   return state.name === 'asking' || state.name === 'taken' ? state.envelopeId : undefined;
 }
 
-/** When it first left, if it leaves now. */
+/** When this entry was first sent; `now` if it has not been sent yet. */
 export const firstLeftAt = ({ state, leftAt = 0 }: MessageOutboxEntry, now: Time): Time =>
   (state.name !== 'written' && leftAt) || now;
 
-/** While it was being encrypted it was not edited, no other tab did the same, and its reader began no new session. */
-const isStill = (entry: MessageOutboxEntry, from: MessageOutboxEntry) =>
+/** Whether the entry did not change while it was being encrypted: no edit, no new session, no encryption by another tab. */
+const isUnchanged = (entry: MessageOutboxEntry, from: MessageOutboxEntry) =>
   entry.text === from.text &&
   entry.sessions === from.sessions &&
   entry.state.name === from.state.name &&
@@ -116,35 +123,35 @@ const isStill = (entry: MessageOutboxEntry, from: MessageOutboxEntry) =>
 
 const isOutdated = ({ state }: MessageOutboxEntry) => state.name === 'sealed' && state.isOutdated === true;
 
-/** Null: it leaves the outbox. The same entry: the event is none of its business. */
+/** Returns null if the entry leaves the outbox, and the same entry if the event does not concern it. */
 export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutboxEntry | null {
   const { state } = entry;
   switch (event.name) {
-    case 'sealed': {
-      if (state.name === 'late' || !isStill(entry, event.from)) return entry;
+    case 'encrypted': {
+      if (state.name === 'late' || !isUnchanged(entry, event.from)) return entry;
       const { text, envelope, at } = event;
       const isKept = state.name === 'asking' || isOutdated(entry);
       const sealed: EntryState = envelope && !isKept ? { name: 'sealed', envelope } : state;
       return { ...entry, text, leftAt: firstLeftAt(entry, at), state: sealed, lastAttemptAt: at };
     }
-    case 'taken': {
+    case 'accepted, disk full': {
       const { at, envelopeId } = event;
-      if (isOutdated(entry)) return next(entry, { name: 'taken in vain', at });
+      if (isOutdated(entry)) return next(entry, { name: 'accepted for old session', at });
       return envelopeIdOf(entry) === envelopeId ? { ...entry, state: { name: 'taken', at, envelopeId } } : entry;
     }
-    case 'taken in vain': {
+    case 'accepted for old session': {
       if (entry.notify !== false || !entry.changes || entry.changes.takenAt) return entry;
       const after: EntryState = isOutdated(entry) ? { name: 'owed' } : state;
       return { ...entry, state: after, changes: { ...entry.changes, takenAt: event.at } };
     }
-    case 'noted':
-      // It was encrypted anew since, or has to be.
+    case 'accepted':
+      // Keep an outbox entry that was encrypted again since, or has to be.
       return envelopeIdOf(entry) === event.envelopeId && !isOutdated(entry) ? null : entry;
-    case 'refused': {
+    case 'attempt failed': {
       const attempts = entry.attempts + 1;
-      if (!event.lasting && attempts >= MESSAGE_OUTBOX_MAX_ATTEMPTS) return null;
-      // Nobody has it then.
-      const isFree = event.lasting && state.name === 'sealed';
+      if (!event.retriesForever && attempts >= MESSAGE_OUTBOX_MAX_ATTEMPTS) return null;
+      // The gateway refused the envelope, so nobody has it.
+      const isFree = event.retriesForever && state.name === 'sealed';
       return { ...entry, attempts, lastAttemptAt: event.at, state: isFree ? { name: 'written' } : state };
     }
     case 'new session': {
@@ -156,12 +163,12 @@ export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutbo
       return { ...renewed, state: after, isAgain: true, lastAttemptAt: undefined };
     }
     case 'edited': {
-      // Others may have it, and have to be told.
+      // Once a message was sent, its readers have to be told of an edit by a signal.
       if (state.name !== 'written' || entry.notify === false) return entry;
       const text = encodeRichMessage({ ...decodeEnvelope(entry.text), body: event.body });
       return { ...entry, text, editedAt: event.at };
     }
-    case 'late': {
+    case 'too late': {
       if (entry.notify !== false || !entry.changes) return entry;
       const { former, envelopeId } = entry.changes;
       const after: EntryState = envelopeId ? { name: 'asking', envelopeId, takenLateAt: event.at } : { name: 'late' };

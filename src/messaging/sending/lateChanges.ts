@@ -1,6 +1,6 @@
 /**
- * Readers take it for a while only that a message is unsent or says something else. Here it takes effect at once, and is undone if
- * the gateway had it too late or has no room for it: both sides show the same again.
+ * Readers accept an unsending or edit only for two minutes after the message. This device shows the change at once, and undoes it if the
+ * gateway got it too late or has no room for it, so that both sides show the same.
  */
 import type { Store } from '../../foundation/app';
 import type { ChatMessage } from '../../foundation/records';
@@ -27,77 +27,81 @@ type Deps = {
   resending: Pick<Resending, 'sendRestored'>;
 };
 
-/** The user's message as it is now. */
-const findNow = (messages: readonly ChatMessage[], former: ChatMessage) =>
+/** The present version of the user's message. */
+const findCurrent = (messages: readonly ChatMessage[], former: ChatMessage) =>
   findOwn(messages, sharedIdOf(former), former.senderDid);
 
-/** What else has become of the message since, such as that it was read, stays. */
-const asBefore = (message: ChatMessage, former: ChatMessage): ChatMessage => {
+/** Undoes an unsending or edit. Other news of the message stays, such as that it was read. */
+const withChangeUndone = (message: ChatMessage, former: ChatMessage): ChatMessage => {
   const { text, recalled, isEdited, editedAt, editHistory } = former;
-  // Only an unsending takes this away.
+  // Unsending a message also unpins it. If the unsending is undone, the pin comes back.
   const { pinned } = message.recalled ? former : message;
   const words = { text, recalled, recalledText: undefined, isEdited, editedAt, editHistory };
   return { ...message, ...words, pinned };
 };
 
-/** Nobody else has heard of it. */
-const isHere = ({ state: { name } }: MessageOutboxEntry) => name === 'written' || name === 'asking' || name === 'late';
+/** Whether no reader knows of this unsending or edit yet. */
+const isUnseen = ({ state: { name } }: MessageOutboxEntry) =>
+  name === 'written' || name === 'asking' || name === 'late';
 
 export function createLateChanges({ store, services, now, update, resending }: Deps) {
   const messageOf = ({ conversationId }: MessageOutboxEntry, former: ChatMessage) =>
-    findNow(messagesOf(store.get().conversations, conversationId), former);
+    findCurrent(messagesOf(store.get().conversations, conversationId), former);
 
-  /** Whether the gateway has just taken it in the place of a text that it does not know. */
-  const hasTakenPlace = ({ state }: MessageOutboxEntry, answeredAt: number): boolean =>
+  /** Whether the gateway did not know the unsent message, and accepted its unsending under the same envelope id. */
+  const hasReplacedMessage = ({ state }: MessageOutboxEntry, answeredAt: number): boolean =>
     state.name === 'asking' && answeredAt > state.takenLateAt;
 
-  /** Whether nobody ever got that text. A gateway forgets after a day, or when it is restored: its reader may have said that they have it. */
-  function isTextUnknown(entry: MessageOutboxEntry, answeredAt: number): boolean {
+  /**
+   * Whether no reader ever got the unsent message. A receipt proves that one did, even if the gateway has forgotten the message after a day
+   * or a restore.
+   */
+  function isMessageUnknown(entry: MessageOutboxEntry, answeredAt: number): boolean {
     const former = changesOf(entry)?.former;
     const row = former && messageOf(entry, former);
     const status = row?.reported ?? row?.status;
-    return hasTakenPlace(entry, answeredAt) && status !== 'delivered' && status !== 'read';
+    return hasReplacedMessage(entry, answeredAt) && status !== 'delivered' && status !== 'read';
   }
 
-  /** Whether readers refuse it if the gateway names that time. */
+  /** Whether readers ignore this unsending or edit as too late, if the gateway accepted it at `answeredAt`. */
   function isLate(entry: MessageOutboxEntry, answeredAt: number): boolean {
     const { text, state } = entry;
     const { former, takenAt: firstTakenAt = answeredAt } = changesOf(entry) ?? {};
-    // It may leave once more when the gateway doubts its time, and then its readers take it after all.
+    // Readers accept the change if any copy of it came in time, or while the gateway doubted its clock.
     const takenAt = Math.min(firstTakenAt, answeredAt);
-    if (!former || isTextUnknown(entry, answeredAt)) return false;
+    if (!former || isMessageUnknown(entry, answeredAt)) return false;
     const message = messageOf(entry, former) ?? former;
-    // Without an answer the gateway may have the text since it first left, which can be long after it was written.
+    // Without an answer, the gateway may have the message since it was first sent, which can be long after it was written.
     const sentAt = message.takenAt ?? Math.max(sentAtOf(message), former.leftAt ?? 0);
     const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
-    // As readers count: the id may be a little ahead of the gateway's clock.
+    // Readers compare in the same way, because a message id may be a little ahead of the gateway's clock.
     return !isOpen(sentAt, Math.max(state.name === 'asking' ? state.takenLateAt : takenAt, sentAt));
   }
 
-  /** Later changes of the same message. */
-  const laterThan = ({ createdAt }: MessageOutboxEntry, former: ChatMessage, entries: Entries) =>
+  /** Later edits and unsendings of the same message. */
+  const changesAfter = ({ createdAt }: MessageOutboxEntry, former: ChatMessage, entries: Entries) =>
     Object.values(entries).flatMap((later) => {
       const changes = changesOf(later);
       const isLater = changes && later.createdAt > createdAt && sharedIdOf(changes.former) === sharedIdOf(former);
       return isLater ? [{ id: later.id, changes }] : [];
     });
 
-  /** Whether another change waits behind this edit. Behind an unsending none has any effect. */
+  /** Whether another change of the message waits behind this edit. After an unsending, other changes have no effect. */
   async function isChangedAgain(entry: MessageOutboxEntry): Promise<boolean> {
     const former = changesOf(entry)?.former;
     if (!former || parsePeerControl(entry.text)?.kind !== 'edit') return false;
-    return update((entries) => laterThan(entry, former, entries).length > 0);
+    return update((entries) => changesAfter(entry, former, entries).length > 0);
   }
 
   /**
-   * Its readers take it. After an edit, a later change that comes too late goes back to these words, though it was made in a tab that had
-   * yet to hear them. After an unsending no later change is needed: undoing one that comes too late would show the message again.
+   * Readers accept this change. If a later edit comes too late, the message goes back to this one, even if the later edit was made in a tab
+   * that did not know it yet. Changes after an unsending are removed, because undoing one of them would show the message again.
    */
-  function hold(entry: MessageOutboxEntry, entries: Entries): void {
+  function confirmChange(entry: MessageOutboxEntry, entries: Entries): void {
     const control = parsePeerControl(entry.text);
     const former = changesOf(entry)?.former;
     if (!former || (control?.kind !== 'edit' && control?.kind !== 'recall')) return;
-    for (const { id, changes } of laterThan(entry, former, entries)) {
+    for (const { id, changes } of changesAfter(entry, former, entries)) {
       if (control.kind === 'recall') delete entries[id];
       else {
         const { newText, editedAt } = control;
@@ -108,14 +112,17 @@ export function createLateChanges({ store, services, now, update, resending }: D
     }
   }
 
-  /** Notes that readers refuse it. Whatever was changed on top of it goes back to the same words. True when it is to be undone. */
-  function refuse(entry: MessageOutboxEntry, entries: Entries, takenAt: number): boolean {
+  /**
+   * Notes that this change came too late. Later changes of the message then go back to the same version. Returns true if the change must be
+   * undone now.
+   */
+  function markTooLate(entry: MessageOutboxEntry, entries: Entries, takenAt: number): boolean {
     const former = changesOf(entry)?.former;
-    const refused = next(entry, { name: 'late', at: takenAt });
-    if (!former || !refused) return false;
-    entries[entry.id] = refused;
-    if (refused.state.name !== 'late') return false;
-    for (const { changes } of laterThan(entry, former, entries)) changes.former = former;
+    const marked = next(entry, { name: 'too late', at: takenAt });
+    if (!former || !marked) return false;
+    entries[entry.id] = marked;
+    if (marked.state.name !== 'late') return false;
+    for (const { changes } of changesAfter(entry, former, entries)) changes.former = former;
     return true;
   }
 
@@ -126,32 +133,35 @@ export function createLateChanges({ store, services, now, update, resending }: D
     if (!former) return;
     const isLater = ({ recalled, editedAt = 0 }: ChatMessage) =>
       control?.kind === 'edit' && (recalled || editedAt > (control.editedAt ?? 0));
-    // Also where the page ended before it stored this change: it had removed earlier edits from the outbox, which nobody has.
-    const isStill = (message: ChatMessage) =>
+    // Whether the message still shows the change that came too late, or earlier edits: the change removed these from the outbox, so nobody
+    // has them.
+    const isStillChanged = (message: ChatMessage) =>
       (message.recalled || message.editedAt !== former.editedAt) && !isLater(message);
     const { conversations } = store.get();
-    // Others still have it where the user has left the group or deleted the chat.
+    // Readers still have a message if the user has left the group or deleted the chat.
     const isGone = !messageOf(entry, former);
     store.set('conversations', (all) =>
       updateMessages(all, conversationId, (messages) => {
-        const message = findNow(messages, former);
-        return message && isStill(message)
-          ? withRow(messages, messages.indexOf(message), asBefore(message, former))
+        const message = findCurrent(messages, former);
+        return message && isStillChanged(message)
+          ? withRow(messages, messages.indexOf(message), withChangeUndone(message, former))
           : messages;
       }),
     );
-    // Where something else has been said since, that counts.
+    // If a newer edit or unsending has replaced this change, nothing is undone, so there is nothing to report.
     if (store.get().conversations !== conversations || (isGone && control?.kind === 'recall'))
       services.toast(translate(control?.kind === 'edit' ? 'toast.editTooLate' : 'toast.recallTooLate'));
   }
 
-  /** Its entry goes last: if the page ends before that, the next one does it again. */
+  /**
+   * Undoes an unsending or edit that came too late. Removes its outbox entry last, so that the next page repeats this if the page closes.
+   */
   async function undo(entry: MessageOutboxEntry): Promise<void> {
-    // Another tab may have stored the change right before it was closed.
+    // Another tab may have stored the unsending or edit just before it was closed.
     await services.stateSaver.reread([entry.conversationId]);
-    // The change on which this one was made may just have been refused as well.
+    // Read the entry again: an earlier edit of the message may have just been refused, and changed the version to go back to.
     showUndone((await update((entries) => entries[entry.id])) ?? entry);
-    // Other tabs may show that it is pending.
+    // Other tabs may show the unsending or edit as pending.
     const former = changesOf(entry)?.former;
     if (former)
       services.stateSaver.changeMessages([
@@ -167,36 +177,47 @@ export function createLateChanges({ store, services, now, update, resending }: D
     if (isRestored && entry.sessions && !entry.isGroup) await resending.sendRestored(former, entry.conversationId);
   }
 
-  /** Whether the gateway could be asked for the text that it unsends. Whoever has left a group can send nothing there. */
-  function canAsk({ isGroup, conversationId }: MessageOutboxEntry): boolean {
+  /** Whether the gateway can be asked for the message that this change unsends. Former members cannot send to a group. */
+  function canAskGateway({ isGroup, conversationId }: MessageOutboxEntry): boolean {
     const { groups, myIdentity: me } = store.get();
     return !isGroup || isGroupMember(findGroup(groups, conversationId), me?.did);
   }
 
-  /** True when it does not leave now: nobody has it, and nobody would take it any more. */
-  async function drop(entry: MessageOutboxEntry): Promise<boolean> {
+  /**
+   * Undoes a change that no reader has and that all of them would ignore by now. Returns true if it was undone: then it must not be sent.
+   */
+  async function undoOverdue(entry: MessageOutboxEntry): Promise<boolean> {
     const changes = changesOf(entry);
-    if (!changes || !isHere(entry)) return false;
+    if (!changes || !isUnseen(entry)) return false;
     if (entry.state.name !== 'late') {
-      if (canAsk(entry) && (changes.envelopeId || entry.state.name === 'asking')) return false;
+      if (canAskGateway(entry) && (changes.envelopeId || entry.state.name === 'asking')) return false;
       if (!isLate({ ...entry, state: { name: 'written' } }, now())) return false;
     }
-    const dropped = await update((entries) => {
+    const overdue = await update((entries) => {
       const stored = entries[entry.id];
       const former = stored && changesOf(stored)?.former;
-      if (!former || !isHere(stored)) return undefined;
+      if (!former || !isUnseen(stored)) return undefined;
       if (stored.state.name === 'late') return stored;
-      // Its text is on its way, too: the gateway gets them one after the other, however long the line was dead.
+      // The message itself still waits. The gateway will get its unsending or edit right after it, and so in time.
       if (entries[former.id]) return undefined;
-      // There is nobody to ask.
-      const given = { ...stored, changes: { former } } as MessageOutboxEntry;
-      return refuse(given, entries, now()) && entries[entry.id];
+      // Without an envelope id, the unsending is undone at once, instead of asking the gateway for the message.
+      const withoutEnvelope = { ...stored, changes: { former } } as MessageOutboxEntry;
+      return markTooLate(withoutEnvelope, entries, now()) && entries[entry.id];
     });
-    if (dropped) await undo(dropped);
-    return Boolean(dropped);
+    if (overdue) await undo(overdue);
+    return Boolean(overdue);
   }
 
-  return { hasTakenPlace, isTextUnknown, isLate, isChangedAgain, hold, refuse, undo, drop };
+  return {
+    hasReplacedMessage,
+    isMessageUnknown,
+    isLate,
+    isChangedAgain,
+    confirmChange,
+    markTooLate,
+    undo,
+    undoOverdue,
+  };
 }
 
 export type LateChanges = ReturnType<typeof createLateChanges>;

@@ -1,7 +1,4 @@
-/**
- * The one way out of the outbox, for a first attempt and for later ones: `leave` hands over what is due in one conversation, in the order
- * in which it was written.
- */
+/** Sends the outbox entries of a conversation, in the order in which they were written. First attempts and retries both use `leave`. */
 import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import type { Rooms } from '../../foundation/features';
@@ -20,21 +17,21 @@ import type { LateChanges } from './lateChanges';
 import type { LeavingRows } from './leavingRows';
 import type { OwnEffects } from './ownEffects';
 import type { Jobs } from './persistentQueue';
-import { createPortions } from './portions';
+import { createResendBatches } from './resendBatches';
 import type { Resending } from './resending';
 import type { Sealing } from './sealing';
 import type { HandedOver, Outcome, Settling } from './settling';
 import type { Waiting } from './waitingSignals';
 
-/** "sent": the gateway has it. "parked": it goes out later, by itself. */
+/** Result of sending. "sent": the gateway has the message. "parked": it will be sent later, automatically. */
 export type Delivery = { outcome: Outcome; error?: unknown };
 
-/** The wait after so many attempts. */
+/** The delay before the next attempt to send, by the number of attempts so far. */
 export const outboxBackoffMs = (attempts: number): number =>
   Math.min(attempts > MESSAGE_OUTBOX_MAX_ATTEMPTS ? 600_000 : 30_000, 1_000 * 1.8 ** Math.max(0, attempts - 1));
 
-/** A message that the user has just written in this tab. `stored` resolves once its row and its entry are stored. */
-type Fresh = { stored: Promise<unknown>; isStored?: true; mayFail: boolean; delivery?: Promise<Delivery> };
+/** A message that the user has just written in this tab. `stored` resolves once the message and its outbox entry are stored. */
+type NewMessage = { stored: Promise<unknown>; isStored?: true; mayFail: boolean; delivery?: Promise<Delivery> };
 
 type Deps = {
   store: Store;
@@ -48,18 +45,18 @@ type Deps = {
   rows: LeavingRows;
   lateChanges: LateChanges;
   effects: OwnEffects;
-  resending: Pick<Resending, 'leavesAnew'>;
+  resending: Pick<Resending, 'resetReceipts'>;
 };
 
 export function createLeave({ store, services, now, update, isReady, look, ...deps }: Deps) {
   const { sealing, settling, rows, lateChanges, effects, resending } = deps;
-  const portions = createPortions({ store, now });
+  const batches = createResendBatches({ store, now });
   const inTurnOf = createQueues();
-  /** On their way from this tab right now. */
+  /** Ids of outbox entries that this tab is sending right now, or must not send. */
   const inFlight = new Set<MessageId>();
-  const fresh = new Map<MessageId, Fresh>();
-  /** Their new session has begun, and what they lack has yet to take its place here. */
-  const held = new Map<Did, Promise<void>>();
+  const newMessages = new Map<MessageId, NewMessage>();
+  /** People who have just begun a new session: the messages that they lack are being put back into the outbox. */
+  const preparingResends = new Map<Did, Promise<void>>();
 
   const canBeSent = (entry: MessageOutboxEntry) => !entry.isGroup || services.features.outbound.groups !== undefined;
   const dueAt = ({ lastAttemptAt, attempts }: MessageOutboxEntry): Time =>
@@ -67,140 +64,143 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
 
   /**
-   * Hands one entry to the gateway. The answer holds the promise of its acceptance, so that the next one need not wait for that.
-   * Null when it was taken back meanwhile, and "not yet" when its reader has begun a new session: what they lack goes first.
+   * Gives one entry to the gateway. Returns before the gateway answers, so that the next entry can follow. Null if the entry was removed
+   * meanwhile, and "not yet" if its reader has begun a new session: the messages that they lack go first.
    */
   async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | 'not yet' | null> {
     const { state } = entry;
     if (state.name === 'taken') return { envelopeId: state.envelopeId, accepted: Promise.resolve(state.at) };
-    const from = rows.asItLeaves(entry);
+    const from = rows.prepareToSend(entry);
     const at = now();
     const leftAt = firstLeftAt(entry, at);
     const { envelope, deliver } = await sealing.seal({ ...from, leftAt });
     const current = await update((entries) => {
       const stored = entries[entry.id];
-      const sealed = stored && next(stored, { name: 'sealed', from: entry, text: from.text, envelope, at });
+      const sealed = stored && next(stored, { name: 'encrypted', from: entry, text: from.text, envelope, at });
       if (sealed) entries[entry.id] = sealed;
       return sealed;
     });
-    // Taken back, or just being undone, here or in another tab.
+    // The outbox entry was removed or is being undone, here or in another tab.
     if (!current || current.state.name === 'late') return null;
-    if (current.sessions !== entry.sessions || held.has(normalizeDid(entry.conversationId))) return 'not yet';
+    if (current.sessions !== entry.sessions || preparingResends.has(normalizeDid(entry.conversationId)))
+      return 'not yet';
     const envelopeId = readFilledText(envelope?.id);
-    // As it is by now: edited, encrypted by another tab, or for a session that is over.
+    // Encrypt the entry again if it was edited meanwhile, encrypted by another tab, or encrypted for an old session.
     if (current.text !== from.text || envelopeIdOf(current) !== envelopeId) return handOver(current);
-    rows.showLeaving(entry, from);
-    if (state.name !== 'sealed') resending.leavesAnew(entry);
+    rows.showSentVersion(entry, from);
+    if (state.name !== 'sealed') resending.resetReceipts(entry);
     return { envelopeId, leftAt, arrivedBefore: rows.arrivedBefore(entry), accepted: deliver() };
   }
 
-  /** A message that the user has just written fails at once if it cannot be encrypted. Later attempts are repeated in the background. */
-  async function settleUnsealed(entry: MessageOutboxEntry, error: unknown): Promise<Delivery> {
+  /** Handles a failed encryption. A message that the user has just written fails at once; later attempts are retried in the background. */
+  async function settleEncryptionError(entry: MessageOutboxEntry, error: unknown): Promise<Delivery> {
     console.warn('[MessageOutbox] attempt failed', error);
-    if (!fresh.get(entry.id)?.mayFail)
-      return { outcome: (await settling.settleRefused(entry)) ? 'failed' : 'parked', error };
+    if (!newMessages.get(entry.id)?.mayFail)
+      return { outcome: (await settling.settleFailedAttempt(entry)) ? 'failed' : 'parked', error };
     await update((entries) => void delete entries[entry.id]).catch(() => undefined);
     settling.report(entry, 'failed');
     return { outcome: 'failed', error };
   }
 
-  async function settle(entry: MessageOutboxEntry, handed: HandedOver | null): Promise<Delivery> {
-    if (!handed) return { outcome: 'sent' };
-    void rows.showSlowChange(entry, handed.accepted);
-    // The page in which it was written shows its effect already.
-    if (!fresh.has(entry.id)) {
-      const accepted = changesOf(entry) ? await handed.accepted : true;
-      // What came too late may be undone already, by another tab.
+  async function settle(entry: MessageOutboxEntry, sent: HandedOver | null): Promise<Delivery> {
+    if (!sent) return { outcome: 'sent' };
+    void rows.markIfSlow(entry, sent.accepted);
+    // The page in which a message or signal was written already shows its effect.
+    if (!newMessages.has(entry.id)) {
+      const accepted = changesOf(entry) ? await sent.accepted : true;
+      // Skip an unsending or edit that came too late, because another tab may have undone it.
       if (accepted && !lateChanges.isLate(entry, settling.timeOf(entry, accepted))) await effects.take(entry);
     }
-    return { outcome: await settling.settle(entry, handed) };
+    return { outcome: await settling.settle(entry, sent) };
   }
 
   async function leaveInOrder(did: Did): Promise<Promise<Delivery>[]> {
-    // An earlier message may take longer to store than a later one that refers to it.
-    await Promise.allSettled([...fresh.values()].map(({ stored }) => stored));
+    // Storing a message may take longer than storing a later signal that refers to it.
+    await Promise.allSettled([...newMessages.values()].map(({ stored }) => stored));
     const left: Promise<Delivery>[] = [];
     const { entries, isEarly } = await look();
-    await effects.readRows(did, entries);
+    await effects.loadMessages(did, entries);
     for (const entry of entries) {
       if (entry.conversationId !== did || !canBeSent(entry) || isEarly(entry)) continue;
       if (inFlight.has(entry.id)) {
-        // Its reader has begun a new session since. It leaves once more when the gateway has answered, ahead of all others.
+        // The reader has begun a new session since. The entry is sent again after the gateway's answer, before all others.
         if (entry.state.name === 'owed') break;
         continue;
       }
-      const own = fresh.get(entry.id);
-      if (!isReady() || held.has(normalizeDid(did)) || (own && !own.isStored)) break;
+      const newMessage = newMessages.get(entry.id);
+      if (!isReady() || preparingResends.has(normalizeDid(did)) || (newMessage && !newMessage.isStored)) break;
       if (dueAt(entry) > now()) {
-        // None overtakes it, unless it would have been given up by then.
+        // Later messages wait for the retry of this one. After five attempts they overtake it.
         if (entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS) break;
         continue;
       }
-      if (entry.state.name === 'owed' && !portions.mayLeave(entry, entries)) break;
-      if (await lateChanges.drop(entry)) continue;
+      if (entry.state.name === 'owed' && !batches.mayLeave(entry, entries)) break;
+      if (await lateChanges.undoOverdue(entry)) continue;
       inFlight.add(entry.id);
-      const handed = await handOver(entry).catch((error: unknown) => ({ error }));
-      if (handed === 'not yet') {
+      const sent = await handOver(entry).catch((error: unknown) => ({ error }));
+      if (sent === 'not yet') {
         inFlight.delete(entry.id);
         return [...left, ...(await leaveInOrder(did))];
       }
-      const isHeld = handed !== null && 'error' in handed;
-      const settled = isHeld ? settleUnsealed(entry, handed.error) : settle(entry, handed);
+      const couldNotEncrypt = sent !== null && 'error' in sent;
+      const settled = couldNotEncrypt ? settleEncryptionError(entry, sent.error) : settle(entry, sent);
       const delivery = settled
         .catch((error): Delivery => {
-          // It goes once more, and the gateway recognises what it has.
+          // The outbox entry stays and is sent again. The gateway recognises the duplicate.
           console.warn('[MessageOutbox] not noted yet', error);
           return { outcome: 'parked' };
         })
         .finally(() => inFlight.delete(entry.id));
       left.push(delivery);
-      if (own) own.delivery = delivery;
-      if (isHeld) break;
+      if (newMessage) newMessage.delivery = delivery;
+      if (couldNotEncrypt) break;
     }
     return left;
   }
 
   return {
-    beginPortions: portions.begin,
-    /** Nothing leaves for them until `work` is done. */
-    async whileHeld(did: Did, work: () => Promise<void>): Promise<void> {
+    beginBatches: batches.begin,
+    /** Sends nothing to this person until `work` is done. */
+    async pauseWhile(did: Did, work: () => Promise<void>): Promise<void> {
       const key = normalizeDid(did);
       const working = work();
-      held.set(key, working);
-      // They may begin another one meanwhile.
-      await working.finally(() => held.get(key) === working && held.delete(key));
+      preparingResends.set(key, working);
+      // The person may begin another session meanwhile.
+      await working.finally(() => preparingResends.get(key) === working && preparingResends.delete(key));
     },
-    /** Entries in this set do not leave from this tab. */
-    hold: inFlight,
+    /** The ids of outbox entries that this tab must not send. */
+    inFlight,
 
-    /** The user is writing it now. `mayFail`: it fails at once if its reader has no keys, instead of waiting. */
-    begin(id: MessageId, stored: Promise<unknown>, mayFail: boolean): Fresh {
-      const own: Fresh = { stored, mayFail };
+    /**
+     * Registers a message that the user has just written. With `mayFail` it fails at once if its reader has no keys, instead of waiting.
+     */
+    begin(id: MessageId, stored: Promise<unknown>, mayFail: boolean): NewMessage {
+      const newMessage: NewMessage = { stored, mayFail };
       stored.then(
         () => {
-          own.isStored = true;
+          newMessage.isStored = true;
         },
-        () => fresh.delete(id),
+        () => newMessages.delete(id),
       );
-      fresh.set(id, own);
-      return own;
+      newMessages.set(id, newMessage);
+      return newMessage;
     },
-    end: (id: MessageId): void => void fresh.delete(id),
-    /** Resolves once a message that is being written is in the outbox. */
-    whenStored: async (id: MessageId): Promise<void> => void (await fresh.get(id)?.stored.catch(() => undefined)),
-    /** What the gateway says of a message that is being written. Undefined for all others. */
-    answerTo: (id: MessageId): Promise<Delivery> | undefined => fresh.get(id)?.delivery,
-    /** Handed over, or about to be. */
-    isLeaving: (id: MessageId): boolean => inFlight.has(id) || fresh.has(id),
+    end: (id: MessageId): void => void newMessages.delete(id),
+    /** Resolves once a message that was just written is in the outbox. */
+    whenStored: async (id: MessageId): Promise<void> => void (await newMessages.get(id)?.stored.catch(() => undefined)),
+    /** The gateway's answer to a message that was just written in this tab. Undefined for all others. */
+    answerTo: (id: MessageId): Promise<Delivery> | undefined => newMessages.get(id)?.delivery,
+    /** Whether this tab is sending the message, or is about to. */
+    isLeaving: (id: MessageId): boolean => inFlight.has(id) || newMessages.has(id),
 
-    /** When the next attempt is due. Undefined if nothing waits. */
+    /** When the next attempt to send is due. Undefined if nothing waits. */
     async nextDue(): Promise<Time | undefined> {
       const { entries, isEarly } = await look();
       const waiting = entries.filter((entry) => canBeSent(entry) && !inFlight.has(entry.id) && !isEarly(entry));
       return waiting.length ? Math.min(...waiting.map(dueAt)) : undefined;
     },
 
-    /** Resolves once everything that may leave now is handed over. The promises in its result resolve when the gateway has answered. */
+    /** Resolves once everything that is due was given to the gateway. The promises in its result resolve when the gateway has answered. */
     leave: (did: Did): Promise<Promise<Delivery>[]> => inTurnOf(did, () => leaveInOrder(did)),
   };
 }

@@ -1,4 +1,4 @@
-/** What becomes of a text and its row as it leaves. Its id stays the one that it was given when it was written. */
+/** How sending changes a message in its conversation: its place, status and expiry. The message id never changes. */
 import type { Store } from '../../foundation/app';
 import type { ChatMessage, Did, Time } from '../../foundation/records';
 import type { Accepted } from '../../gateway/connectionRequest';
@@ -12,12 +12,12 @@ import { type IsGone, withoutQuotesOf } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
 import { changesOf, type MessageOutboxEntry } from './entryState';
 import type { Jobs } from './persistentQueue';
-import { saidBy } from './waitingRows';
+import { contentFromEntry } from './waitingRows';
 
-/** What leaves at once keeps the end that it was written with. */
-const SAME_TIME_MS = 1_000;
-/** An unsending or edit that the gateway takes within this time is never marked as pending. */
-const MOMENT_MS = 2_000;
+/** A disappearing message that is sent within this time keeps the expiry with which it was written. */
+const EXPIRY_TOLERANCE_MS = 1_000;
+/** An unsending or edit that the gateway accepts within this time is never marked as pending. */
+const PENDING_MARK_DELAY_MS = 2_000;
 
 type Deps = {
   store: Store;
@@ -30,14 +30,17 @@ type Attempt = Pick<MessageOutboxEntry, 'id' | 'conversationId' | 'notify' | 'is
 type Answer = { isDoubted?: boolean; leftAt?: Time; arrivedBefore?: Time };
 
 export function createLeavingRows({ store, services, now, update }: Deps) {
-  /** Signals have none. */
+  /** The message of an outbox entry. Undefined for signals, which are not listed in the conversation. */
   function rowOf({ id, conversationId, notify }: Attempt): ChatMessage | undefined {
     if (notify === false) return undefined;
     return messagesOf(store.get().conversations, conversationId).find((row) => row.isSelf && row.id === id);
   }
 
-  /** What its writer had sent before may stand lower than its readers have it: nobody knows whether they had it since an earlier attempt. */
-  const behindFormer = (place: Time, former: ChatMessage, did: Did): Time =>
+  /**
+   * Keeps a message below those that the user had sent before it. They may stand lower here than for their readers, because nobody knows
+   * which attempt their readers got.
+   */
+  const belowEarlierMessages = (place: Time, former: ChatMessage, did: Did): Time =>
     Math.max(
       place,
       ...messagesOf(store.get().conversations, did).map((row) =>
@@ -45,24 +48,24 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
       ),
     );
 
-  /** Whether others have yet to hear of an unsending or edit. */
+  /** Marks a message whose unsending or edit is pending, or removes that mark. */
   function markChange(entry: MessageOutboxEntry, isWaiting: boolean): void {
     const { conversationId: did } = entry;
     const former = changesOf(entry)?.former;
     const row = former && rowOf({ id: former.id, conversationId: did, notify: undefined });
-    // Another tab may show the mark, though this one has yet to hear of it.
+    // Remove the "pending" mark even if this tab does not show it, because another tab may.
     if (!row || (isWaiting && row.isChangeWaiting)) return;
     services.stateSaver.changeMessages([{ did, id: row.id, to: { isChangeWaiting: isWaiting || undefined } }]);
   }
 
   /** Marks an unsending or edit as pending, unless another tab has sent it by now. */
-  async function showWaitingChange(entry: MessageOutboxEntry): Promise<void> {
+  async function markPending(entry: MessageOutboxEntry): Promise<void> {
     if (!changesOf(entry)) return;
     const mark = update((entries) => entries[entry.id] && markChange(entry, true));
     await mark.catch((error) => console.warn('[MessageOutbox] a change is not marked as pending', error));
   }
 
-  const marked = () =>
+  const pendingMarks = () =>
     Object.entries(store.get().conversations).flatMap(([did, messages]) =>
       messages.flatMap(({ id, isChangeWaiting }) =>
         isChangeWaiting ? { did, id, to: { isChangeWaiting: undefined } } : [],
@@ -71,36 +74,35 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
 
   return {
     /**
-     * The same text, or with the end that it gets by leaving now, and without the words of what was unsent a moment ago. What somebody may
-     * have is never changed.
+     * Prepares an entry that nobody has yet: the time of a disappearing message begins now, and quotes of messages that were just unsent
+     * are emptied. An entry that somebody may have is never changed.
      */
-    asItLeaves<E extends MessageOutboxEntry>(waiting: E): E {
+    prepareToSend<E extends MessageOutboxEntry>(waiting: E): E {
       if (waiting.state.name !== 'written' || waiting.notify === false) return waiting;
       const thread = messagesOf(store.get().conversations, waiting.conversationId);
       const row = rowOf(waiting);
-      // The page may have ended right after that of its row was emptied.
+      // The page may have closed after it emptied the quote in the conversation, and before it did so in the outbox.
       const isEmptied = row && messageContent(row).reply?.text === '';
       const isGone: IsGone = (name) => isEmptied || isFleeting(findMessage(thread, name) ?? {});
       const [entry = waiting] = withoutQuotesOf(isGone, [waiting]);
       const { expireAt, ...message } = decodeEnvelope(entry.text);
       if (expireAt === undefined) return entry;
-      // It lasts as long as lies between its id and its end.
+      // The id is the time at which the message was written, so the message lasts from `entry.id` to `expireAt`.
       const end = now() + expireAt - entry.id;
-      if (Math.abs(end - expireAt) < SAME_TIME_MS) return entry;
+      if (Math.abs(end - expireAt) < EXPIRY_TOLERANCE_MS) return entry;
       return { ...entry, text: encodeRichMessage({ ...message, expireAt: end }) };
     },
 
     /**
-     * Its row says what leaves, also where the page ended that had just edited it. Unless it says something else by now: that is on its
-     * way, too.
+     * Shows the message as it is sent, in case the page closed right after an edit. A newer edit stays, because it will be sent as well.
      */
-    showLeaving({ text: before }: MessageOutboxEntry, entry: MessageOutboxEntry): void {
+    showSentVersion({ text: before }: MessageOutboxEntry, entry: MessageOutboxEntry): void {
       const row = rowOf(entry);
       if (!row || row.recalled || row.text === entry.text || (row.text !== before && row.isEdited)) return;
-      services.stateSaver.changeMessages([{ did: entry.conversationId, id: entry.id, to: saidBy(entry) }]);
+      services.stateSaver.changeMessages([{ did: entry.conversationId, id: entry.id, to: contentFromEntry(entry) }]);
     },
 
-    /** It stands where it failed, in all tabs, and not above what others have said since it was written. */
+    /** Shows a failed message at the time of its failure, so that it does not stand above what others wrote meanwhile. */
     showFailed({ id, conversationId: did, notify }: Pick<Attempt, 'id' | 'conversationId' | 'notify'>): void {
       const row = rowOf({ id, conversationId: did, notify });
       if (!row || !isWaiting(row)) return;
@@ -109,39 +111,42 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
       ]);
     },
 
-    showWaitingChange,
+    markPending,
 
-    /** Others have heard of an unsending or edit. */
-    showChangeTaken: (entry: MessageOutboxEntry): void => markChange(entry, false),
+    /** Others have the unsending or edit, so it is no longer pending. */
+    unmarkPending: (entry: MessageOutboxEntry): void => markChange(entry, false),
 
-    hasMarks: (): boolean => marked().length > 0,
+    hasMarks: (): boolean => pendingMarks().length > 0,
 
-    /** One tab may mark a change while another one is noting that the gateway has it, or end before its mark is removed. */
+    /**
+     * Removes "pending" marks of unsendings and edits that no longer wait. One tab may set a mark while another one notes that the gateway
+     * accepted the change.
+     */
     removeOldMarks(entries: Jobs<MessageOutboxEntry>): void {
       const waiting = new Set(Object.values(entries).map((entry) => changesOf(entry)?.former.id));
-      const old = marked().filter(({ id }) => !waiting.has(id));
+      const old = pendingMarks().filter(({ id }) => !waiting.has(id));
       if (old.length) services.stateSaver.changeMessages(old);
     },
 
-    /** Marks an unsending or edit as pending if the gateway takes longer than a moment, or does not take it now. */
-    async showSlowChange(entry: MessageOutboxEntry, accepted: Promise<Accepted>): Promise<void> {
+    /** Marks an unsending or edit as pending if the gateway refuses it for now, or does not answer within two seconds. */
+    async markIfSlow(entry: MessageOutboxEntry, accepted: Promise<Accepted>): Promise<void> {
       if (!changesOf(entry)) return;
-      const timer = setTimeout(() => void showWaitingChange(entry), MOMENT_MS);
+      const timer = setTimeout(() => void markPending(entry), PENDING_MARK_DELAY_MS);
       const isTaken = await accepted.catch(() => false);
       clearTimeout(timer);
-      if (!isTaken) await showWaitingChange(entry);
+      if (!isTaken) await markPending(entry);
     },
 
-    /** The time of this attempt, if its reader has had it since an earlier one. */
+    /** The present time, if the reader already has the message from an earlier attempt to send it. */
     arrivedBefore(entry: MessageOutboxEntry): number | undefined {
       const row = rowOf(entry);
-      const said = row?.reported ?? row?.status;
-      return said === 'delivered' || said === 'read' ? now() : undefined;
+      const status = row?.reported ?? row?.status;
+      return status === 'delivered' || status === 'read' ? now() : undefined;
     },
 
     /**
-     * The row goes where its readers have it. `isDoubted`: the gateway doubts its clock. `arrivedBefore`: see `HandedOver`. A text that left
-     * once more keeps its place.
+     * Moves an accepted message to the place where its readers have it. A message that was sent again keeps its place. `isDoubted`: the
+     * gateway doubts its clock. `arrivedBefore`: see `HandedOver`.
      */
     noteTaken(
       { id, conversationId: did, notify, isAgain }: Attempt,
@@ -151,16 +156,17 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
       const row = rowOf({ id, conversationId: did, notify });
       if (!row) return;
       if (row.takenAt !== undefined) {
-        // Other tabs have heard that it leaves once more. What is stored says "sent" as it did before that, so they would not see any news there.
+        // Other tabs show "sending" since the message was sent again. Its stored status is still "sent", so reading that would not update
+        // them.
         const to = { status: row.reported ?? 'sent', reported: undefined } as const;
         if (row.status === 'sending') services.stateSaver.changeMessages([{ did, id, to }]);
         return;
       }
-      // The gateway has forgotten since that it took this text, and names a later time than its reader has.
+      // The gateway has forgotten that it accepted this message before, and names a later time than the one that its reader knows.
       const isForgotten = arrivedBefore <= answeredAt;
       const takenAt = isAgain || isForgotten ? Math.min(leftAt, answeredAt) : answeredAt;
       const left = isDoubted ? placeOf(id, leftAt) : placeTaken(placeOf(id, leftAt), takenAt);
-      const place = isForgotten ? behindFormer(left, row, did) : left;
+      const place = isForgotten ? belowEarlierMessages(left, row, did) : left;
       const causalEntry = place === sharedIdOf(row) ? undefined : standingAt(place, row.senderDid);
       const isLong = takenAt - leftAt > EDIT_WINDOW_MS;
       services.stateSaver.changeMessages([

@@ -3,7 +3,7 @@ import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Contact, Did, GroupRecord, Refusal } from '../../foundation/records';
 import { askedToJoin, findGroup } from '../contactList';
 
-const WHY_OUTSIDE = {
+const NOT_JOINED_REFUSALS = {
   asked: 'sendErr.notLetIn',
   linkOver: 'sendErr.linkOver',
   full: 'sendErr.groupFull',
@@ -11,10 +11,13 @@ const WHY_OUTSIDE = {
   outdated: 'sendErr.groupOutdated',
 } as const;
 
-/** Some reasons are worth a toast besides the error line. */
+/** Some reasons for not sending a message are also shown as a toast. */
 type PostRefusal = Refusal & { toast?: true };
 
-/** Why nothing may be written here, as `refusalText` says it. For everything that is sent: typed, resent, forwarded, attached or scheduled. Groups have rules of their own. */
+/**
+ * Why the user may not write here, for `refusalText`; null if they may. Applies to everything that is sent: typed, resent, forwarded,
+ * attached or scheduled.
+ */
 export function mayPost(thread: Contact, groups: readonly GroupRecord[], me: Did, now: number): PostRefusal | null {
   const away = whyNothingLeaves();
   if (away) return { why: away };
@@ -25,7 +28,7 @@ export function mayPost(thread: Contact, groups: readonly GroupRecord[], me: Did
   const group = findGroup(groups, thread.did);
   if (!group) return { why: 'sendErr.groupDissolved' };
   const asked = askedToJoin(groups, thread);
-  if (asked) return { why: WHY_OUTSIDE[asked] };
+  if (asked) return { why: NOT_JOINED_REFUSALS[asked] };
   if (group.muteAll && !sameDid(group.createdBy, me)) return { why: 'group.muteAllActiveToast', toast: true };
   const mutedUntil = group.mutedMembers?.[normalizeDid(me)];
   if (mutedUntil === 0) return { why: 'groupErr.mutedPermanent', toast: true };

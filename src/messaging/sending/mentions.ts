@@ -1,4 +1,4 @@
-/** Who a text to a group calls by name. */
+/** Finds the people whom a group message mentions. */
 import { didShortCode, withoutDid } from '../../foundation/did';
 import { givenName } from '../../foundation/displayNames';
 import type { Contact, Did } from '../../foundation/records';
@@ -6,20 +6,17 @@ import { displayNameForDid } from '../contactList';
 
 export type MentionCandidate = { did: Did; labels: readonly string[] };
 
-const EVERYONE = /@(所有人|all\b)/iy;
+const MENTION_OF_EVERYONE = /@(所有人|all\b)/iy;
 
-/**
- * Whom a text calls: the longest name behind each "@" counts, so "@Anna" does not call Ann. Everybody may be called, too, and somebody
- * by name besides.
- */
+/** The people whom a text mentions. The longest name after each "@" counts, so "@Anna" does not mention Ann. "@all" mentions everybody. */
 export function callsIn(text: string, candidates: readonly MentionCandidate[]): { everybody: boolean; dids: Did[] } {
   const labels = new Set(candidates.flatMap((one) => one.labels).filter(Boolean));
   const lengths = [...new Set([...labels].map(({ length }) => length))].sort((a, b) => b - a);
   const called = new Set<string>();
   let everybody = false;
   for (let at = text.indexOf('@'); at >= 0; at = text.indexOf('@', at + 1)) {
-    EVERYONE.lastIndex = at;
-    const forAll = EVERYONE.exec(text)?.[1]?.length ?? 0;
+    MENTION_OF_EVERYONE.lastIndex = at;
+    const forAll = MENTION_OF_EVERYONE.exec(text)?.[1]?.length ?? 0;
     const length = lengths.find((one) => labels.has(text.slice(at + 1, at + 1 + one))) ?? 0;
     if (length > forAll) called.add(text.slice(at + 1, at + 1 + length));
     else if (forAll) everybody = true;
@@ -33,19 +30,19 @@ export function mentionedDids(text: string, candidates: readonly MentionCandidat
   return everybody ? candidates.map(({ did }) => did) : dids;
 }
 
-/** Where names say nothing: whether all are called. */
+/** Whether a text mentions everybody, as by "@all". */
 export const mentionsEveryone = (text: string): boolean => callsIn(text, []).everybody;
 
-/** How a name is written behind an "@": without the mark that strangers' names carry here. */
+/** A name as it is written after "@" in a mention, without the "~" that marks the names of strangers. */
 export const callName = (name: string): string => name.trim().replace(/^[@~]+/, '');
 
-/** What somebody may be called in a text. The composer offers the first, which everybody knows. */
+/** All names by which a text can mention this person. The composer offers the first one, because all members know it. */
 export const callsOf = (contacts: readonly Contact[], did: Did): string[] => [
   callName(givenName(did, contacts)),
   callName(displayNameForDid(contacts, did)),
   didShortCode(did).slice(0, 6),
 ];
 
-/** The others in a group. */
+/** Everybody in a group whom the user can mention, which is all members but the user. */
 export const mentionCandidates = (members: readonly Did[], me: Did, contacts: readonly Contact[]): MentionCandidate[] =>
   withoutDid(members, me).map((did) => ({ did, labels: callsOf(contacts, did) }));

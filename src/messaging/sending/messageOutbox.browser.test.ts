@@ -12,7 +12,7 @@ afterEach(() => {
 
 const openTab = () => outboxHarness(createKv(sharedIdb('halvex-app-v1', 1, createStores('kv'))), navigator.locks);
 
-test('two tabs that come online together send each waiting text once', async () => {
+test('two tabs that come online together send each waiting message once', async () => {
   const [a, b] = [openTab(), openTab()];
   a.world.isOnline = b.world.isOnline = false;
   for (const [tab, id] of [

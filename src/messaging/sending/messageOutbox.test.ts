@@ -32,7 +32,7 @@ keepQuiet();
 beforeEach(() => void vi.useFakeTimers({ now: T }));
 afterEach(() => void vi.useRealTimers());
 
-/** One that also stores its conversations. */
+/** A simulated tab that also stores its conversations. */
 async function openTab(kv: Kv) {
   const tab = outboxHarness(kv);
   const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: Date.now });
@@ -43,7 +43,7 @@ async function openTab(kv: Kv) {
   return tab;
 }
 
-test('a text is stored before it is sent, and removed once the gateway has it', async () => {
+test('a message is stored before it is sent, and leaves the outbox once the gateway has it', async () => {
   const kv = createMemoryKv();
   const { outbox, world, text, statuses } = outboxHarness(kv);
   const stored: number[] = [];
@@ -53,11 +53,11 @@ test('a text is stored before it is sent, and removed once the gateway has it', 
   expect(statuses()?.[0]).toBe('sent');
 });
 
-test('what was written offline leaves once, in order, also after a reload', async () => {
+test('messages written offline are sent once and in order, also after a reload', async () => {
   const kv = createMemoryKv();
   const offline = outboxHarness(kv);
   offline.world.isOnline = false;
-  // The page ended before anything else was stored of the last text.
+  // The page closed before it stored the last message in its conversation.
   const ids = [T, T + 1, T + 2, T + 9];
   for (const id of ids) expect((await offline.outbox.deliver(offline.text(id))).outcome).toBe('parked');
   expect(await offline.outbox.flush()).toEqual({ sent: 0, failed: 0 });
@@ -73,7 +73,7 @@ test('what was written offline leaves once, in order, also after a reload', asyn
   expect(await outbox.getPendingCount()).toBe(0);
 });
 
-test('a refused text is tried five times in the same envelope, by itself, with growing pauses', async () => {
+test('a message that the gateway refuses is tried five times in the same envelope, with growing pauses', async () => {
   const { outbox, world, text, statuses } = outboxHarness();
   world.accepts = () => false;
   expect((await outbox.deliver(text(T))).outcome).toBe('parked');
@@ -86,20 +86,20 @@ test('a refused text is tried five times in the same envelope, by itself, with g
   expect(await outbox.getPendingCount()).toBe(0);
 });
 
-test('what a closed tab had no time to send leaves through another one', async () => {
+test('a message that a closed tab had no time to send is sent by another tab', async () => {
   const kv = createMemoryKv();
   const [closed, other] = [outboxHarness(kv), outboxHarness(kv)];
   closed.world.encrypt = () => new Promise(() => {});
   void closed.outbox.deliver(closed.text(T));
   await vi.advanceTimersByTimeAsync(0);
   await other.outbox.wakeWhenDue();
-  // The first tab may only be slow.
+  // The second tab waits before it sends the message, because the first one may only be slow.
   expect(other.world.relayed).toEqual([]);
   await vi.advanceTimersByTimeAsync(1_000);
   expect(other.world.relayed).toEqual([`text ${T}`]);
 });
 
-test('two tabs that send a text at the same moment do so in one envelope, which the gateway recognises', async () => {
+test('two tabs that send a message at the same moment use one envelope, so that the gateway recognises the duplicate', async () => {
   const kv = createMemoryKv();
   const [slow, other] = [outboxHarness(kv), outboxHarness(kv)];
   await other.outbox.deliver(other.text(T));
@@ -118,7 +118,7 @@ test('two tabs that send a text at the same moment do so in one envelope, which 
   expect(slow.world.envelopes).toEqual([other.world.envelopes[1]]);
 });
 
-test('no attempt counts while there is no connection, in a tab that sends through another one neither', async () => {
+test('attempts to send do not count without a connection, not even in a tab that sends through the leading tab', async () => {
   const { outbox, world, store, text } = outboxHarness();
   const attempts = async () => (await outbox.getAll()).map((entry) => entry.attempts);
   store.set('isCryptoLeader', false);
@@ -138,7 +138,7 @@ test('no attempt counts while there is no connection, in a tab that sends throug
   expect([await attempts(), world.relayed.length]).toEqual([[0], 1]);
 });
 
-test('a clock that is set back an hour does not keep a text waiting', async () => {
+test('a message does not wait longer if the clock is set back by an hour', async () => {
   const { outbox, world, text } = outboxHarness();
   world.encrypt = () => Promise.reject(new Error('not yet'));
   world.isOnline = false;
@@ -150,7 +150,7 @@ test('a clock that is set back an hour does not keep a text waiting', async () =
   expect(await outbox.flush()).toEqual({ sent: 1, failed: 0 });
 });
 
-test('what a fast clock numbered stands above its answer for its writer, too', async () => {
+test('a message that was written by a fast clock stands above its answer, also for its writer', async () => {
   const { outbox, store, world, text } = outboxHarness();
   const [asked, answered] = [T + 60_000, T + 10_000];
   store.set('conversations', { [BEA]: [message(asked, '', { isSelf: true, status: 'sending' })] });
@@ -162,7 +162,7 @@ test('what a fast clock numbered stands above its answer for its writer, too', a
 
 const textOf = (body: string) => encodeRichMessage({ body, id: T });
 
-/** A tab with one text of the user's, which is stored. */
+/** A simulated tab with one stored message of the user. */
 async function writeText(kv: Kv, status: MessageStatus) {
   const tab = await openTab(kv);
   tab.world.isOnline = false;
@@ -171,8 +171,8 @@ async function writeText(kv: Kv, status: MessageStatus) {
   return tab;
 }
 
-test.each(['before the text was written', 'after it was edited'])(
-  'a text that was edited while it waited stands there once, as it left, though its page ended before it stored that: a tab opened %s',
+test.each(['before the message was written', 'after it was edited'])(
+  'a message that was edited while it waited is shown once and with its new text, even if its page closed early, by a tab opened %s',
   async (opened) => {
     const kv = createMemoryKv();
     const before = await openTab(kv);
@@ -191,9 +191,9 @@ test.each(['before the text was written', 'after it was edited'])(
 test.each([
   ['edited', encodeEditControl(T, 'at seven', T + 9), { text: textOf('at seven'), isEdited: true }],
   ['unsent', encodeRecallControl(T), { recalled: true }],
-  ['answered by a reaction', encodeReactionControl(T, '👍', ME), { reactions: [{ emoji: '👍', dids: [ME] }] }],
+  ['given a reaction', encodeReactionControl(T, '👍', ME), { reactions: [{ emoji: '👍', dids: [ME] }] }],
 ])(
-  'a text that was %s right before its page ended is so in the tab that tells the others, too, though it had yet to hear of that text',
+  'a message that was %s right before its page closed is also changed in the tab that sends the signal',
   async (_what, text, expected) => {
     const kv = createMemoryKv();
     const other = await openTab(kv);
@@ -207,7 +207,7 @@ test.each([
   },
 );
 
-test('the time of a disappearing text begins when it leaves, and only once', async () => {
+test('the time of a disappearing message begins when it is first sent, and does not begin again with a retry', async () => {
   const { outbox, store, world } = outboxHarness();
   const text = encodeRichMessage({ body: 'psst', id: T, expireAt: T + 30_000 });
   const row = message(T, text, { isSelf: true, status: 'sending', expireAt: T + 30_000 });
@@ -226,22 +226,22 @@ test('the time of a disappearing text begins when it leaves, and only once', asy
   ]);
 });
 
-test('what was handed into a dying line stands where its reader has it', async () => {
+test('a message that was sent over a dying connection stands at the same place for its writer and its reader', async () => {
   const hour = 3_600_000;
   const cases: [what: string, takenAt: number, place: number, said?: Partial<ChatMessage>, againAt?: number][] = [
-    ['only an hour later', T + hour, T + hour - 10_000],
-    ['at once, though the answer was lost', T + 20, T],
-    ['at once, though it was killed before it wrote that down', T + hour, T, { status: 'delivered' }],
-    ['the same, and its reader spoke of a later one', T + hour, T, { reported: 'read' }],
+    ['accepted only an hour later', T + hour, T + hour - 10_000],
+    ['accepted at once, but the answer was lost', T + 20, T],
+    ['accepted at once, but the gateway crashed before it stored that', T + hour, T, { status: 'delivered' }],
+    ['the same, and the reader confirmed a later message', T + hour, T, { reported: 'read' }],
     [
-      'an hour later, of which a tab that closed heard nothing',
+      'accepted an hour later, but the answer went to a tab that had closed',
       T + hour,
       T + hour - 10_000,
       { status: 'read' },
       T + hour + 9,
     ],
     [
-      'by a clock that ran ahead, though the page ended before it noted that',
+      'written by a fast clock, and the page closed before it stored the answer',
       T - hour,
       T - hour,
       { status: 'delivered' },
@@ -256,7 +256,7 @@ test('what was handed into a dying line stands where its reader has it', async (
     store.set('conversations', (all) => ({ [BEA]: all[BEA]!.map((row) => ({ ...row, ...said })) }));
     vi.setSystemTime(againAt);
     world.accepts = () => {
-      // Its reader may be faster than the gateway's answer.
+      // The reader's receipt may arrive before the gateway's answer.
       store.set('conversations', (all) => setOutgoingStatus(all, BEA, T, 'delivered'));
       return takenAt;
     };
@@ -266,7 +266,7 @@ test('what was handed into a dying line stands where its reader has it', async (
   }
 });
 
-test('a text that waited tells its readers its place, which does not depend on the times that the gateway names', async () => {
+test('a message that waited tells its readers its place, which does not depend on the gateway’s clock', async () => {
   for (const lateMs of [20, 4_000, 100_000]) {
     vi.setSystemTime(T);
     const { outbox, store, world, text } = outboxHarness();
@@ -284,7 +284,7 @@ test('a text that waited tells its readers its place, which does not depend on t
   }
 });
 
-test('what a new phone lacks leaves before a text that was just being encrypted', async () => {
+test('messages that a new phone lacks are sent before a message that was just being encrypted', async () => {
   const { outbox, world, text } = outboxHarness();
   const written = (id: number) => ({ ...text(id), text: encodeRichMessage({ id, body: `${id - T}` }) });
   await outbox.deliver(written(T));
@@ -300,7 +300,7 @@ test('what a new phone lacks leaves before a text that was just being encrypted'
   expect(world.relayed.map((sent) => decodeEnvelope(sent).body)).toEqual(['0', '1']);
 });
 
-test('a text that was minutes in a dead line can no longer be changed, since a gateway that was restarted may have brought it before', async () => {
+test('a message that took minutes to reach the gateway cannot be changed any more, because a restored gateway may have delivered it before', async () => {
   for (const [waitsMs, isOpen] of [
     [60_000, true],
     [600_000, false],
@@ -316,7 +316,7 @@ test('a text that was minutes in a dead line can no longer be changed, since a g
   }
 });
 
-test('a row whose text waits nowhere is called failed after a minute, and can be sent again', async () => {
+test('a message that waits in no outbox is marked as failed after a minute', async () => {
   const { outbox, world, text, statuses } = outboxHarness();
   world.isOnline = false;
   await outbox.deliver(text(T));
@@ -327,7 +327,7 @@ test('a row whose text waits nowhere is called failed after a minute, and can be
   expect(statuses()).toEqual(['failed', 'failed', 'failed', 'sending']);
 });
 
-test('a text never overtakes an earlier one of its conversation; others do not wait', async () => {
+test('a message never overtakes an earlier one in its conversation, and does not wait for other conversations', async () => {
   const { outbox, world, text } = outboxHarness();
   world.accepts = (sent) => sent !== `text ${T}` || Date.now() > T;
   await outbox.deliver(text(T));
@@ -338,7 +338,7 @@ test('a text never overtakes an earlier one of its conversation; others do not w
   expect(world.relayed).toEqual([T, T + 2, T, T + 1].map((id) => `text ${id}`));
 });
 
-test('without keys a text to a person fails at once; a group’s text waits, and so does one whose file was uploaded', async () => {
+test('a message to a person without keys fails at once, but a group message or an uploaded file waits for the keys', async () => {
   const kv = createMemoryKv();
   const { outbox, services, world, text, statuses } = outboxHarness(kv);
   world.encrypt = () => Promise.reject(new Error('PEER_NO_KEYS'));
@@ -370,7 +370,7 @@ test('without keys a text to a person fails at once; a group’s text waits, and
   expect(buildGroupFanout).toHaveBeenLastCalledWith(GROUP, mentioning, { notify: true, mentionedDids: [CAL] });
 });
 
-test('an unsent message that waits never leaves, even when it is just being encrypted', async () => {
+test('an unsent message that waits is never sent, even if it is just being encrypted', async () => {
   const { outbox, world, text, store } = outboxHarness();
   const unsend = (id: number) => outbox.unsend(id, encodeRecallControl(id), () => {});
   world.isOnline = false;
@@ -384,7 +384,7 @@ test('an unsent message that waits never leaves, even when it is just being encr
   await outbox.deliver(text(T + 1));
   expect([taken, world.relayed]).toEqual([[true], []]);
 
-  // This one may have arrived: the peer has to be told.
+  // The gateway may have this message, so its reader has to be told.
   world.encrypt = async () => {};
   world.accepts = () => false;
   await outbox.deliver(text(T + 2));
@@ -396,16 +396,16 @@ test('an unsent message that waits never leaves, even when it is just being encr
   expect([world.relayed.slice(1), await outbox.getPendingCount()]).toEqual([[word.text], 0]);
 });
 
-test('an edited message that waits leaves with its new text and its id', async () => {
+test('an edited message that waits is sent with its new text and the same id', async () => {
   const { outbox, services, world, text } = outboxHarness();
   world.isOnline = false;
   const envelope = encodeRichMessage({ body: 'helo', id: T, expireAt: T + 9 });
-  // At first while its row is being stored.
+  // The first edit comes while the message is being stored.
   vi.spyOn(services.stateSaver, 'save').mockImplementationOnce(async () => void (await outbox.rewrite(T, 'hallo', T)));
   await outbox.deliver({ ...text(T), text: envelope });
   expect(await outbox.rewrite(T, 'hello', T)).toBe(true);
   world.isOnline = true;
-  // Edited again while it is being encrypted.
+  // Another edit comes while the message is being encrypted.
   world.encrypt = async (_did, sealing) => {
     if (decodeEnvelope(sealing).body === 'hello') await outbox.rewrite(T, 'hello!', T);
   };
@@ -414,7 +414,7 @@ test('an edited message that waits leaves with its new text and its id', async (
   expect(await outbox.rewrite(T, 'too late', T)).toBe(false);
 });
 
-test('control traffic wakes nobody and is not listed; a deleted conversation takes its texts along', async () => {
+test('signals show no notification and are not listed, and a deleted conversation loses its waiting messages', async () => {
   const { outbox, world, text } = outboxHarness();
   world.isOnline = false;
   await outbox.deliver({ ...text(T), notify: false });
@@ -427,7 +427,7 @@ test('control traffic wakes nobody and is not listed; a deleted conversation tak
   expect(world.envelopes.map(({ notify }) => notify)).toEqual([false, true]);
 });
 
-test('what others are told holds here as well, though the page ended before it stored that', async () => {
+test('waiting signals also take effect on the device that sends them, if the page had closed before it stored that', async () => {
   const { outbox, store, world } = outboxHarness();
   store.set('contacts', [person(BEA, 'Bea')]);
   const shown: unknown[] = [];
@@ -440,7 +440,7 @@ test('what others are told holds here as well, though the page ended before it s
   for (const [i, text] of controls.entries())
     await outbox.enqueue({ id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false });
   await outbox.flush();
-  // The second reaction has taken the place of the first.
+  // The user's second reaction has replaced the first one.
   expect(world.relayed).toEqual(controls.toSpliced(3, 1));
   expect(store.get().contacts[0]?.expireAfterSec).toBe(300);
   const [unsent, reactedTo, edited] = [...store.get().conversations[BEA]!].sort((a, b) => a.id - b.id);
@@ -449,7 +449,7 @@ test('what others are told holds here as well, though the page ended before it s
   expect(shown).not.toContain('👍');
 });
 
-test('a reaction that waited takes no place from the one that is just being stored', async () => {
+test('a reaction that waited does not replace a newer one that is just being stored', async () => {
   const { outbox, store, services } = outboxHarness();
   const signal = { conversationId: BEA, isGroup: false, notify: false } as const;
   await outbox.enqueue({ ...signal, id: T + 10, text: encodeReactionControl(T, '👍', ME) });
@@ -466,7 +466,7 @@ test('a reaction that waited takes no place from the one that is just being stor
   expect(store.get().conversations[BEA]![0]!.reactions).toEqual([{ emoji: '❤️', dids: [ME] }]);
 });
 
-test('nor from one that is chosen while the outbox is being read', async () => {
+test('a reaction that waited does not replace a newer one that is chosen while the outbox is being read', async () => {
   const kv = createMemoryKv();
   const { outbox, store, services, world } = outboxHarness(kv);
   const signal = { conversationId: BEA, isGroup: false, notify: false } as const;
@@ -486,7 +486,7 @@ test('nor from one that is chosen while the outbox is being read', async () => {
   expect(store.get().conversations[BEA]![0]!.reactions).toEqual([{ emoji: '❤️', dids: [ME] }]);
 });
 
-test('a timer that was chosen by a clock ahead of time gives way to a later one', async () => {
+test('a timer that was set by a fast clock gives way to a later one', async () => {
   const { outbox, store, services } = outboxHarness();
   store.set('contacts', [person(BEA, 'Bea')]);
   const ahead = T + 1e9;
@@ -499,7 +499,7 @@ test('a timer that was chosen by a clock ahead of time gives way to a later one'
   expect(store.get().contacts[0]?.expireAfterSec).toBe(60);
 });
 
-test('after a session began anew, what waits or is just being encrypted is so for the new one', async () => {
+test('after a new session began, waiting messages are encrypted for it, even one that is just being encrypted', async () => {
   const { outbox, world, text } = outboxHarness();
   world.accepts = () => false;
   await outbox.deliver(text(T));
@@ -522,7 +522,7 @@ test('after a session began anew, what waits or is just being encrypted is so fo
   expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 4']);
 });
 
-test('so is what goes once more when its reader begins the new session', async () => {
+test('a missing message that is sent again is encrypted for the session that its reader begins meanwhile', async () => {
   const { outbox, world, text } = outboxHarness();
   await outbox.deliver(text(T));
   world.envelopes.length = 0;
@@ -540,7 +540,7 @@ test('so is what goes once more when its reader begins the new session', async (
   expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 3']);
 });
 
-test('a text that was on its way when its reader began a new session goes once more', async () => {
+test('a message that was on its way when its reader began a new session is sent again', async () => {
   const { outbox, world, text, statuses } = outboxHarness();
   let accept = (_word: true) => {};
   world.accepts = () => new Promise<true>((resolve) => (accept = resolve));
@@ -556,7 +556,7 @@ test('a text that was on its way when its reader began a new session goes once m
   expect(await outbox.getPendingCount()).toBe(0);
 });
 
-test('what a peer had not received waits again after their new session, first and in order, and no earlier word counts for it', async () => {
+test('after a new session, messages that the reader lacks are sent again first and in order, and older receipts do not count for them', async () => {
   const { outbox, services, world, text, statuses } = outboxHarness();
   const reported = (id: number) => services.peerSignals.applyPeerDelivered(BEA, id);
   await outbox.deliver(text(T));
@@ -578,7 +578,7 @@ test('what a peer had not received waits again after their new session, first an
   expect(statuses()).toEqual(Array(4).fill('delivered'));
 });
 
-test('what leaves once more goes in portions, and whoever keeps beginning new sessions has to say that the last one came', async () => {
+test('messages are sent again in batches, and a reader who keeps beginning new sessions has to confirm each batch', async () => {
   const { outbox, services, store, world } = outboxHarness();
   const ids = Array.from({ length: 100 }, (_, i) => T + i);
   const rows = ids.map((id) => message(id, `text ${id}`, { isSelf: true, status: 'sent' }));
@@ -601,12 +601,12 @@ test('what leaves once more goes in portions, and whoever keeps beginning new se
   expect(await left(10_000)).toBe(30);
   services.peerSignals.applyPeerDelivered(BEA, ids[29]!);
   expect(await left(2_000)).toBe(30);
-  // Their app may not say it.
+  // The reader's app may send no receipts, so the next batch of messages leaves after a minute.
   expect(await left(50_000)).toBe(0);
   expect(await left(10_000)).toBe(30);
 });
 
-test('what was written since then leaves behind it, and stands below it on both sides', async () => {
+test('a message that is sent again for a new session stays above a later one, for its writer and its reader', async () => {
   const { outbox, store, world, text } = outboxHarness();
   await outbox.deliver(text(T));
   vi.setSystemTime(T + 3_600_000);
@@ -618,7 +618,7 @@ test('what was written since then leaves behind it, and stands below it on both 
   await outbox.deliver({ ...text(id), text: last });
   await outbox.sendAgain(BEA);
   const taken: number[] = [];
-  // So slow that the outbox looks for what is due several times meanwhile.
+  // The gateway is so slow that the outbox looks for due entries several times meanwhile.
   world.accepts = async () => {
     await new Promise((resolve) => setTimeout(resolve, 3_000));
     return taken.push(Date.now()) && taken.at(-1)!;
@@ -630,11 +630,11 @@ test('what was written since then leaves behind it, and stands below it on both 
   expect(world.relayed.map((sent) => decodeEnvelope(sent).body)).toEqual([`text ${T}`, 'last']);
   const rows = store.get().conversations[BEA]!.filter(({ status }) => status === 'sent');
   expect(rows.map((sent) => sent.id)).toEqual([T, id]);
-  // Its reader may have had it since then.
+  // The reader may have the message since it was first sent.
   expect(shownAt(rows[0]!)).toBe(T);
 });
 
-test('texts whose page ended before it heard that they had left keep their order, though their reader speaks up between them', async () => {
+test('messages whose page closed before the gateway’s answer keep their order, even if a receipt arrives between the next answers', async () => {
   const { outbox, services, store, world, text } = outboxHarness();
   world.accepts = () => false;
   for (const id of [T, T + 1]) await outbox.enqueue({ ...text(id), text: encodeRichMessage({ id, body: `${id}` }) });
@@ -649,7 +649,7 @@ test('texts whose page ended before it heard that they had left keep their order
   expect(rows.map(({ id }) => id)).toEqual([T, T + 1]);
 });
 
-test('a photo whose page ended when it had been uploaded, but its row was not stored, is there for its writer, too', async () => {
+test('a photo is shown as sent, even if the page closed after the upload and before it stored the message', async () => {
   const { outbox, store, text } = outboxHarness();
   const waiting = {
     type: 'pending_media_v1',
@@ -668,7 +668,7 @@ test('a photo whose page ended when it had been uploaded, but its row was not st
   expect(store.get().conversations[BEA]).toMatchObject([{ id: T, text: sent, status: 'sent' }]);
 });
 
-test('so does what another tab has just sent, though this one has yet to hear that it left', async () => {
+test('a message that another tab has just sent is sent again if its reader begins a new session', async () => {
   stubPage();
   onTestFinished(() => void vi.unstubAllGlobals());
   const kv = createMemoryKv();
@@ -686,11 +686,11 @@ test('so does what another tab has just sent, though this one has yet to hear th
 type World = ReturnType<typeof outboxHarness>['world'];
 test.each<[how: string, world: Partial<World>, hasNewReader?: true]>([
   ['waits for a connection', { isOnline: false }],
-  ['waits, also for a new phone of its reader,', { isOnline: false }, true],
-  ['finds no room', { accepts: () => false }],
-  ['is taken later than that', { accepts: () => T + 121_000 }],
+  ['waits for a connection while its reader gets a new phone', { isOnline: false }, true],
+  ['finds no room at the gateway', { accepts: () => false }],
+  ['is accepted after two minutes', { accepts: () => T + 121_000 }],
 ])(
-  'an unsend or edit that %s until readers refuse it is undone, and its writer told',
+  'an unsending or edit that %s is undone when it is too late for its readers, and the user is told',
   async (_how, hindrance, hasNewReader) => {
     const { outbox, services, store, world } = outboxHarness();
     const rows = () => store.get().conversations[BEA]!;
@@ -731,9 +731,13 @@ test.each<[how: string, world: Partial<World>, hasNewReader?: true]>([
 
 test.each<[how: string, isMarkedAtOnce: boolean, hinder: (world: World) => void]>([
   ['without a connection', true, (world) => Object.assign(world, { isOnline: false })],
-  ['into a line that is just dying', false, (world) => Object.assign(world, { accepts: () => new Promise(() => {}) })],
+  [
+    'over a connection that is just dying',
+    false,
+    (world) => Object.assign(world, { accepts: () => new Promise(() => {}) }),
+  ],
   ['without room at the gateway', true, (world) => Object.assign(world, { accepts: () => false })],
-])('a change %s is marked as pending until others have it, and so is the next one', async (_how, isAtOnce, hinder) => {
+])('an unsending or edit that is sent %s is marked as pending until others have it', async (_how, isAtOnce, hinder) => {
   const kv = createMemoryKv();
   const { outbox, store, world } = outboxHarness(kv);
   const [former] = store.get().conversations[BEA]!;
@@ -762,13 +766,13 @@ test.each<[how: string, isMarkedAtOnce: boolean, hinder: (world: World) => void]
   expect(new Set(marks)).toEqual(new Set([true]));
   expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
 
-  // Another tab marks it a moment too late.
+  // Another tab marks the change as pending a moment too late.
   next.store.set('conversations', store.get().conversations);
   await next.outbox.failLost();
   expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
 });
 
-test('an unsending that the gateway takes while it doubts its clock holds, as it does for the reader', async () => {
+test('an unsending that the gateway accepts while it doubts its clock is not undone', async () => {
   const kv = createMemoryKv();
   const closed = outboxHarness(kv);
   closed.world.accepts = () => new Promise(() => {});
@@ -787,7 +791,7 @@ test('an unsending that the gateway takes while it doubts its clock holds, as it
   expect([store.get().conversations[BEA]![0]!.recalled, world.toasts]).toEqual([true, []]);
 });
 
-test('nobody gets what waited for them who was blocked right before the page ended', async () => {
+test('messages that wait for a blocked person are not sent, even if the page closed right after the blocking', async () => {
   const { outbox, store, world, text } = outboxHarness();
   for (const id of [T, T + 1]) await outbox.enqueue(text(id));
   store.set('blockedPeers', [{ did: BEA, name: 'Bea' }]);
@@ -795,7 +799,7 @@ test('nobody gets what waited for them who was blocked right before the page end
   expect([world.relayed, await outbox.getPendingCount()]).toEqual([[], 0]);
 });
 
-test('whoever unsends a text too late hears so, also where its chat is gone by then', async () => {
+test('the user is told that an unsending came too late, even if the chat was deleted meanwhile', async () => {
   const { outbox, store, world } = outboxHarness();
   const former = store.get().conversations[BEA]![0]!;
   world.isOnline = false;
@@ -816,7 +820,7 @@ test('whoever unsends a text too late hears so, also where its chat is gone by t
   expect([world.toasts, await outbox.getPendingCount()]).toEqual([[translate('toast.recallTooLate')], 0]);
 });
 
-test('a word about later texts covers one whose receipt was lost, and none that had not left yet', async () => {
+test('a receipt for later messages covers an earlier one that was sent, and none that had yet to be sent', async () => {
   const { outbox, store, world, text, statuses } = outboxHarness();
   const reportAll = () =>
     store.set('conversations', (all) => ({ [BEA]: all[BEA]!.map((row) => ({ ...row, reported: 'read' as const })) }));
@@ -831,7 +835,7 @@ test('a word about later texts covers one whose receipt was lost, and none that 
   expect(statuses()?.slice(0, 2)).toEqual(['read', 'sent']);
 });
 
-test('what came too late to be unsent stays, though another tab undoes that in the same moment', async () => {
+test('a message that was unsent too late is shown again, even if another tab undoes the unsending at the same moment', async () => {
   for (const isMarked of [true, false]) {
     const kv = createMemoryKv();
     const { outbox, store, world } = outboxHarness(kv);
@@ -850,20 +854,20 @@ test('what came too late to be unsent stays, though another tab undoes that in t
   }
 });
 
-test('an unsending holds that reached the gateway right behind its text, which another tab had written before an outage', async () => {
+test('an unsending that reaches the gateway right after its message is in time, even if another tab wrote the message before a long outage', async () => {
   const { outbox, store, services, world } = outboxHarness();
   const [former] = store.get().conversations[BEA]!;
   const [text, takenAt] = [encodeRecallControl(T), T + 3_600_000];
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
   applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
   world.accepts = () => takenAt;
-  // As the other tab files it by then.
+  // By then, the other tab has stored when the gateway accepted the message.
   services.stateSaver.reread = async () => services.stateSaver.changeMessages([{ did: BEA, id: T, to: { takenAt } }]);
   await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text, former });
   expect(store.get().conversations[BEA]!.find(({ id }) => id === T)?.recalled).toBe(true);
 });
 
-test('nor is one too late whose text waited in a dead connection all the time, though the page ends right then', async () => {
+test('an unsending is in time if its message waited in the same dead connection, even if the page closes right then', async () => {
   const kv = createMemoryKv();
   const { outbox, store, services, world, text } = outboxHarness(kv);
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
@@ -892,14 +896,14 @@ test('nor is one too late whose text waited in a dead connection all the time, t
 test.each([
   ['has', 180_000, T],
   ['has', 600_000, T + 2_000],
-  // It waited in the line, and so both came at once.
-  ['got with the first word of it', 180_000, T + 180_000, undefined, true],
+  // The message waited in a dead connection, so the gateway accepted it together with its unsending.
+  ['got together with its unsending', 180_000, T + 180_000, undefined, true],
   ['never got', 180_000, undefined],
   ['never got', 600_000, undefined],
-  // Its reader has said that they have it.
+  // The reader has confirmed the message.
   ['forgot', 90_000_000, undefined, 'delivered' as const],
 ])(
-  'whether a text can still be unsent that the gateway %s tells its answer, %i ms later, and the words go to nobody',
+  'the gateway’s answer tells whether an unsending is in time, for a message that it %s, %i ms later',
   async (_what, lateMs, takenAt, said?: 'delivered', isInTime = takenAt === undefined && !said) => {
     const { outbox, store, services, world, text } = outboxHarness();
     const rows = () => store.get().conversations[BEA]!;
@@ -921,13 +925,13 @@ test.each([
     expect(isOfText()).toBe(true);
     const row = rows().find((one) => sharedIdOf(one) === T)!;
     expect([row.id, Boolean(row.recalled)]).toEqual([T, isInTime]);
-    // Where its readers have it.
+    // The message stands where its readers have it.
     if (takenAt) expect(shownAt(row)).toBe(Math.max(T, takenAt - 5_000));
     expect(await outbox.getPendingCount()).toBe(0);
   },
 );
 
-test('a text that waited for an hour can be unsent right after it left, though its answer and the gateway’s memory are lost', async () => {
+test('a message that waited for an hour can be unsent right after it was sent, even if the gateway has lost its answer and its memory', async () => {
   const { outbox, store, services, world, text } = outboxHarness();
   await outbox.enqueue(text(T));
   await vi.advanceTimersByTimeAsync(3_600_000);
@@ -948,7 +952,7 @@ test.each([
   ['got, though its answer was lost', 3],
   ['has confirmed', 1],
 ])(
-  'a text that the gateway %s, and that was unsent too late, leaves for its reader’s new session',
+  'a message that the gateway %s, and that was unsent too late, is sent again for its reader’s new session',
   async (what, times) => {
     const { outbox, store, services, world, text } = outboxHarness();
     const isConfirmed = what === 'has confirmed';
@@ -974,7 +978,7 @@ test.each([
   ['in time', T + 20, 1],
   ['too late', T + 3_600_000, 2],
 ])(
-  'an edit from a tab that had yet to hear of an unsending leaves only if that came too late: %s',
+  'an edit from a tab that did not know of an unsending is only sent if the unsending came too late: it came %s',
   async (_when, takenAt, times) => {
     const { outbox, store, services, world } = outboxHarness();
     const [[former], source] = [
@@ -993,7 +997,7 @@ test.each([
   },
 );
 
-test('a text stays unsent where one copy of the word came in time, though its answer was lost and the reader began a new session', async () => {
+test('a message stays unsent if one copy of the unsending came in time, even if the answer was lost and the reader began a new session', async () => {
   for (const [firstTakenAt, isDoubted] of [[T + 20], [undefined], [undefined, true]] as const) {
     vi.setSystemTime(T);
     const { outbox, store, services, world } = outboxHarness();
@@ -1016,12 +1020,12 @@ test('a text stays unsent where one copy of the word came in time, though its an
     await outbox.sendAgain(BEA);
     await vi.advanceTimersByTimeAsync(60_000);
     expect(Boolean(store.get().conversations[BEA]![0]!.recalled)).toBe(Boolean(firstTakenAt ?? isDoubted));
-    // The new session can read it, too.
+    // The last copy of the unsending was encrypted for the new session, so the reader can decrypt it.
     expect([isFirst(), await outbox.getPendingCount()]).toEqual([false, 0]);
   }
 });
 
-test('what is undone leaves the last words that the others have, though another tab had written these a moment before', async () => {
+test('a message that was unsent too late shows the last edit that its readers have, even if another tab had just made it', async () => {
   const { outbox, store, services, world } = outboxHarness();
   const rows = () => store.get().conversations[BEA]!;
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
@@ -1029,7 +1033,7 @@ test('what is undone leaves the last words that the others have, though another 
   const words = [encodeEditControl(T, 'better', T + 10), encodeRecallControl(T)];
   for (const [i, text] of words.entries()) {
     const word = { id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former } as const;
-    // The page ended when the first one was on its way.
+    // The page closed while the first signal was on its way.
     await outbox.enqueue(i ? word : { ...word, state: { name: 'owed' } });
     applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
   }
@@ -1042,12 +1046,12 @@ test('what is undone leaves the last words that the others have, though another 
 test.each([
   ['unsent', 'in time'],
   ['unsent', 'too late'],
-  ['unsent', 'too late, after a page that ended before it stored that'],
+  ['unsent', 'too late, from a page that closed before it stored that'],
   ['edited once more', 'in time'],
   ['edited once more', 'too late'],
-  ['edited once more', 'too late, after a page that ended before it stored that'],
+  ['edited once more', 'too late, from a page that closed before it stored that'],
 ] as const)(
-  'an edit that never left stays here when its message is %s, and if that comes %s, both sides have the same words',
+  'an edit that waits is never sent if its message is %s, and both sides show the same text if that comes %s',
   async (what, when) => {
     const { outbox, store, services, world } = outboxHarness();
     const row = () => store.get().conversations[BEA]![0]!;
@@ -1071,7 +1075,7 @@ test.each([
   },
 );
 
-test('a text stays unsent that two tabs have unsent, though the second word comes too late', async () => {
+test('a message that was unsent in two tabs stays unsent, even if the second unsending comes too late', async () => {
   const { outbox, store, services, world } = outboxHarness();
   const [[former], text] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
@@ -1085,7 +1089,7 @@ test('a text stays unsent that two tabs have unsent, though the second word come
 });
 
 test.each([0, 500])(
-  'edits that came too late one after another leave the first words, though one is undone %i ms later',
+  'two edits that came too late are both undone, even if undoing the first one takes %i ms longer',
   async (slowness) => {
     const { outbox, store, services, world } = outboxHarness();
     const row = () => store.get().conversations[BEA]![0]!;
@@ -1093,7 +1097,7 @@ test.each([0, 500])(
     for (const [i, body] of ['better', 'best'].entries()) {
       const text = encodeEditControl(T, body, T + 10 + i);
       const word = { id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former: row() } as const;
-      // The page ended when the first one was on its way.
+      // The page closed while the first edit was on its way.
       await outbox.enqueue(i ? word : { ...word, state: { name: 'owed' } });
       const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
       applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
@@ -1108,7 +1112,7 @@ test.each([0, 500])(
   },
 );
 
-test('what speaks of a text that was written a moment ago leaves behind it, though that takes longer to encrypt', async () => {
+test('a reaction to a new message is sent after it, even if the message takes longer to encrypt', async () => {
   const { outbox, world, text } = outboxHarness();
   world.encrypt = async (_did, sent) => {
     if (sent === text(T).text) await new Promise((done) => setTimeout(done, 500));
@@ -1121,10 +1125,10 @@ test('what speaks of a text that was written a moment ago leaves behind it, thou
 });
 
 test.each<[what: string, before: string | undefined, word: string]>([
-  ['a reaction arrives after its text', undefined, encodeReactionControl(T, '❤️', ME)],
-  ['an edit arrives after its text', undefined, encodeEditControl(T, 'new text', T + 9)],
+  ['a reaction arrives after its message', undefined, encodeReactionControl(T, '❤️', ME)],
+  ['an edit arrives after its message', undefined, encodeEditControl(T, 'new text', T + 9)],
   ['the last reaction arrives last', encodeReactionControl(T, '👍', BEA), encodeReactionControl(T, '❤️', BEA)],
-])('%s, though the connection fails for a moment just before it leaves', async (_what, before, word) => {
+])('%s, even if the connection fails for a moment just before that', async (_what, before, word) => {
   const { outbox, world, text } = outboxHarness();
   const taken: string[] = [];
   world.accepts = (sent) => {
@@ -1138,7 +1142,7 @@ test.each<[what: string, before: string | undefined, word: string]>([
   expect(taken).toEqual(before ? [word] : [text(T).text, word]);
 });
 
-test('what is written while an earlier text leaves after an outage stays behind it', async () => {
+test('a message that is written while an earlier one is being sent stays behind it', async () => {
   const { outbox, world, text } = outboxHarness();
   await outbox.enqueue(text(T));
   world.encrypt = async (_did, sent) => {
@@ -1151,7 +1155,7 @@ test('what is written while an earlier text leaves after an outage stays behind 
   expect(world.relayed).toEqual([text(T).text, text(T + 1).text]);
 });
 
-test('a reaction waits for its photo, between whichever two looks that goes from the uploads to the outbox', async () => {
+test('a reaction waits for its photo, whenever the photo moves from the uploads to the outbox', async () => {
   for (let looks = 1; looks <= 6; looks++) {
     const kv = createMemoryKv();
     let left = looks;
@@ -1170,7 +1174,7 @@ test('a reaction waits for its photo, between whichever two looks that goes from
   }
 });
 
-test('an unsend holds whose message is ahead of the gateway’s clock', async () => {
+test('an unsending is in time if the id of its message is ahead of the gateway’s clock', async () => {
   const { outbox, store, services, world } = outboxHarness();
   world.accepts = () => T - 5_000;
   const [former] = store.get().conversations[BEA]!;
@@ -1183,7 +1187,7 @@ test('an unsend holds whose message is ahead of the gateway’s clock', async ()
   expect([store.get().conversations[BEA]![0]!.recalled, world.toasts]).toEqual([true, []]);
 });
 
-test('a timer is never given up, and holds up no texts for ever', async () => {
+test('a timer is retried for ever, and does not hold up messages for ever', async () => {
   const { outbox, world, text, statuses } = outboxHarness();
   const timer = encodeExpireControl(60, T);
   world.accepts = (sent) => sent !== timer;

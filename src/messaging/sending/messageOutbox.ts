@@ -1,7 +1,7 @@
 /**
- * The way of every text to the gateway. It is stored before it is sent and removed once the gateway has it, so that neither a
- * reload nor a dead connection loses it; what may have been lost is sent again in the same envelope, and receivers drop repeats.
- * Texts for one conversation leave in the order in which they were written: see `leave`. What becomes of an entry says `entryState`.
+ * Sends all messages and most signals. Each is stored as an outbox entry before it is sent, and removed once the gateway has it, so neither
+ * a reload nor a lost connection loses it. A retry uses the same envelope, so that receivers can drop duplicates. `leave` keeps the order
+ * of a conversation; `entryState` defines the states of an entry.
  */
 
 import type { Store } from '../../foundation/app';
@@ -22,7 +22,7 @@ import { createLeave, type Delivery } from './leave';
 import { createLeavingRows } from './leavingRows';
 import { createOwnEffects } from './ownEffects';
 import { createPersistentQueue, type NewJob, type QueueDeps } from './persistentQueue';
-import { PORTION } from './portions';
+import { RESEND_BATCH_SIZE } from './resendBatches';
 import { createResending } from './resending';
 import { createSealing } from './sealing';
 import { createSettling } from './settling';
@@ -31,13 +31,13 @@ import { createUserChanges } from './userChanges';
 import { readWaiting, subjectOf } from './waitingSignals';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
-/** Where texts wait that leave at a chosen time. */
+/** The key under which scheduled messages are stored. */
 export const SCHEDULED_MESSAGES_KEY = 'halvex_scheduled_messages_v1';
 
 export type OutboxFlushResult = { sent: number; failed: number };
 
-/** Stores a text that has yet to leave. Null when it was taken back meanwhile. */
-type Keep = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | null>;
+/** Stores a new outbox entry. Null if the message was unsent or deleted meanwhile. */
+type StoreEntry = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | null>;
 
 type Deps = QueueDeps & {
   store: Store;
@@ -64,8 +64,8 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
   const rows = createLeavingRows(common);
   const sealing = createSealing(common);
   const effects = createOwnEffects({ ...common, getAll: queue.getAll });
-  const settling = createSettling({ ...common, rows, lateChanges, resending, onRoom: wakeWhenDue });
-  const getWaiting = async () => (await queue.getAll()).filter((entry) => !settling.isUnnoted(entry));
+  const settling = createSettling({ ...common, rows, lateChanges, resending, onDiskSpace: wakeWhenDue });
+  const getWaiting = async () => (await queue.getAll()).filter((entry) => !settling.isWaitingForDisk(entry));
   const look = () => readWaiting(getWaiting, { store, services });
   const leaving = createLeave({ ...common, look, sealing, settling, rows, lateChanges, effects, resending });
   const user = createUserChanges({
@@ -73,7 +73,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     services,
     queue,
     scheduled,
-    hold: leaving.hold,
+    inFlight: leaving.inFlight,
     whenStored: leaving.whenStored,
   });
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -83,24 +83,24 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       ?.askAgain(did)
       .catch((error) => console.warn('[MessageOutbox] groups have not asked again', error));
 
-  /** A channel has no other readers: its texts have arrived once they are stored. */
-  async function keepHere(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
-    const entry = await keep(job);
+  /** A channel has no readers but the user, so its messages count as sent once they are stored. */
+  async function storeInChannel(job: NewJob<MessageOutboxEntry>, storeEntry: StoreEntry): Promise<Delivery> {
+    const entry = await storeEntry(job);
     settling.report(job, 'sent');
-    if (entry) await settling.strikeOnceStored(entry, now());
+    if (entry) await settling.removeOnceStored(entry, now());
     return { outcome: 'sent' };
   }
 
-  /** Stores what is new and hands it over behind all that waits there. */
-  async function storeAndLeave(job: NewJob<MessageOutboxEntry>, keep: Keep): Promise<Delivery> {
-    // Whatever leaves stands in the user's own history, even if the page ends at this moment.
+  /** Stores a new entry and sends it after those that already wait in its conversation. */
+  async function storeAndLeave(job: NewJob<MessageOutboxEntry>, storeEntry: StoreEntry): Promise<Delivery> {
+    // Every message that is sent is also stored in the user's own history, even if the page closes now.
     const isSignal = job.notify === false;
-    const kept = isSignal ? services.stateSaver.storeFirst(() => keep(job)) : keep(job);
-    const stored = Promise.all([kept, services.stateSaver.save()]);
-    // After an upload, or at a scheduled time, the user may not be there to try again.
-    const own = leaving.begin(job.id, stored, !job.isGroup && !isSignal && keep === queue.enqueue);
+    const storing = isSignal ? services.stateSaver.storeFirst(() => storeEntry(job)) : storeEntry(job);
+    const stored = Promise.all([storing, services.stateSaver.save()]);
+    // After an upload or at a scheduled time, the user may not be there to try again, so the message waits instead of failing.
+    const own = leaving.begin(job.id, stored, !job.isGroup && !isSignal && storeEntry === queue.enqueue);
     const [entry] = await stored;
-    // Nothing is left to do for a text that was taken back.
+    // The message was unsent or deleted meanwhile.
     if (!entry) return { outcome: 'sent' };
     user.withdraw([changesOf(entry)?.envelopeId]);
     if (isReady()) {
@@ -108,27 +108,27 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       const leave = () =>
         leaving.leave(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
       await leave();
-      // It speaks of a message that this tab has just handed over.
+      // The signal refers to a message that this tab was still sending. Now it can leave.
       const subject = subjectOf(job, store.get());
       if (!own.delivery && subject && (await leaving.answerTo(subject))) await leave();
       if (own.delivery) return own.delivery;
     }
-    await rows.showWaitingChange(entry);
+    await rows.markPending(entry);
     return { outcome: 'parked' };
   }
 
-  async function deliver(given: NewEntry, keep: Keep): Promise<Delivery> {
+  async function deliver(given: NewEntry, storeEntry: StoreEntry): Promise<Delivery> {
     const job = newEntry(given);
-    effects.noteChoice(given);
+    effects.noteReaction(given);
     try {
-      if (isChannelDid(job.conversationId)) return await keepHere(job, keep);
-      const delivery = await storeAndLeave(job, keep);
+      if (isChannelDid(job.conversationId)) return await storeInChannel(job, storeEntry);
+      const delivery = await storeAndLeave(job, storeEntry);
       if (delivery.outcome === 'parked') void wakeWhenDue();
       return delivery;
     } catch (error) {
-      // The disk is full, also for what a signal changes here: both are stored once there is room.
+      // The disk is full. The signal and its effect on this device are both stored once there is room.
       if (job.notify === false) services.stateSaver.onSaved(() => void wakeWhenDue());
-      if (job.notify === false || keep !== queue.enqueue) return { outcome: 'parked', error };
+      if (job.notify === false || storeEntry !== queue.enqueue) return { outcome: 'parked', error };
       await queue.dequeue(job.id).catch(() => undefined);
       settling.report(job, 'failed');
       return { outcome: 'failed', error };
@@ -137,7 +137,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     }
   }
 
-  /** The conversations go side by side, since the keys of some people take long to find, or are not there. */
+  /** Conversations are handled in parallel, because looking up the keys of some people takes long. */
   async function leaveAll(): Promise<Promise<Delivery>[]> {
     await user.dropBlocked();
     const dids = new Set((await getWaiting()).map(({ conversationId }) => conversationId));
@@ -150,17 +150,17 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     return (await Promise.all(runs)).flat();
   }
 
-  /** One timer for the earliest text that waits, while there is a connection; a new connection flushes by itself. */
+  /** Sets one timer for the next attempt. Without a connection there is none, because a new connection sends everything that waits. */
   async function wakeWhenDue() {
     const dueAt = await leaving.nextDue();
     clearTimeout(timer);
     if (dueAt === undefined || !isReady()) return;
     const run = () => void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
-    // Never at once: another tab may be at it.
+    // Wait at least a second before a retry, because another tab may be sending the same message.
     timer = setTimeout(run, Math.max(1_000, dueAt - now()));
   }
 
-  /** Sends what is due. Nothing when another run, here or in another tab, is at it. */
+  /** Sends all messages and signals that are due. Does nothing if another run is active, here or in another tab. */
   async function flush(): Promise<OutboxFlushResult> {
     const result = { sent: 0, failed: 0 };
     if (!isReady()) return result;
@@ -172,11 +172,11 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       await wakeWhenDue();
       for (const { outcome } of await Promise.all(handed ?? [])) if (outcome !== 'parked') result[outcome]++;
     } finally {
-      // Also after a write that failed.
+      // Set the timer for the next attempt even if storing failed.
       await wakeWhenDue();
     }
-    if (result.sent < PORTION) return result;
-    // There may be another one.
+    if (result.sent < RESEND_BATCH_SIZE) return result;
+    // A full batch of messages was sent, so another one may wait.
     const rest = await flush();
     return { sent: result.sent + rest.sent, failed: result.failed + rest.failed };
   }
@@ -188,13 +188,16 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     clear: async (): Promise<void> => void (await Promise.all([queue.clear(), services.mediaOutbox.clear()])),
     resetAttempts: queue.resetAttempts,
     flush,
-    /** Called now and then: a tab that was closed right after its user wrote may have left a text behind. */
+    /** Called regularly, because a tab that was closed right after its user wrote may have left a message behind. */
     wakeWhenDue,
 
-    /** Called now and then: a page may have ended between the record of a text or change and its row. */
+    /**
+     * Called regularly. Marks messages as failed that are shown as "sending" but wait in no outbox, because their page closed too early.
+     */
     async failLost(): Promise<void> {
       if (!selectWaiting(store.get()) && !rows.hasMarks()) return;
-      // In the order in which they go. The second look fails with the disk, which must not look like empty outboxes.
+      // Read uploads first, because messages move from there to the outbox. `update` fails if the disk cannot be read; an empty list would
+      // make all messages fail.
       const uploads = await services.mediaOutbox.getAll();
       const texts = await queue.update((entries) => {
         rows.removeOldMarks(entries);
@@ -204,24 +207,24 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       store.set('conversations', (all) => failLostSends(all, waiting, now()));
     },
 
-    /** What waits for a connection or another attempt. Control traffic is nothing to look at. */
+    /** Messages that wait for a connection or a retry, for the list that the user sees. Signals are left out. */
     getAll: async (): Promise<MessageOutboxEntry[]> =>
       (await getWaiting()).filter((entry) => entry.notify !== false && !(isReady() && leaving.isLeaving(entry.id))),
 
-    /** Stores a new text and tries to send it at once. A text that nobody can read for lack of keys fails instead of waiting. */
+    /** Stores a new message and tries to send it at once. It fails instead of waiting if its reader has no keys. */
     deliver: (job: NewEntry): Promise<Delivery> => deliver(job, queue.enqueue),
 
-    /** The same for one that speaks of a file, which waited among the uploads until now. */
+    /** Sends a message whose file was uploaded. Until now it waited among the uploads. */
     deliverUploaded: (job: NewEntry): Promise<Delivery> =>
       deliver(job, (job) => queue.takeOver(job, MEDIA_OUTBOX_KEY)).finally(wakeWhenDue),
 
-    /** And for one that waited for its time. */
+    /** Sends a scheduled message whose time has come. */
     deliverScheduled: (job: NewEntry): Promise<Delivery> =>
       deliver(job, (job) => queue.takeOver(job, SCHEDULED_MESSAGES_KEY)),
 
     ...user,
 
-    /** Another device has these texts, and may send them. Here they wait for the user's word. */
+    /** Another device has taken over these messages and may send them. Here they count as failed until the user sends them again. */
     async holdBack(): Promise<void> {
       const held = await queue.update((entries) => {
         const texts = Object.values(entries).filter(({ notify, state }) => notify !== false && state.name !== 'taken');
@@ -236,20 +239,23 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       askGroupsAgain(did);
     },
 
-    /** Their device cannot read what it had not received yet. Fails when that cannot be stored. */
+    /**
+     * This person has begun a new session, so they cannot decrypt what they had not received yet. Sends it again. Fails if that cannot be
+     * stored.
+     */
     async sendAgain(did: Did): Promise<void> {
-      await leaving.whileHeld(did, async () => {
+      await leaving.pauseWhile(did, async () => {
         await clock.whenKnown();
-        // Another tab may just have written to them.
+        // Another tab may have just written to this person.
         await services.stateSaver.reread([did]);
-        leaving.beginPortions(did);
-        await resending.waitAgain(did);
+        leaving.beginBatches(did);
+        await resending.resendUnconfirmed(did);
       });
       void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
       askGroupsAgain(did);
     },
 
-    /** What a gateway has dropped, as somebody has found who reads; in a group for them alone. */
+    /** Sends messages again that a gateway has lost, as a reader's receipt says. In a group they go to that member only. */
     async sendMissing(did: Did, gaps: readonly Gap[], groupId?: GroupId): Promise<void> {
       if (!groupId) {
         await resending.sendMissing(did, gaps);
@@ -259,7 +265,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       const rows = resending.missedBy(did, gaps, groupId);
       for (const areRead of [true, false]) {
         const some = rows.filter(({ readByDids }) => includesDid(readByDids, did) === areRead);
-        const texts = some.map(({ text }) => sealing.withWay({ conversationId: groupId, text }));
+        const texts = some.map(({ text }) => sealing.withSendingDetails({ conversationId: groupId, text }));
         await services.features.outbound.groups?.sendAgain(groupId, did, texts, areRead);
       }
     },

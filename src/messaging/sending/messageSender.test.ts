@@ -60,7 +60,7 @@ function harness(state: Partial<AppState> = {}) {
   return { ...sender, store, world, deliver, hear, maybeExchangeProfile, toast, sendEdit, sendControl, write, rows };
 }
 
-test('what is typed shows at once and goes out in an envelope; the composer and its draft are empty before that', async () => {
+test('a typed message is shown at once and sent, and the composer and its draft are emptied before that', async () => {
   const replyTo = { msgId: T, author: BEA };
   const { handleSend, write, rows, store, deliver } = harness({
     drafts: { [BEA]: 'hi' },
@@ -79,7 +79,7 @@ test('what is typed shows at once and goes out in an envelope; the composer and 
   expect(row!.expireAt! - row!.id).toBeCloseTo(30_000, -2);
 });
 
-test('whoever answers a stranger exchanges names with them, and not with each further text', async () => {
+test('the first answer to a stranger exchanges names with them, and later messages do not', async () => {
   const { send, maybeExchangeProfile } = harness({ contacts: [person(BEA, 'User 20c94c', { unconfirmed: true })] });
   await send(BEA, { body: 'who is it?' });
   expect(maybeExchangeProfile).toHaveBeenCalledExactlyOnceWith(BEA);
@@ -87,7 +87,7 @@ test('whoever answers a stranger exchanges names with them, and not with each fu
   expect(maybeExchangeProfile).toHaveBeenCalledOnce();
 });
 
-test('somebody whom the user has written to first does not know them until they write back, or become a friend', async () => {
+test('a stranger to whom the user writes first does not know the user until they write back or become a friend', async () => {
   const stranger = () => harness({ contacts: [person(BEA, 'Bea', { unconfirmed: true })] });
   const { send, store } = stranger();
   expect(isKnownTo(store.get(), BEA)).toBe(false);
@@ -106,7 +106,7 @@ test('somebody whom the user has written to first does not know them until they 
   expect(other.store.get().contacts[0]?.name).toBe('Bea');
 });
 
-test('the assistant hears what is typed, at once, and nothing else that leaves', async () => {
+test('the assistant gets typed messages at once, but no forwarded, shared or attached ones', async () => {
   const { handleSend, send, share, begin, complete, write, hear, rows, deliver } = harness();
   deliver.mockImplementationOnce(() => new Promise(() => {}));
   write('@ai hi');
@@ -119,7 +119,7 @@ test('the assistant hears what is typed, at once, and nothing else that leaves',
   expect(hear).toHaveBeenCalledOnce();
 });
 
-test('nothing is sent without an identity, without words, or from another conversation’s composer', async () => {
+test('nothing is sent without an identity, without text, or from the composer of another conversation', async () => {
   const cases: [why: string, state: Partial<AppState>, text: string][] = [
     ['no identity', { myIdentity: null }, 'hi'],
     ['blank', {}, ' \n'],
@@ -135,7 +135,7 @@ test('nothing is sent without an identity, without words, or from another conver
   }
 });
 
-test('who may write to a group', async () => {
+test('only members who are not muted can write to a group that still exists', async () => {
   const cases: [contact: Partial<Contact>, record: Partial<GroupRecord> | null, refusal: TextKey | null][] = [
     [{}, {}, null],
     [{ groupClosed: true }, {}, 'sendErr.groupDissolved'],
@@ -166,7 +166,7 @@ test('who may write to a group', async () => {
   }
 });
 
-test('a text to a group names those it mentions', async () => {
+test('a group message lists the members whom it mentions', async () => {
   const { handleSend, deliver } = harness({ activeContactDid: GROUP, groups: [group()] });
   const mentions = async (text: string) => {
     await handleSend(text);
@@ -178,7 +178,7 @@ test('a text to a group names those it mentions', async () => {
   expect(deliver).toHaveBeenLastCalledWith(expect.objectContaining({ isGroup: true, conversationId: GROUP }));
 });
 
-test('too fast, and twice the same, are refused with the text kept, and for as long as the pause lasts', async () => {
+test('sending too fast or the same text twice is refused, and the text stays in the composer', async () => {
   vi.useFakeTimers();
   const { handleSend, write, store, world, toast, rows } = harness();
   for (const text of ['1', '2', '3', '4', '5', '6']) {
@@ -198,7 +198,7 @@ test('too fast, and twice the same, are refused with the text kept, and for as l
   vi.useRealTimers();
 });
 
-test('a failure shows at its message, and in the error line only while its thread is open', async () => {
+test('the error of a failed message shows in the error line only while its conversation is open', async () => {
   const replyTo = { msgId: T, author: BEA };
   const { handleSend, write, world, store } = harness();
   world.delivery = { outcome: 'failed', error: new Error('PEER_NO_KEYS') };
@@ -215,7 +215,7 @@ test('a failure shows at its message, and in the error line only while its threa
   expect(store.get().sendError).toBeNull();
 });
 
-test('an edit is sent as one; too late, its text joins the draft', async () => {
+test('an edit is sent as an edit, and if it is too late, its text is added to the draft', async () => {
   const editing = message(T, 'helo', { isSelf: true });
   const { handleSend, write, world, store, sendEdit, deliver, toast } = harness({
     drafts: { [BEA]: 'from before' },
@@ -236,7 +236,7 @@ test('an edit is sent as one; too late, its text joins the draft', async () => {
   expect(deliver).not.toHaveBeenCalled();
 });
 
-test('only a failed message is sent again, as the one it was', async () => {
+test('only a failed message can be sent again, and it keeps its id', async () => {
   const failed = { isSelf: true, status: 'failed', senderDid: ME } as const;
   const text = (expireAt: number) => encodeRichMessage({ body: 'a', id: T, expireAt });
   const row = message(T, text(T + 9), { ...failed, expireAt: T + 9 });
@@ -244,10 +244,10 @@ test('only a failed message is sent again, as the one it was', async () => {
   const { handleResend, deliver, sendControl, rows, world } = harness({ contacts, conversations: { [BEA]: [row] } });
   await handleResend(row);
   await handleResend(message(T + 2, 'c', { ...failed, status: 'sent' }));
-  // Only its time is that of the timer by now.
+  // Only the expiry of the message is new, because the timer of the conversation has changed.
   expect(deliver.mock.calls).toMatchObject([[{ id: T, text: text(T + 60_000) }]]);
   expect(rows()[0]).toMatchObject({ status: 'sending', text: text(T + 60_000), expireAt: T + 60_000 });
-  // Somebody may have this one, so it leaves as it is.
+  // With a `claimedId`, somebody may have the message already. Its expiry is then set before it goes to the outbox.
   world.time = T + 3_600_000;
   await handleResend({ ...row, claimedId: T });
   expect(deliver).toHaveBeenLastCalledWith(expect.objectContaining({ text: text(T + 3_660_000) }));
@@ -256,7 +256,7 @@ test('only a failed message is sent again, as the one it was', async () => {
   expect(sendControl).toHaveBeenCalledWith(BEA, encodeReactionControl(T, '👍', ME));
 });
 
-test('others send the same way, and may choose not to wait for a connection', async () => {
+test('a forwarded message is sent like a typed one, and can fail at once instead of waiting for a connection', async () => {
   const { send, world, deliver, rows, store, toast } = harness({
     composer: { ...emptyComposer, did: BEA, text: 'typing' },
   });
@@ -264,7 +264,7 @@ test('others send the same way, and may choose not to wait for a connection', as
   expect(decodeEnvelope(rows(CAL)[0]!.text).forward).toEqual({ senderName: 'Bea' });
   world.isReady = false;
   expect(await send(CAL, { body: 'hi', waits: false })).toBe('failed');
-  // The leading tab, through which this one sends, has lost its connection.
+  // The leading tab, through which this tab sends, has lost its connection.
   Object.assign(world, { isReady: true });
   store.set('isCryptoLeader', false);
   store.set('gatewayStatus', 'reconnect');
@@ -272,12 +272,12 @@ test('others send the same way, and may choose not to wait for a connection', as
   expect(rows(CAL)[1]?.status).toBe('failed');
   expect(deliver).toHaveBeenCalledTimes(1);
   expect(await send(GROUP, { body: 'hi' })).toBe('refused');
-  // The error line of a thread that is not open would not be seen.
+  // The reason is shown as a toast, because the error line only belongs to the open conversation.
   expect(toast).toHaveBeenCalledWith(translate('sendErr.groupDissolved'));
   expect(store.get().composer.text).toBe('typing');
 });
 
-test('what one tap sends goes where it was pressed, with the answer that waits there, and once', async () => {
+test('a shared place goes to the chosen chat, takes the reply that the composer has for that chat, and is sent only once', async () => {
   const replyTo = { msgId: T, author: BEA };
   const { share, write, rows, store, toast } = harness();
   write('on my way', { replyTo });

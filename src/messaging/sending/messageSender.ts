@@ -1,6 +1,6 @@
 /**
- * The one way out for everything the user says: may I post here, number it, encode it, show it, hand it over or let it wait.
- * Typing, resending, forwarding and schedules only decide what is said.
+ * Sends everything that the user writes: checks whether they may write here, gives the message an id, encodes and shows it, and passes it
+ * to the outbox. Typing, resending, forwarding and schedules only decide what is sent.
  */
 
 import { Haptics } from '../../device/haptics';
@@ -43,16 +43,14 @@ import type { SendControl } from './sendControl';
 import type { SendRateLimiter, SendRefusal } from './sendRateLimiter';
 
 export type Draft = {
-  /**
-   * Only a text whose time has come has one: under this id it waits among the scheduled ones, until the outbox has it.
-   */
+  /** Only set for a scheduled message whose time has come: its id in the queue of scheduled messages. */
   id?: MessageId;
   body: string;
   reply?: QuotedMessage | null;
   forward?: RichMessage['forward'];
-  /** In the user's own words, and for this conversation: the assistant may hear it. */
+  /** The user typed this message for this conversation, so the assistant may answer it. */
   isTyped?: true;
-  /** False: without a connection it fails at once instead of waiting for one. */
+  /** False: without a connection the message fails at once instead of waiting. */
   waits?: false;
 };
 export type SendOutcome = Delivery['outcome'] | 'refused';
@@ -77,9 +75,9 @@ type Deps = {
   quote(did: Did, name: Required<MessageName>): QuotedMessage;
 };
 
-type Way = { waits?: boolean; by?: keyof Deps['services']['messageOutbox']; state?: EntryState };
+type DeliveryOptions = { waits?: boolean; by?: keyof Deps['services']['messageOutbox']; state?: EntryState };
 
-const REFUSAL_KEYS: Partial<Record<SendRefusal, TextKey>> = {
+const RATE_LIMIT_TEXTS: Partial<Record<SendRefusal, TextKey>> = {
   duplicate_blocked: 'sendErr.duplicateBlocked',
   outbox_saturated: 'sendErr.outboxSaturated',
 };
@@ -87,7 +85,7 @@ const REFUSAL_KEYS: Partial<Record<SendRefusal, TextKey>> = {
 export function createMessageSender(deps: Deps) {
   const { store, services, now, nextMessageId } = deps;
 
-  /** The error line belongs to the open thread: a late failure in another one shows at its message. */
+  /** The error line belongs to the open conversation. An error in another one shows at its message. */
   function showError(did: Did, text: string | null) {
     if (store.get().activeContactDid === did) store.set('sendError', text);
   }
@@ -106,7 +104,7 @@ export function createMessageSender(deps: Deps) {
   const refusalIn = ({ me, thread }: { me: Identity; thread: Contact }) =>
     mayPost(thread, store.get().groups, me.did, now());
 
-  /** Null, with the reason shown, where nothing may be written. Writing brings a chat back from the archive. */
+  /** Returns null and shows the reason if the user may not write there. Otherwise it takes the chat out of the archive. */
   function openFor(did: Did): { me: Identity; thread: Contact } | null {
     const found = find(did);
     if (!found) return null;
@@ -124,7 +122,7 @@ export function createMessageSender(deps: Deps) {
   const othersIn = (thread: Contact, me: Identity): Did[] =>
     withoutDid(thread.memberDids ?? findGroup(store.get().groups, thread.did)?.members, me.did);
 
-  /** As if it left when it was given its id. The time begins anew when it does. */
+  /** When a disappearing message ends if it is sent at once. Set again when it is really sent. */
   const expiryIn = (thread: Contact, id: MessageId) =>
     thread.isAi ? undefined : expireAtFromTtl(thread.expireAfterSec, id);
 
@@ -135,7 +133,7 @@ export function createMessageSender(deps: Deps) {
     return id;
   }
 
-  /** A scheduled text that could not be handed over at first stands there already. */
+  /** A scheduled message may already be in the conversation, if it could not be passed to the outbox at first. */
   function sharedIdFor(did: Did, id: MessageId): MessageId {
     const own = messagesOf(store.get().conversations, did).filter(({ isSelf, isSystem }) => isSelf && !isSystem);
     const there = own.find((message) => message.id === id);
@@ -155,8 +153,12 @@ export function createMessageSender(deps: Deps) {
     return ownRow(me, id, encodeRichMessage(envelope));
   }
 
-  /** Gives a row that stands there already its text anew. */
-  function restate(did: Did, row: ChatMessage, change: Pick<RichMessage, 'expireAt'> & Partial<RichMessage>): string {
+  /** Changes a message that is already shown, and returns its new encoded form. */
+  function updateShown(
+    did: Did,
+    row: ChatMessage,
+    change: Pick<RichMessage, 'expireAt'> & Partial<RichMessage>,
+  ): string {
     const text = encodeRichMessage({ ...decodeEnvelope(row.text), ...change });
     store.set('conversations', (all) =>
       updateMessages(all, did, (messages) =>
@@ -173,7 +175,7 @@ export function createMessageSender(deps: Deps) {
   async function deliver(
     thread: Contact,
     { id, text }: Pick<ChatMessage, 'id' | 'text'>,
-    { waits = true, by = 'deliver', state }: Way = {},
+    { waits = true, by = 'deliver', state }: DeliveryOptions = {},
   ): Promise<Delivery> {
     const { session, networkWatchdog, messageOutbox } = services;
     const hand = messageOutbox[by];
@@ -204,7 +206,7 @@ export function createMessageSender(deps: Deps) {
     store.set('conversations', (all) => appendMessages(all, thread.did, message));
   }
 
-  /** Shows the message at once and sees it off. */
+  /** Shows the message at once and sends it. */
   async function post(me: Identity, thread: Contact, draft: Draft): Promise<Delivery> {
     const message = compose(me, thread, draft);
     show(thread, message);
@@ -212,13 +214,13 @@ export function createMessageSender(deps: Deps) {
     const delivering = deliver(thread, message, { waits: draft.waits, by });
     if (draft.isTyped) services.features.outbound.assistant?.hear(thread, message, delivering);
     const delivery = await delivering;
-    // A stranger had no name here, and may give it now.
+    // Writing to a stranger allows both sides to exchange their names.
     if (thread.unconfirmed) services.peerSignals.maybeExchangeProfile(thread.did);
     if (delivery.error) showError(thread.did, errorMessageFor(delivery.error, 'sendErr.encryptFail'));
     return delivery;
   }
 
-  /** The draft from before comes back, and with it the text of an edit that comes too late: nothing typed is lost. */
+  /** The earlier draft comes back. If the edit is too late, its text is added to that draft, so that nothing typed is lost. */
   function finishEdit(did: Did, { id }: ChatMessage) {
     const { composer, conversations } = store.get();
     const text = composer.text.trim();
@@ -229,7 +231,7 @@ export function createMessageSender(deps: Deps) {
     else if (text) void deps.sendEdit(did, id, text);
   }
 
-  /** The composer's answer to a message goes with the next one that is sent there. */
+  /** Takes the reply out of the composer: it goes with the next message that is sent there. */
   function takeReply(did: Did): QuotedMessage | null {
     const { composer } = store.get();
     if (composer.did !== did || !composer.replyTo) return null;
@@ -237,16 +239,16 @@ export function createMessageSender(deps: Deps) {
     return deps.quote(did, composer.replyTo);
   }
 
-  /** False, with the reason shown, for somebody who writes too fast, or the same twice. */
-  function keepsPace(did: Did, body: string): boolean {
+  /** Returns false and shows the reason if the user writes too fast, or the same text twice. */
+  function passesRateLimit(did: Did, body: string): boolean {
     const check = services.sendRateLimiter.canSendMessage(did, body, store.get().pendingOutboundCount, now());
     if (check.allowed) {
       services.sendRateLimiter.recordSentMessage(did, body, now());
       return true;
     }
-    const why = translate(REFUSAL_KEYS[check.reason] ?? 'sendErr.rateLimited');
+    const why = translate(RATE_LIMIT_TEXTS[check.reason] ?? 'sendErr.rateLimited');
     refuse(did, why);
-    // After the pause it is no longer true.
+    // Remove the error line when the pause is over.
     setTimeout(() => store.set('sendError', (now) => (now === why ? null : now)), check.retryAfterMs);
     return false;
   }
@@ -254,7 +256,7 @@ export function createMessageSender(deps: Deps) {
   return {
     refuse,
 
-    /** Whether the user may attach something there; if not, the user was told why. */
+    /** Whether the user may attach something there. If not, the reason is shown. */
     mayAttach(did: Did): boolean {
       const isAi = findContact(store.get().contacts, did)?.isAi;
       if (isAi) refuse(did, translate('sendErr.aiNoAttach'));
@@ -263,7 +265,7 @@ export function createMessageSender(deps: Deps) {
       return true;
     },
 
-    /** Why nothing may be written there right now. */
+    /** Why the user may not write there right now; undefined if they may. */
     whyNot(did: Did): string | undefined {
       const found = find(did);
       const refusal = found && refusalIn(found);
@@ -271,11 +273,11 @@ export function createMessageSender(deps: Deps) {
     },
 
     /**
-     * Begins an attachment: its row stands at once, and its body comes by `complete` when the gateway has the file.
-     * Until then the row does not expire, however long that takes. What `stays` for the user's word may stand anywhere.
+     * Shows a message with an attachment at once; `complete` sends it when its file is uploaded. Until then it does not expire. With
+     * `waitsForUser` it is not sent until the user says so, so it may be in any conversation.
      */
-    begin(did: Did, bodyOf: (id: MessageId) => string, stays = false): ChatMessage | null {
-      const open = stays ? find(did) : openFor(did);
+    begin(did: Did, bodyOf: (id: MessageId) => string, waitsForUser = false): ChatMessage | null {
+      const open = waitsForUser ? find(did) : openFor(did);
       if (!open) return null;
       const id = newId(did);
       const text = encodeRichMessage({
@@ -288,31 +290,31 @@ export function createMessageSender(deps: Deps) {
       return message;
     },
 
-    /** Who is in a group counts now, and the time of a disappearing message begins. */
+    /** Sends a message whose file was uploaded, to those who are in the group now. The time of a disappearing message begins. */
     async complete(did: Did, id: MessageId, body: string): Promise<void> {
       const { myIdentity: me, contacts, conversations } = store.get();
       const thread = findContact(contacts, did);
       const row = messagesOf(conversations, did).find((message) => message.id === id);
       if (!me || !thread || !row) return;
-      // Unsent in the moment before its upload was stored.
+      // The user unsent the message just before its upload was stored.
       if (row.recalled) return void (await services.mediaOutbox.takeBack(id));
-      const text = restate(did, row, { body, expireAt: expiryIn(thread, id) });
+      const text = updateShown(did, row, { body, expireAt: expiryIn(thread, id) });
       await deliver(thread, { id, text }, { by: 'deliverUploaded' });
     },
 
-    /** Sends whatever is not typed into the composer. Rules, numbering and waiting are the same. */
+    /** Sends a message that was not typed into the composer, such as a forwarded one. */
     async send(did: Did, draft: Draft): Promise<SendOutcome> {
       const open = openFor(did);
       return open ? (await post(open.me, open.thread, draft)).outcome : 'refused';
     },
 
-    /** What one tap sends, such as a place. The pace is that of typed texts. */
+    /** Sends what the user shares with one tap, such as a place. The rate limit of typed messages applies. */
     async share(did: Did, body: string): Promise<void> {
       const open = openFor(did);
-      if (open && keepsPace(did, body)) await post(open.me, open.thread, { body, reply: takeReply(did) });
+      if (open && passesRateLimit(did, body)) await post(open.me, open.thread, { body, reply: takeReply(did) });
     },
 
-    /** Sends the composer's text, or a given one to the open thread, which leaves the composer as it is. */
+    /** Sends the text in the composer. A `given` text goes to the open conversation instead, and leaves the composer as it is. */
     async handleSend(given?: string): Promise<void> {
       const { activeContactDid: did, composer } = store.get();
       const open = openFor(did);
@@ -325,7 +327,7 @@ export function createMessageSender(deps: Deps) {
 
       const body = given ?? composer.text;
       if (!body.trim()) return;
-      if (!thread.isAi && !keepsPace(did, body)) return;
+      if (!thread.isAi && !passesRateLimit(did, body)) return;
       Haptics.trigger('light');
       showError(did, null);
       const replyTo = composer.did === did ? composer.replyTo : null;
@@ -334,13 +336,13 @@ export function createMessageSender(deps: Deps) {
       else if (reply) setComposer(store, { ...composer, replyTo: null });
 
       const { outcome } = await post(me, thread, { body, reply, isTyped: true });
-      // What could not be sent is written again, to the same message.
+      // If a reply could not be sent, the composer answers the same message again.
       const { composer: after } = store.get();
       if (outcome === 'failed' && replyTo && after.did === did && !after.replyTo && !after.editing)
         setComposer(store, { ...after, replyTo });
     },
 
-    /** Only a failed message of the user's own; the peer sees it as the one that it was. */
+    /** Sends a failed message of the user again, under the same id. */
     async handleResend(message: ChatMessage): Promise<void> {
       const did = store.get().activeContactDid;
       if (!message.isSelf || message.status !== 'failed') return;
@@ -359,16 +361,16 @@ export function createMessageSender(deps: Deps) {
       Haptics.trigger('light');
 
       const { id, claimedId, expireAt } = message;
-      // What somebody may have is not changed any more when it leaves.
+      // `claimedId`: another device may have sent the message, so the outbox will not change its expiry. Set it now.
       const from = claimedId === undefined ? id : now();
-      // Where the timer is off by now, its time is as long as it was.
-      const anew = expireAt && (expiryIn(open.thread, from) ?? from + expireAt - id);
-      const text = anew ? restate(did, message, { expireAt: anew }) : message.text;
-      // Its reader may have it from another device.
+      // If the conversation has no timer by now, the message still disappears after the time that it was written with.
+      const newExpiry = expireAt && (expiryIn(open.thread, from) ?? from + expireAt - id);
+      const text = newExpiry ? updateShown(did, message, { expireAt: newExpiry }) : message.text;
+      // The reader may have the message from the user's other device.
       const state = claimedId === undefined ? undefined : ({ name: 'owed' } as const);
       const { outcome, error } = await deliver(open.thread, { id, text }, { state });
       if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));
-      // Others have dropped it if it came before the text.
+      // Readers drop a reaction to a message that they do not have, so the user's own reaction is sent again.
       const reaction = ownReactionWord(did, message, open.me.did);
       if (reaction && outcome !== 'failed') await services.sendControl(did, reaction);
     },

@@ -25,7 +25,7 @@ const settle = async <T>(promise: Promise<T>) => {
   return promise;
 };
 
-test('a connection is probed, and made anew when nobody answers', async () => {
+test('a connection is replaced if the gateway does not answer in time', async () => {
   const cases: [why: string, options: Parameters<typeof harness>[0], answer: boolean, resumed: number][] = [
     ['offline, says the system', { online: false }, false, 0],
     ['answers in time', { answersAfterMs: 1_000 }, true, 0],
@@ -39,7 +39,7 @@ test('a connection is probed, and made anew when nobody answers', async () => {
   }
 });
 
-test('one forced reconnection at a time, and none for a connection that is ready', async () => {
+test('only one forced reconnection runs at a time, and none if the connection is ready', async () => {
   const { watchdog, gateway } = harness({ ready: false });
   const both = [watchdog.ensureNetworkReadyForSend(gateway), watchdog.probeAndHeal(gateway, true)];
   expect(await settle(Promise.all(both))).toEqual([true, false]);
@@ -49,7 +49,7 @@ test('one forced reconnection at a time, and none for a connection that is ready
   expect(ready.gateway.checkAndReconnect).not.toHaveBeenCalled();
 });
 
-test('listeners hear of changes, one that throws does not stop the others, and nobody after the end', () => {
+test('listeners hear of network changes even if one of them throws, and hear nothing after the watchdog has ended', () => {
   const { watchdog, world, page } = harness();
   const logged = vi.spyOn(console, 'error').mockReturnValue();
   const heard: string[] = [];

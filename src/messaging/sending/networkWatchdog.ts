@@ -1,6 +1,6 @@
 /**
- * Follows what the system says about the network, and heals a gateway connection that only looks alive: after a change of
- * network a socket can stay open with nobody at its other end.
+ * Watches the network, and replaces a dead connection to the gateway: after a change of network, a socket can stay open though nobody
+ * answers.
  */
 import type { GatewayClient } from '../../gateway/GatewayClient';
 
@@ -12,22 +12,22 @@ export type NetworkState = {
   lastChangedAt: number;
 };
 
-/** The platform's estimates, where it gives any. */
+/** The browser's estimates of the network, if it has any. */
 export type ConnectionInfo = EventTarget & { type?: string; effectiveType?: string; rtt?: number };
 
 type Gateway = Pick<GatewayClient, 'isReady' | 'resume' | 'waitForAuth' | 'getLastPongAt' | 'checkAndReconnect'>;
 export type NetworkDeps = {
   now(): number;
-  /** True where the platform does not tell. */
+  /** Whether the browser is online; true if it does not know. */
   isOnline(): boolean;
   connection?: ConnectionInfo;
-  /** Where "online" and "offline" happen. */
+  /** The target of the browser's events `online` and `offline`. */
   page: EventTarget;
 };
 
-const HEAL_LIMIT_MS = 3_000;
-const PROBE_LIMIT_MS = 1_500;
-const POLL_MS = 100;
+const RECONNECT_TIMEOUT_MS = 3_000;
+const PROBE_TIMEOUT_MS = 1_500;
+const PROBE_POLL_MS = 100;
 
 export function createNetworkWatchdog({ now, isOnline, connection, page }: NetworkDeps) {
   const listeners = new Set<(state: NetworkState) => void>();
@@ -64,25 +64,25 @@ export function createNetworkWatchdog({ now, isOnline, connection, page }: Netwo
     isHealing = true;
     try {
       gateway.resume({ hard: true });
-      return await gateway.waitForAuth(HEAL_LIMIT_MS);
+      return await gateway.waitForAuth(RECONNECT_TIMEOUT_MS);
     } finally {
       isHealing = false;
     }
   }
 
-  /** Whether a heartbeat sent now is answered. */
+  /** Whether the gateway answers a heartbeat in time. */
   async function probe(gateway: Gateway): Promise<boolean> {
     const lastPongAt = gateway.getLastPongAt();
     gateway.checkAndReconnect();
-    for (let waited = 0; waited < PROBE_LIMIT_MS; waited += POLL_MS) {
-      await new Promise((done) => setTimeout(done, POLL_MS));
+    for (let waited = 0; waited < PROBE_TIMEOUT_MS; waited += PROBE_POLL_MS) {
+      await new Promise((done) => setTimeout(done, PROBE_POLL_MS));
       if (gateway.getLastPongAt() > lastPongAt) return true;
     }
     console.warn('[NetworkWatchdog] Socket probe timed out (>1500ms). Half-open connection detected, recycling...');
     return false;
   }
 
-  /** True when the connection is usable, perhaps again. */
+  /** Reconnects to the gateway if the connection is dead. Returns true if it can be used now. */
   async function probeAndHeal(gateway: Gateway, force = false): Promise<boolean> {
     if (!currentState.isOnline) {
       console.info('[NetworkWatchdog] System is strictly offline. Skipping probe.');

@@ -20,7 +20,7 @@ beforeAll(async () => {
 afterAll(() => gateway.stop());
 afterEach(() => tabs.closeAll());
 
-test('60 texts written without a connection, the last unsent, leave once each after a reload', async () => {
+test('59 messages written offline are sent once each after a reload, and the deleted one is not', async () => {
   const [alice, bob] = [createPerson(), createPerson()];
   const line = await createLine(gateway.port);
   line.cut();

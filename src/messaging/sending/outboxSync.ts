@@ -1,15 +1,15 @@
 /**
- * Sends what waits once the gateway can be reached again: keys first, then texts, then what those keys open, then attachments and Moments.
- * Whoever has reason to think so asks; requests that come close together make one run, one that comes during a run makes one more.
+ * Sends what waits once the gateway can be reached: group keys first, then messages, then attachments and Moments. In between, it decrypts
+ * group messages that had waited for a key. Requests are debounced, and a request during a run causes one more run.
  */
 import type { Rooms } from '../../foundation/features';
 import type { MediaOutbox } from '../media/mediaOutbox';
 import type { MessageOutbox } from './messageOutbox';
 
-const DEBOUNCE_MS = 80;
-const RERUN_MS = 100;
-/** Keys that the first run sent out bring answers. */
-const GROUP_RETRY_FOLLOWUP_MS = 1_500;
+const FLUSH_DEBOUNCE_MS = 80;
+const RERUN_DELAY_MS = 100;
+/** Members answer the keys that the first run sent, so more group messages can be decrypted after this time. */
+const SECOND_DECRYPT_DELAY_MS = 1_500;
 
 type Deps = {
   services: {
@@ -20,12 +20,12 @@ type Deps = {
 };
 
 export function createOutboxSync({ services }: Deps) {
-  /** In order, each with the pause before it, in which the page can breathe. */
+  /** The steps of sending what waits, each with a pause before it that keeps the page responsive. */
   const stages: readonly [pauseMs: number, run: () => Promise<unknown> | undefined][] = [
     [0, () => services.features.outbound.groups?.flushSenderKeys()],
     [50, () => services.messageOutbox.flush()],
     [120, () => services.features.outbound.groups?.drainDecryptRetries()],
-    // Nobody waits for these: a file may take minutes, and the next keys and texts must not.
+    // Not awaited: uploading a file may take minutes, and must not delay the next keys and messages.
     [180, async () => void services.mediaOutbox.flush()],
     [0, async () => void services.features.outbound.moments?.flush()],
   ];
@@ -43,7 +43,7 @@ export function createOutboxSync({ services }: Deps) {
       });
     });
 
-  function schedule(delayMs = DEBOUNCE_MS) {
+  function schedule(delayMs = FLUSH_DEBOUNCE_MS) {
     isWanted = true;
     clearTimeout(timer);
     timer = setTimeout(() => void run(), delayMs);
@@ -60,7 +60,7 @@ export function createOutboxSync({ services }: Deps) {
       await stage()?.catch((error) => console.warn('[OutboxSyncCoordinator] stage failed:', error));
     }
     if (running === current) running = null;
-    if (isWanted) schedule(RERUN_MS);
+    if (isWanted) schedule(RERUN_DELAY_MS);
   }
 
   return {
@@ -69,10 +69,10 @@ export function createOutboxSync({ services }: Deps) {
       clearTimeout(followUp);
       followUp = setTimeout(() => {
         services.features.outbound.groups?.drainDecryptRetries().catch(() => undefined);
-      }, GROUP_RETRY_FOLLOWUP_MS);
+      }, SECOND_DECRYPT_DELAY_MS);
     },
 
-    /** Stops timers and the run between two stages; what is being sent right now is finished. */
+    /** Stops all timers, and the current run before its next step. */
     cancelOutboxFlush(): void {
       clearTimeout(timer);
       clearTimeout(followUp);

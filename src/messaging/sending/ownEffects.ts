@@ -1,6 +1,6 @@
 /**
- * What waits in the outbox holds on this side as well: the row of a text, and what a signal changes. The page in which it was written may
- * have ended before it stored that.
+ * Applies waiting outbox entries on this device: adds the message to its conversation, or makes the change that a signal describes. The
+ * page in which they were written may have closed before it stored that.
  */
 import type { Store } from '../../foundation/app';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
@@ -10,7 +10,7 @@ import { MOST_AHEAD_MS } from '../messageClock';
 import type { StateSaver } from '../stored/stateSaver';
 import type { MessageOutboxEntry, NewEntry } from './entryState';
 import { withWaiting } from './waitingRows';
-import { reactedTo, signalOf } from './waitingSignals';
+import { reactionTarget, signalOf } from './waitingSignals';
 
 type Deps = {
   store: Store;
@@ -20,10 +20,12 @@ type Deps = {
 };
 
 export function createOwnEffects({ store, services, now, getAll }: Deps) {
-  /** The reactions that were chosen last in this tab. None that waited takes their place, though they may not be in the queue yet. */
-  const chosen = new Map<string, MessageId>();
+  /**
+   * The user's latest reactions in this tab. An older reaction that waited must not replace them, even if they are not in the outbox yet.
+   */
+  const latestReactions = new Map<string, MessageId>();
 
-  function isNewHere(entry: MessageOutboxEntry): boolean {
+  function isMissingHere(entry: MessageOutboxEntry): boolean {
     const state = store.get();
     const [control, did, me] = [signalOf(entry), entry.conversationId, state.myIdentity?.did ?? ''];
     if (control && 'msgId' in control) return !findTarget(control, { senderDid: me, threadDid: did }, state);
@@ -32,15 +34,15 @@ export function createOwnEffects({ store, services, now, getAll }: Deps) {
   }
 
   return {
-    /** The user has just done this here. */
-    noteChoice(job: NewEntry): void {
-      const message = reactedTo(job);
-      if (message) chosen.set(message, job.id);
+    /** Remembers a reaction that the user has just chosen. */
+    noteReaction(job: NewEntry): void {
+      const message = reactionTarget(job);
+      if (message) latestReactions.set(message, job.id);
     },
 
-    /** Reads the rows of what leaves, or is spoken of: another tab may have stored them right before it was closed. */
-    async readRows(did: Did, entries: readonly MessageOutboxEntry[]): Promise<void> {
-      if (entries.some((entry) => entry.conversationId === did && isNewHere(entry)))
+    /** Loads messages that are about to be sent or that a signal refers to: another tab may have stored them just before it was closed. */
+    async loadMessages(did: Did, entries: readonly MessageOutboxEntry[]): Promise<void> {
+      if (entries.some((entry) => entry.conversationId === did && isMissingHere(entry)))
         await services.stateSaver.reread([did]);
     },
 
@@ -50,10 +52,10 @@ export function createOwnEffects({ store, services, now, getAll }: Deps) {
       store.set('conversations', (all) => withWaiting(all, [entry], me));
       const control = signalOf(entry);
       if (!control || control.kind === 'refused') return;
-      // A later reaction has taken its place, or is about to.
+      // A later reaction has replaced this one, or is about to.
       const isReplaced = !(await getAll()).some(({ id }) => id === entry.id);
-      if (isReplaced || (chosen.get(reactedTo(entry) ?? '') ?? 0) > entry.id) return;
-      // Not by a clock that was ahead: nothing that others choose later would hold here.
+      if (isReplaced || (latestReactions.get(reactionTarget(entry) ?? '') ?? 0) > entry.id) return;
+      // Don't use an id that a fast clock made: later choices of others would be ignored.
       const rowId = entry.id - now() > MOST_AHEAD_MS ? now() : entry.id;
       const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId };
       applyControl(control, source, { store, services });

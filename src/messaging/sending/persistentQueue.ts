@@ -1,6 +1,6 @@
 /**
- * Work that waits for the gateway and survives a reload: a stored map from message id to job, shared by all tabs.
- * Jobs are run by one tab at a time.
+ * Jobs that wait for the gateway and survive a reload, stored as a map from message id to job. All tabs share it, and one tab at a time
+ * works on it.
  */
 import type { Kv, KvChanges } from '../../device/kv';
 import type { WaitingKvKey } from '../../device/persistedNames';
@@ -8,11 +8,11 @@ import { readFields, readNumber } from '../../foundation/readers';
 import type { Did, MessageId } from '../../foundation/records';
 
 export type QueueJob = {
-  /** That of the message in its conversation. */
+  /** The id of the message that this job sends. */
   id: MessageId;
   conversationId: Did;
   attempts: number;
-  /** What was created first leaves first. */
+  /** When the job was created. Jobs run in this order. */
   createdAt: number;
   lastAttemptAt?: number;
 };
@@ -24,7 +24,7 @@ export type NewJob<J extends QueueJob> = J extends QueueJob
 
 export type QueueDeps = { kv: Kv; now(): number; locks?: LockManager };
 
-/** Only the fields of every job are checked; an owner checks its own when it uses them. */
+/** Checks only the fields that all jobs in a queue have. Each queue's owner checks the other fields when it uses them. */
 const isJob = (value: unknown): boolean => {
   const fields = readFields(value);
   return [fields?.id, fields?.attempts, fields?.createdAt].every((field) => readNumber(field) !== undefined);
@@ -33,18 +33,15 @@ const isJob = (value: unknown): boolean => {
 const readJobs = <J>(stored: unknown): Jobs<J> =>
   Object.fromEntries(Object.entries(readFields(stored) ?? {}).filter(([, job]) => isJob(job))) as Jobs<J>;
 
-/** `settle` has the last word on a new job, as when another one has its id. */
+/** `adjustNew` can change a new job and the waiting ones before the new job is stored, as when it replaces one of them. */
 export function createPersistentQueue<J extends QueueJob>(
   key: WaitingKvKey,
   { kv, now, locks }: QueueDeps,
-  settle: (job: NewJob<J>, jobs: Jobs<J>) => NewJob<J> = (job) => job,
+  adjustNew: (job: NewJob<J>, jobs: Jobs<J>) => NewJob<J> = (job) => job,
 ) {
   let isRunning = false;
 
-  /**
-   * `change` works on the stored jobs themselves. Whatever it does is written whole or not at all, and with it the records
-   * `beside` the queue, to which `change` may add.
-   */
+  /** `change` modifies the stored jobs. Its changes are written in one transaction with the records `beside`, to which `change` may add. */
   async function update<T>(change: (jobs: Jobs<J>) => T, beside: KvChanges = []): Promise<T> {
     let result!: T;
     await kv.updateMany([key], (records) => {
@@ -55,22 +52,22 @@ export function createPersistentQueue<J extends QueueJob>(
     return result;
   }
 
-  /** Behind all others, though the clock may have been set back since. */
+  /** A new job gets the last place in the queue, even if the clock was set back. */
   function newJob(job: NewJob<J>, jobs: Jobs<J>): J {
     const createdAt = Math.max(now(), ...Object.values(jobs).map((other) => other.createdAt + 1));
-    return { ...settle(job, jobs), attempts: 0, createdAt } as unknown as J;
+    return { ...adjustNew(job, jobs), attempts: 0, createdAt } as unknown as J;
   }
 
-  /** Oldest first. */
+  /** All jobs of the queue, oldest first. Fails if they cannot be read. */
   async function readAll(): Promise<J[]> {
     const stored = await kv.get(key);
     return Object.values(readJobs<J>(stored)).sort((a, b) => a.createdAt - b.createdAt || a.id - b.id);
   }
 
-  /** A store that cannot be read looks empty: nothing is sent, and nothing lost. */
+  /** All jobs of the queue, oldest first. Empty if they cannot be read: then nothing is sent, and nothing is lost. */
   const getAll = (): Promise<J[]> => readAll().catch(() => []);
 
-  /** Nothing when this tab is at it, or another one, unless this one `waits` for its turn. */
+  /** Returns null without doing the work if this tab or another one is at it. With `waits` it waits for the other tab instead. */
   async function exclusively<T>(work: () => Promise<T>, waits = false): Promise<T | null> {
     if (isRunning) return null;
     isRunning = true;
@@ -88,7 +85,7 @@ export function createPersistentQueue<J extends QueueJob>(
     getAll,
     exclusively,
 
-    /** One after the other, each as it is by then: the one before it may have taken minutes. */
+    /** Yields the jobs of the queue one after the other. Each is read again, because the job before it may have taken minutes. */
     async *oneByOne(): AsyncGenerator<J> {
       for (const { id } of await getAll()) {
         const job = (await getAll()).find((entry) => entry.id === id);
@@ -97,8 +94,8 @@ export function createPersistentQueue<J extends QueueJob>(
     },
 
     /**
-     * Makes of one `pass` through the queue a function that anybody may call at any time. One tab at a time is at it; the others wait
-     * for their turn, in case it is closed, and then look again.
+     * Returns a function that runs `pass` and can be called at any time. One tab at a time runs it. The others wait, in case that tab is
+     * closed, and then run it as well.
      */
     createFlush(pass: () => Promise<void>): () => Promise<void> {
       let running: Promise<void> | null = null;
@@ -126,7 +123,7 @@ export function createPersistentQueue<J extends QueueJob>(
       return conversationId ? jobs.filter((job) => job.conversationId === conversationId).length : jobs.length;
     },
 
-    /** Takes the place of a job with the same id. */
+    /** Adds a job to the queue. It replaces a job with the same id. */
     enqueue: (job: NewJob<J>, beside?: KvChanges): Promise<J> =>
       update((jobs) => {
         const stored = newJob(job, jobs);
@@ -135,8 +132,8 @@ export function createPersistentQueue<J extends QueueJob>(
       }, beside),
 
     /**
-     * Goes on with a job that was in another queue until now, in one step: whenever the page ends, it is in one of them. What lay
-     * beside it there under its id goes. Null when it was taken back meanwhile.
+     * Moves a job here from another queue in one transaction, so that it is always in one of them. Also deletes the separate record that
+     * the other queue has for this job. Null if the job was removed meanwhile.
      */
     async takeOver(job: NewJob<J>, from: WaitingKvKey): Promise<J | null> {
       let taken: J | null = null;
@@ -154,7 +151,7 @@ export function createPersistentQueue<J extends QueueJob>(
       return taken;
     },
 
-    /** Answers the job that was removed, if there was one. */
+    /** Removes a job from the queue, and returns it if it was there. */
     dequeue: (id: MessageId, beside?: KvChanges): Promise<J | undefined> =>
       update((jobs) => {
         const job = jobs[id];
@@ -164,7 +161,7 @@ export function createPersistentQueue<J extends QueueJob>(
 
     clear: (): Promise<void> => kv.delete(key),
 
-    /** Makes one job, or all, due at once. */
+    /** Lets one job, or all jobs, be tried again at once. */
     resetAttempts: (id?: MessageId): Promise<void> =>
       update((jobs) => {
         for (const job of Object.values(jobs)) {

@@ -1,7 +1,4 @@
-/**
- * Hands texts to many people, each encrypted for one of them, like a message. Whoever cannot be reached is tried again with growing
- * pauses, and never given up.
- */
+/** Sends a text to many people, encrypted for each of them. People who cannot be reached are retried with backoff, and never given up. */
 import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import { fewAtOnce } from '../../foundation/fewAtOnce';
@@ -9,24 +6,24 @@ import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { Accepted } from '../../gateway/connectionRequest';
 import { isConnected, type Session } from '../session';
 
-/** Some accounts are gone for good. */
-const LONGEST_PAUSE_MS = 600_000;
+/** The longest pause between retries for one person, whose account may no longer exist. */
+const MAX_RETRY_DELAY_MS = 600_000;
 
 type Gateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout'>;
 type Deps = {
   store: Store;
   services: { session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: Gateway } | null };
-  /** Whose post it is, for the log. */
+  /** The name of the calling service, for the log. */
   sender: string;
-  /** The keys of people are looked up one by one, some of those lookups take long, and other messages wait meanwhile. */
+  /** For how many people a text is encrypted and sent in parallel. Looking up keys can take long, and other messages wait meanwhile. */
   atOnce: number;
 };
 
-/** Gives the envelope the fields that say what it is. */
+/** Adds the fields that say what the envelope is for, and gives it to the gateway. */
 export type HandOver = (gateway: Gateway, envelope: CipherEnvelope) => Promise<Accepted>;
 
 export function createPostman({ store, services, sender, atOnce }: Deps) {
-  /** Whom the last attempts did not reach. */
+  /** People who could not be reached by the last attempts, and when to try again. */
   const failures = new Map<Did, { attempts: number; until: number }>();
 
   const isReady = () => isConnected(store.get(), services.session);
@@ -43,12 +40,12 @@ export function createPostman({ store, services, sender, atOnce }: Deps) {
     } catch (error) {
       console.warn(`[${sender}] not handed over yet`, did, error);
     }
-    // A lost connection is no fault of theirs.
+    // A lost connection does not count as a failed attempt.
     if (!isReady()) return false;
     const attempts = (failures.get(did)?.attempts ?? 0) + 1;
     failures.set(did, {
       attempts,
-      until: performance.now() + Math.min(LONGEST_PAUSE_MS, 1_000 * 1.8 ** (attempts - 1)),
+      until: performance.now() + Math.min(MAX_RETRY_DELAY_MS, 1_000 * 1.8 ** (attempts - 1)),
     });
     return false;
   }
@@ -56,7 +53,7 @@ export function createPostman({ store, services, sender, atOnce }: Deps) {
   return {
     isReady,
 
-    /** Answers who got it. Those who could not be reached a moment ago are left out. */
+    /** Returns the people who got the text. Skips people whose last attempt has just failed. */
     async deliverToEach(dids: readonly Did[], text: string, handOver: HandOver): Promise<Did[]> {
       const reached: Did[] = [];
       const isDue = (did: Did) => !pauseFor(did);
@@ -66,10 +63,10 @@ export function createPostman({ store, services, sender, atOnce }: Deps) {
       return reached;
     },
 
-    /** Until one of them can be tried again. */
+    /** The time in ms until one of these people can be tried again. */
     pauseFor: (dids: readonly Did[]): number => Math.max(1_000, Math.min(...dids.map(pauseFor))),
 
-    /** There is news for them, or from them, or a new connection. True when somebody had to wait. */
+    /** Lets these people be tried again at once, after news of them or a new connection. Returns true if one of them had to wait. */
     tryAgain: (dids: readonly Did[] = [...failures.keys()]): boolean =>
       dids.filter((did) => failures.delete(normalizeDid(did))).length > 0,
   };

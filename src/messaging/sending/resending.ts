@@ -1,6 +1,6 @@
 /**
- * After a new start of the session with a person, nothing can be read there that was encrypted for the former one: what waits is
- * encrypted anew, and what had left without a word that it arrived waits again, ahead of everything else for that person.
+ * After a person begins a new session, they can no longer decrypt what was encrypted for the old one. So waiting messages are encrypted
+ * again, and messages that were sent but never confirmed return to the outbox, before all others for that person.
  */
 import type { Store } from '../../foundation/app';
 import { isAgentDid, normalizeDid, sameDid } from '../../foundation/did';
@@ -18,44 +18,44 @@ import type { StateSaver } from '../stored/stateSaver';
 import { changesOf, envelopeIdOf, type MessageOutboxEntry, next } from './entryState';
 import type { Jobs } from './persistentQueue';
 
-const ON_ITS_WAY_MS = 10_000;
-const USUAL_TRIES = 3;
-/** So many of the missing messages leave at once. The next ones are asked for when these come. */
-const MOST_AT_ONCE = 30;
+const RESEND_PAUSE_MS = 10_000;
+const RESENDS_BEFORE_BACKOFF = 3;
+/** How many missing messages are sent at once. The reader asks for the next ones when these arrive. */
+const MAX_RESENT_AT_ONCE = 30;
 
 type Entries = Jobs<MessageOutboxEntry>;
 type Deps = {
   store: Store;
   services: { stateSaver: Pick<StateSaver, 'changeMessages'> };
   now(): number;
-  /** One write, whole or not at all. */
+  /** Changes the outbox in one transaction. */
   update<T>(change: (entries: Entries) => T): Promise<T>;
 };
 
 export function createResending({ store, services, now, update }: Deps) {
-  /** Ids of envelopes that are of no use, though the gateway may be about to take them. */
-  const forgotten = new Set<string>();
+  /** Ids of envelopes that their readers can no longer decrypt, though the gateway may still accept them. */
+  const outdatedEnvelopes = new Set<string>();
 
   const rowsOf = (did: Did) => messagesOf(store.get().conversations, did).filter(({ isSelf }) => isSelf);
-  const isUnreported = ({ status, recalled }: ChatMessage) => status === 'sent' && !recalled;
+  const isUnconfirmed = ({ status, recalled }: ChatMessage) => status === 'sent' && !recalled;
 
-  /** Another tab has sent it a moment ago, and no longer keeps a record of it. */
+  /** Whether another tab has just sent the message and removed its outbox entry, which this tab does not show yet. */
   const isJustSent = (did: Did, row: ChatMessage, entries: Entries) =>
     row.status === 'sending' && !row.recalled && !entries[row.id] && hasLeft(did, sharedIdOf(row));
 
   const ownReaction = (did: Did, row: ChatMessage) => ownReactionWord(did, row, store.get().myIdentity?.did ?? '');
 
-  const editWord = (row: ChatMessage) =>
+  const editSignal = (row: ChatMessage) =>
     encodeEditControl(sharedIdOf(row), decodeEnvelope(row.text).body, row.editedAt);
 
-  /** As others have it, or will: an edit or unsending that waits goes behind it, and may yet come too late. */
+  /** The message as its readers have it, or will: without unsendings and edits that still wait, and may come too late. */
   function withoutWaitingChanges(entries: Entries, row: ChatMessage): ChatMessage {
     const changes = Object.values(entries).filter((entry) => changesOf(entry)?.former.id === row.id);
     const [first] = changes.sort((a, b) => a.createdAt - b.createdAt);
     return (first && changesOf(first)?.former) ?? row;
   }
 
-  /** In all tabs. What was said of the former copy says nothing of this one. */
+  /** Shows messages as "sending" in all tabs. Receipts for an earlier copy no longer count. */
   function showWaiting(did: Did, rows: readonly ChatMessage[]) {
     const to = { status: 'sending', reported: undefined, readByDids: undefined } as const;
     if (rows.length) services.stateSaver.changeMessages(rows.map(({ id }) => ({ did, id, to })));
@@ -65,18 +65,18 @@ export function createResending({ store, services, now, update }: Deps) {
     for (const entry of Object.values(entries)) {
       if (!sameDid(entry.conversationId, did)) continue;
       const id = entry.state.name === 'asking' ? undefined : envelopeIdOf(entry);
-      if (id) forgotten.add(id);
+      if (id) outdatedEnvelopes.add(id);
       entries[entry.id] = next(entry, { name: 'new session' })!;
     }
   }
 
   function putInFront(entries: Entries, did: Did, rows: readonly ChatMessage[]) {
-    // One of them may just be being encrypted, or have left without an answer.
+    // Keep these fields: the earlier entry may be just being encrypted, or may have been sent without an answer.
     const before = rows.map(({ id }) => {
       const { sessions, leftAt, isAgain } = entries[id] ?? {};
       return { sessions, leftAt, isAgain };
     });
-    // The gateway took these a moment ago, and their record was about to go.
+    // The gateway has just accepted these messages, and their entries were about to be removed.
     for (const row of rows) delete entries[sharedIdOf(row)];
     const first = Math.min(now(), ...Object.values(entries).map(({ createdAt }) => createdAt));
     for (const [i, row] of rows.entries()) {
@@ -85,108 +85,117 @@ export function createResending({ store, services, now, update }: Deps) {
       const createdAt = first - rows.length + i;
       const common = { conversationId: did, isGroup: false, attempts: 0 };
       entries[id] = { ...common, id, text: said.text, state: { name: 'owed' }, ...before[i], createdAt };
-      const tellBehind = (part: number, text: string) => {
+      const addSignalBehind = (part: number, text: string) => {
         const behind = { id: id + part, createdAt: createdAt + part };
         entries[behind.id] = { ...common, ...behind, text, notify: false, state: { name: 'written' } };
       };
-      // Its reader may have the first words.
-      if (said.isEdited) tellBehind(0.25, editWord(said));
-      // The user's own reaction has found nothing there.
+      // The reader may have the message as it was before the edit.
+      if (said.isEdited) addSignalBehind(0.25, editSignal(said));
+      // The reader has dropped the user's reaction, because this message was missing.
       const reaction = ownReaction(did, row);
-      if (reaction) tellBehind(0.5, reaction);
+      if (reaction) addSignalBehind(0.5, reaction);
     }
   }
 
-  /** Behind all that waits. */
-  function tellLast(entries: Entries, did: Did, id: MessageId, text: string) {
+  /** Adds a signal to the end of the outbox. */
+  function addSignalLast(entries: Entries, did: Did, id: MessageId, text: string) {
     const createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt + 1));
-    // It may just be being encrypted for a session that is over.
+    // Keep the number of sessions, because the earlier entry may be just being encrypted for the old session.
     const { sessions } = entries[id] ?? {};
     const common = { conversationId: did, isGroup: false, attempts: 0, state: { name: 'written' } } as const;
     entries[id] = { ...common, id, createdAt, sessions, text, notify: false };
   }
 
   /**
-   * The timer that the user has chosen. Where they have it, or chose another one since, it changes nothing. It comes behind the texts: a
-   * new phone may not know its friends yet, and notes the user by the first of them.
+   * Sends the timer that the user has chosen. It changes nothing if the reader has it, or has chosen another one since. It comes after the
+   * messages, because a new phone may not know its friends yet, and adds the user with the first message.
    */
-  function tellTimer(entries: Entries, did: Did) {
+  function addTimer(entries: Entries, did: Did) {
     const { expireAfterSec = 0, expireSetAt } = findContact(store.get().contacts, did) ?? {};
-    // Its notice tells whose choice it was.
+    // The user chose the present timer if the notice about it is the user's own.
     const own = rowsOf(did).find(({ id, isSystem }) => isSystem && id === expireSetAt);
-    if (own) tellLast(entries, did, own.id + 0.5, encodeExpireControl(expireAfterSec, own.id));
+    if (own) addSignalLast(entries, did, own.id + 0.5, encodeExpireControl(expireAfterSec, own.id));
   }
 
   /**
-   * What the user did to messages that they have: nobody reports that, and it may have gone to their former phone. Where it is known, it
-   * changes nothing. Of an unsending or edit their device knows whether it was taken in time.
+   * Sends the user's reactions, unsendings and edits of messages that the reader has: no receipt confirms them, and they may have reached
+   * only the reader's old phone. Known changes have no effect, and the reader's device checks whether an unsending or edit came in time.
    */
-  function tellChanges(entries: Entries, did: Did, lost: readonly ChatMessage[]) {
-    const tell = (id: MessageId, text: string) => tellLast(entries, did, id, text);
+  function addOwnChanges(entries: Entries, did: Did, lost: readonly ChatMessage[]) {
+    const add = (id: MessageId, text: string) => addSignalLast(entries, did, id, text);
     const theirs = messagesOf(store.get().conversations, did).filter(
       (row) => !row.isSystem && !isAgentDid(row.senderDid) && !lost.includes(row),
     );
-    for (const row of theirs.slice(-MOST_AT_ONCE)) {
+    for (const row of theirs.slice(-MAX_RESENT_AT_ONCE)) {
       const reaction = ownReaction(did, row);
-      if (reaction) tell(row.id + 0.5, reaction);
+      if (reaction) add(row.id + 0.5, reaction);
       const said = withoutWaitingChanges(entries, row);
-      if (said.isSelf && said.recalled) tell(row.id + 0.25, encodeRecallControl(sharedIdOf(row)));
-      else if (said.isSelf && said.isEdited) tell(row.id + 0.25, editWord(said));
+      if (said.isSelf && said.recalled) add(row.id + 0.25, encodeRecallControl(sharedIdOf(row)));
+      else if (said.isSelf && said.isEdited) add(row.id + 0.25, editSignal(said));
     }
   }
 
-  const sentAgain = new Map<string, { at: number; times: number }>();
-  const leavingKey = (row: ChatMessage, to = '') => `${sharedIdOf(row)} ${to}`;
-  function noteLeaving(row: ChatMessage, to?: Did) {
-    const { times = 0 } = sentAgain.get(leavingKey(row, to)) ?? {};
-    sentAgain.set(leavingKey(row, to), { at: now(), times: times + 1 });
+  const resends = new Map<string, { at: number; times: number }>();
+  const resendKey = (row: ChatMessage, to = '') => `${sharedIdOf(row)} ${to}`;
+  function noteResend(row: ChatMessage, to?: Did) {
+    const { times = 0 } = resends.get(resendKey(row, to)) ?? {};
+    resends.set(resendKey(row, to), { at: now(), times: times + 1 });
   }
-  /** Not twice in a moment: a receipt that was written before it came may name it again. Some ask without end, and wait longer and longer. */
-  function isOnItsWay(row: ChatMessage, to?: Did): boolean {
-    const { at = 0, times = 0 } = sentAgain.get(leavingKey(row, to)) ?? {};
-    return Math.abs(now() - at) < ON_ITS_WAY_MS * 2 ** Math.max(0, times - USUAL_TRIES);
+  /**
+   * Whether the message was sent again a moment ago: a receipt that was written before it arrived may ask for it once more. The pause
+   * grows, because some apps ask without end.
+   */
+  function wasJustResent(row: ChatMessage, to?: Did): boolean {
+    const { at = 0, times = 0 } = resends.get(resendKey(row, to)) ?? {};
+    return Math.abs(now() - at) < RESEND_PAUSE_MS * 2 ** Math.max(0, times - RESENDS_BEFORE_BACKOFF);
   }
 
   return {
-    /** A gateway has dropped these, as their reader has found. They keep their tick, and leave once more. */
+    /** Sends messages again that a gateway has lost, as their reader noticed. They are still shown as sent. */
     async sendMissing(peerDid: Did, gaps: readonly Gap[]): Promise<void> {
       const did = normalizeDid(peerDid);
       const rows = owedTexts(rowsOf(did), gaps)
-        .filter((row) => !isOnItsWay(row))
-        .slice(0, MOST_AT_ONCE);
-      for (const row of rows) noteLeaving(row);
+        .filter((row) => !wasJustResent(row))
+        .slice(0, MAX_RESENT_AT_ONCE);
+      for (const row of rows) noteResend(row);
       if (rows.length) await update((entries) => putInFront(entries, did, rows));
     },
 
-    /** The same in a group, for one of its members: the others have them. */
+    /** The messages of a group that one member lacks, to be sent again to that member only. */
     missedBy(peerDid: Did, gaps: readonly Gap[], groupId: GroupId): ChatMessage[] {
       const thread = messagesOf(store.get().conversations, groupId);
       const rows = owedTexts(thread, gaps, peerDid)
-        .filter((row) => !isOnItsWay(row, peerDid))
-        .slice(0, MOST_AT_ONCE);
-      for (const row of rows) noteLeaving(row, peerDid);
+        .filter((row) => !wasJustResent(row, peerDid))
+        .slice(0, MAX_RESENT_AT_ONCE);
+      for (const row of rows) noteResend(row, peerDid);
       return rows;
     },
 
-    /** The user's own device began the new session: what had left before is read before that. */
+    /**
+     * For a new session that the user's own device began. Envelopes that are at the gateway arrive before it, so they can still be
+     * decrypted.
+     */
     forgetEnvelopes: (did: Did): Promise<void> => update((entries) => forget(entries, did)),
 
-    /** The peer did. From here on nothing of theirs is lost, whenever the page ends. */
-    async waitAgain(peerDid: Did): Promise<void> {
+    /**
+     * Handles a new session that the other person began: all messages that they may lack return to the outbox, so nothing is lost if the
+     * page closes.
+     */
+    async resendUnconfirmed(peerDid: Did): Promise<void> {
       const did = normalizeDid(peerDid);
       const lost = await update((entries) => {
-        const rows = rowsOf(did).filter((row) => isUnreported(row) || isJustSent(did, row, entries));
+        const rows = rowsOf(did).filter((row) => isUnconfirmed(row) || isJustSent(did, row, entries));
         beginTexts(did);
         forget(entries, did);
         putInFront(entries, did, rows);
-        tellChanges(entries, did, rows);
-        tellTimer(entries, did);
+        addOwnChanges(entries, did, rows);
+        addTimer(entries, did);
         return rows;
       });
       showWaiting(did, lost);
     },
 
-    /** Its unsending came too late, and its reader may have begun a new session before they read it. */
+    /** Sends a message again whose unsending came too late: its reader may have begun a new session before they read it. */
     async sendRestored({ id }: ChatMessage, did: Did): Promise<void> {
       const isLacking = ({ status, recalled }: ChatMessage) => !recalled && status !== 'delivered' && status !== 'read';
       const rows = rowsOf(did).filter((row) => row.id === id && isLacking(row));
@@ -195,9 +204,10 @@ export function createResending({ store, services, now, update }: Deps) {
       showWaiting(did, rows);
     },
 
-    isForgotten: (envelopeId: string | undefined): boolean => envelopeId !== undefined && forgotten.delete(envelopeId),
+    isOutdatedEnvelope: (envelopeId: string | undefined): boolean =>
+      envelopeId !== undefined && outdatedEnvelopes.delete(envelopeId),
 
-    /** Whoever got it from the other device knows it by this id. */
+    /** Readers who got a message from the user's other device know it by its `claimedId`. */
     showHeldBack(held: readonly MessageOutboxEntry[]): void {
       const rows = held.flatMap(({ id, conversationId: did }) => {
         const row = rowsOf(did).find((one) => one.id === id && one.status === 'sending');
@@ -212,8 +222,8 @@ export function createResending({ store, services, now, update }: Deps) {
       );
     },
 
-    /** Nobody has had it like this: what was read meanwhile were later ones. */
-    leavesAnew({ id, conversationId: did }: MessageOutboxEntry): void {
+    /** The message was encrypted again, and nobody has this copy. Receipts that came meanwhile were about later messages. */
+    resetReceipts({ id, conversationId: did }: MessageOutboxEntry): void {
       showWaiting(
         did,
         rowsOf(did).filter((row) => row.id === id && row.reported),

@@ -1,4 +1,4 @@
-/** Texts that leave at a chosen time, with everything real but the page. */
+/** Scheduled messages, with everything real but the page. */
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { GroupRecord } from '../../foundation/records';
 import { setLocale } from '../../foundation/translate';
@@ -34,7 +34,7 @@ const bodies = (user: TestUser, other: TestUser) =>
 const listed = ({ store }: TestUser) =>
   store.get().scheduledMessages.map(({ text, refusedFor }) => [text, refusedFor?.why]);
 
-test('a page that ends at any moment while a text leaves sends it once', async () => {
+test('a scheduled message is sent exactly once, even if the page closes at any moment', async () => {
   const [first, bob] = await twoFriends();
   let ann = first;
   const texts: string[] = [];
@@ -43,7 +43,7 @@ test('a page that ends at any moment while a text leaves sends it once', async (
     texts.push(text);
     await ann.services.scheduledMessages.schedule(bob.did, text, Date.now() - 1);
     void ann.services.scheduledMessages.checkAndDispatch();
-    // From before it is found due until after the gateway has it.
+    // The page closes at different moments: from before the message is found due until after the gateway has it.
     for (let step = 0; step < 4 * moment; step++) await (moment < 16 ? null : new Promise(setImmediate));
     ann.close();
     ann = await start('Ann', { disk: first.disk });
@@ -55,7 +55,7 @@ test('a page that ends at any moment while a text leaves sends it once', async (
   expect(listed(ann)).toEqual([]);
 });
 
-test('a text waits for its time, or for the word to send or cancel it', async () => {
+test('a scheduled message waits for its time, or until the user sends or cancels it', async () => {
   const [ann, bob] = await twoFriends();
   const { scheduledMessages } = ann.services;
   const later = Date.now() + 60_000;
@@ -63,12 +63,12 @@ test('a text waits for its time, or for the word to send or cancel it', async ()
     await scheduledMessages.schedule(bob.did, text, later - i);
   await scheduledMessages.checkAndDispatch();
   expect(listed(ann).map(([text]) => text)).toEqual(['sent now', 'kept', 'cancelled']);
-  // The device's clock is set wrong, and right again.
+  // The device's clock is a day ahead, and is corrected later.
   const real = Date.now;
   const ahead = vi.spyOn(Date, 'now').mockImplementation(() => real() + 86_400_000);
   await scheduledMessages.checkAndDispatch();
   expect(listed(ann)).toHaveLength(3);
-  // What was chosen by it counts from there.
+  // A time that the user chose by the wrong clock counts by that clock.
   await scheduledMessages.schedule(bob.did, 'by that clock', Date.now() - 1);
   await scheduledMessages.checkAndDispatch();
   ahead.mockRestore();
@@ -84,7 +84,7 @@ test('a text waits for its time, or for the word to send or cancel it', async ()
   expect(listed(ann)).toEqual([]);
 });
 
-test('a cancelled text is in the draft again, below what stands there, whenever the page ends', async () => {
+test('the text of a cancelled scheduled message is added to the draft once, even if the page closes at any moment', async () => {
   const [first, bob] = await twoFriends();
   let ann = first;
   const drafted = () => draftFor(ann.store.get().drafts, bob.did);
@@ -98,7 +98,7 @@ test('a cancelled text is in the draft again, below what stands there, whenever 
     ann.close();
     ann = await start('Ann', { disk: first.disk });
     await ann.services.scheduledMessages.checkAndDispatch();
-    // Where the page ended too early, it can be cancelled again.
+    // If the page closed too early, the scheduled message can be cancelled again.
     for (const { id } of ann.store.get().scheduledMessages) await ann.services.scheduledMessages.cancel(id);
     expect(listed(ann)).toEqual([]);
   }
@@ -106,7 +106,7 @@ test('a cancelled text is in the draft again, below what stands there, whenever 
   expect(bodies(bob, ann)).toEqual([]);
 });
 
-test('a text for which the draft has no room stays scheduled', async () => {
+test('a scheduled message stays scheduled if there is no room for its draft when it is cancelled', async () => {
   const [ann, bob] = await twoFriends();
   await ann.services.scheduledMessages.schedule(bob.did, 'later', Date.now() + 60_000);
   vi.spyOn(ann.services.stateSaver, 'saveOrFail').mockRejectedValueOnce(new Error('full'));
@@ -117,7 +117,7 @@ test('a text for which the draft has no room stays scheduled', async () => {
   expect(draftFor(ann.store.get().drafts, bob.did)).toBe('later');
 });
 
-test('a text for later leaves with the answer that it is, in the words which that has by then', async () => {
+test('a scheduled reply quotes the message with the text that it has when the reply is sent', async () => {
   const [ann, bob] = await twoFriends();
   await bob.services.messageSender.send(ann.did, { body: 'tea?' });
   await eventually(() => expect(bodies(ann, bob)).toEqual(['tea?']));
@@ -135,14 +135,14 @@ test('a text for later leaves with the answer that it is, in the words which tha
   expect(reply).toMatchObject({ id: name.msgId, senderDid: bob.did, text: 'tea or coffee?' });
 });
 
-test('what may not be sent stays, with the reason, until its writer says so again', async () => {
+test('a scheduled message that may not be sent stays in the list with the reason, until its writer sends it again', async () => {
   const ann = await start('Ann');
   const { scheduledMessages } = ann.services;
   const group = { id: GROUP, createdBy: 'did:quor:0', members: [], muteAll: true } as unknown as GroupRecord;
   ann.store.set('contacts', [person(GROUP, 'Hikers', { isGroup: true, memberDids: [] })]);
   ann.store.set('groups', [group]);
   await scheduledMessages.schedule(GROUP, 'good morning', Date.now() - 1);
-  // The app was closed until now, and does not know yet what the group has decided.
+  // The app was closed until now, so it does not know the group's present rules.
   const { outbound } = ann.services.features;
   const { knowsGroup } = outbound;
   outbound.knowsGroup = () => false;
@@ -163,7 +163,7 @@ test('what may not be sent stays, with the reason, until its writer says so agai
   expect(ann.thread(GROUP)).toHaveLength(1);
 });
 
-test('a text that cannot be handed over for a moment leaves with the next look, as its writer wants it by then', async () => {
+test('a scheduled message that could not be stored in the outbox is sent later, as it was edited meanwhile, or not if it was unsent', async () => {
   const disk = createTestDisk();
   const { updateMany } = disk.app;
   let isStuck = false;
@@ -178,7 +178,7 @@ test('a text that cannot be handed over for a moment leaves with the next look, 
   isStuck = true;
   await scheduledMessages.checkAndDispatch();
   const [, edited, unsent, deleted] = ann.thread(bob.did);
-  // Many at once are numbered a little ahead of time.
+  // Messages that are sent in the same moment get ids that are a little in the future.
   await eventually(() => expect(Date.now()).toBeGreaterThan(deleted!.id));
   const { sendEdit, sendRecall, batchDeleteMessages } = createMessageActions({ ...ann, now: Date.now });
   await sendEdit(bob.did, edited!.id, 'at seven');
@@ -193,7 +193,7 @@ test('a text that cannot be handed over for a moment leaves with the next look, 
   expect(bodies(ann, bob)).toEqual(['happy birthday', 'at seven', '', 'the last one']);
 });
 
-test('a text for later goes along to a new phone, and waits on the former one for its user’s word', async () => {
+test('a scheduled message moves to a new phone, and waits on the old one until the user sends it', async () => {
   const [old, bob] = await twoFriends();
   await old.services.scheduledMessages.schedule(bob.did, 'good morning', Date.now() + 1_000);
   const moved = structuredClone(old.store.get().scheduledMessages);

@@ -1,7 +1,6 @@
 /**
- * Texts that leave at a chosen time, while the app is open; what fell due meanwhile leaves at the next start. Each goes from this
- * queue into the outbox in one step, under the id of its message, which was stored before: a page may end at any moment, and the
- * text still arrives once.
+ * Messages that are sent at a chosen time while the app is open, or at its next start. Each one moves from this queue to the outbox in one
+ * transaction, under the id of the message, which is stored before that. So it arrives exactly once, even if the page closes at any moment.
  */
 import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
@@ -28,13 +27,12 @@ import type { MessageSender, SendOutcome } from './messageSender';
 import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
 
 /**
- * `isLeaving`: its id is that of its message from now on. `aheadMs`: by so much the device's clock was ahead when its user chose the time
- * by it.
+ * `isLeaving`: `id` is now the id of the message in its conversation. `aheadMs`: how far the device's clock was ahead when the user chose
+ * the time.
  */
 type Job = QueueJob & ScheduledMessageRecord & { isLeaving?: true; aheadMs: number };
 
-/** More than anybody has. */
-const MOST_MOVED = 1_000;
+const MAX_MOVED_MESSAGES = 1_000;
 
 function readReply(value: unknown): Job['reply'] {
   const fields = readFields(value);
@@ -42,7 +40,7 @@ function readReply(value: unknown): Job['reply'] {
   return msgId === undefined || !author ? undefined : { msgId, author };
 }
 
-function readMoved(value: unknown): NewJob<Job> | undefined {
+function readMovedMessage(value: unknown): NewJob<Job> | undefined {
   const fields = readFields(value);
   const [id, scheduledForMs] = [readTime(fields?.id), readTime(fields?.scheduledForMs)];
   const [conversationId, text] = [normalizeDid(readDid(fields?.conversationId) ?? ''), readText(fields?.text)];
@@ -58,10 +56,13 @@ function readMoved(value: unknown): NewJob<Job> | undefined {
   };
 }
 
-/** What waits on another device, which sends nothing any more. Never fails: it has to let the account in. */
+/**
+ * Takes over the scheduled messages of the device from which the account has moved. Never fails, because the account has to open in any
+ * case.
+ */
 export async function takeOverScheduled(moved: unknown, deps: QueueDeps): Promise<void> {
   const queue = createPersistentQueue<Job>(SCHEDULED_MESSAGES_KEY, deps);
-  for (const job of readList(moved, MOST_MOVED, readMoved) ?? [])
+  for (const job of readList(moved, MAX_MOVED_MESSAGES, readMovedMessage) ?? [])
     await queue.enqueue(job).catch((error) => console.warn('[ScheduledMessages] not taken over', error));
 }
 
@@ -91,11 +92,14 @@ export function createScheduledMessages({
 
   const aheadMs = () => Math.max(0, deviceNow() - queueDeps.now());
 
-  /** By the clock on which the time was chosen, unless that has jumped ahead since: it may be set right in a moment. */
+  /**
+   * Uses the clock by which the user chose the time. If that clock has jumped ahead since, the message waits, because the clock may soon be
+   * corrected.
+   */
   const isDue = ({ scheduledForMs, aheadMs }: Job) =>
     clock.isKnown() && scheduledForMs <= Math.min(deviceNow(), queueDeps.now() + aheadMs);
 
-  /** Other tabs may have changed them, too. */
+  /** Updates the list in the store. Other tabs may have changed the queue, too. */
   async function show(): Promise<void> {
     const waiting = (await queue.getAll())
       .filter(({ isLeaving }) => !isLeaving)
@@ -108,35 +112,35 @@ export function createScheduledMessages({
   const rowOf = ({ id, conversationId }: Pick<Job, 'id' | 'conversationId'>, conversations: Conversations) =>
     messagesOf(conversations, conversationId).find((message) => message.isSelf && message.id === id);
 
-  /** From here on it waits for its writer's word. */
-  function hold(job: Job, { why, until }: Refusal) {
+  /** Keeps a scheduled message that may not be sent, with the reason, until its writer sends it again. */
+  function waitForUser(job: Job, { why, until }: Refusal) {
     job.refusedFor = { why, until };
     delete job.isLeaving;
   }
 
-  /** Somebody else's message has just come with the id that this one was to have. */
+  /** Whether somebody else's message has arrived with the id that the scheduled message was to have. */
   const isIdTaken = (id: MessageId, did: Did) =>
     messagesOf(store.get().conversations, did).some((message) => message.id === id && !message.isSelf);
 
   async function send({ id, conversationId: did, isLeaving }: Job): Promise<SendOutcome> {
     const { myIdentity: me, contacts, groups, conversations, blockedPeers } = store.get();
     const thread = findContact(contacts, did);
-    // On the device to which the account moves it waits for its time as well.
+    // While the account moves to another device, scheduled messages wait. The other device will send them.
     if (!me || !services.session || whyNothingLeaves()) return 'refused';
-    // What fell due while the app was closed: the group may have muted its writer meanwhile.
+    // The group's rules may have changed while the app was closed, so wait until they are known.
     if (thread?.isGroup && !isLeaving && services.features.outbound.knowsGroup?.(did) === false) return 'refused';
     const refusal = thread && mayPost(thread, groups, me.did, queueDeps.now());
     const taken = new Set(messagesOf(conversations, did).map((message) => message.id));
-    // It could not be handed over at first, and its writer may have changed or unsent it since.
+    // The scheduled message could not be stored in the outbox at first. Its writer may have edited or unsent it since.
     const row = isLeaving && rowOf({ id, conversationId: did }, conversations);
     const leaving = await queue.update((jobs) => {
       const job = jobs[id];
-      // Whoever it was for is no longer there.
+      // Drop the scheduled message if its conversation is gone, its reader is blocked, or it was unsent.
       const isOver = !thread || isBlocked(blockedPeers, did) || row?.recalled;
       if (isOver) delete jobs[id];
       if (isOver || !job) return null;
       if (refusal) {
-        hold(job, refusal);
+        waitForUser(job, refusal);
         return null;
       }
       if (job.isLeaving && !isIdTaken(id, did)) return job;
@@ -153,18 +157,18 @@ export function createScheduledMessages({
       reply: leaving.reply && quoteOf(store.get(), did, leaving.reply, 'told'),
       id: leaving.id,
     });
-    // The assistant's threads have no outbox. What waits went there from here, unless it could not be stored.
+    // The outbox removes a message from the queue of scheduled ones, but the assistant's conversations have no outbox.
     if (outcome === 'sent') await queue.dequeue(leaving.id);
     return outcome;
   }
 
-  /** Answers what became of each, by the id it had in the list. One tab at a time is at it. */
+  /** Sends the scheduled messages that are due, in one tab at a time. Returns the outcomes by the ids that they had in the list. */
   const sendDue = (wanted?: MessageId): Promise<ReadonlyMap<MessageId, SendOutcome> | null> =>
     next(() =>
       queue.exclusively(async () => {
         const outcomes = new Map<MessageId, SendOutcome>();
         const due = (await queue.getAll())
-          // What had begun to leave stands in its conversation, whatever the clock says by now.
+          // A scheduled message that has begun to leave is already in its conversation, so it is sent whatever the clock says by now.
           .filter((job) => (job.isLeaving || job.id === wanted || isDue(job)) && !job.refusedFor)
           .sort((a, b) => a.scheduledForMs - b.scheduledForMs);
         for (const job of due) outcomes.set(job.id, await send(job));
@@ -174,7 +178,7 @@ export function createScheduledMessages({
     );
 
   return {
-    /** Called now and then. */
+    /** Sends the scheduled messages that are due. Called regularly. */
     async checkAndDispatch(): Promise<void> {
       if (!(await sendDue())) await show();
     },
@@ -198,8 +202,8 @@ export function createScheduledMessages({
     },
 
     /**
-     * Puts the text back into the draft of its conversation. False when it has left already. The draft is stored before the queue lets
-     * go of the text, because the page may end in between. Fails when there is no room for the draft.
+     * Moves the text back into the draft of its conversation. False if it was already sent. The draft is stored before the message leaves
+     * the queue, because the page may close in between. Fails if the draft cannot be stored.
      */
     async cancel(id: MessageId): Promise<boolean> {
       const cancelled = await next(() =>
@@ -228,7 +232,7 @@ export function createScheduledMessages({
       return (await sendDue(id))?.get(id) ?? 'refused';
     },
 
-    /** All that another device has to send, by its clock: whatever has begun to leave by now stands in its conversation. */
+    /** The messages that another device has to send, with their true times. Leaves out messages that are already in their conversation. */
     async forOtherDevice(): Promise<ScheduledMessageRecord[]> {
       const { conversations } = store.get();
       return (await queue.readAll())
@@ -236,20 +240,20 @@ export function createScheduledMessages({
         .map(({ aheadMs, ...job }) => ({ ...job, scheduledForMs: job.scheduledForMs - aheadMs }));
     },
 
-    /** Another device sends them. Should this one be used again, they wait for the user's word. */
+    /** Another device sends the scheduled messages now. If this device is used again, they wait until the user sends them. */
     async holdBack(): Promise<void> {
       const { conversations } = store.get();
       await queue.update((jobs) => {
         for (const job of Object.values(jobs)) {
           if (job.isLeaving && rowOf(job, conversations)) continue;
           if (job.refusedFor) delete job.isLeaving;
-          else hold(job, { why: 'sendErr.accountMoved' });
+          else waitForUser(job, { why: 'sendErr.accountMoved' });
         }
       });
       await show();
     },
 
-    /** When a conversation is deleted or its person blocked. */
+    /** Removes the scheduled messages of a conversation that was deleted or whose person was blocked. */
     async dropConversation(did: Did): Promise<void> {
       await queue.update((jobs) => {
         for (const { id, conversationId } of Object.values(jobs)) if (sameDid(conversationId, did)) delete jobs[id];

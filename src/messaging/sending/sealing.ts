@@ -1,4 +1,4 @@
-/** Encrypts what leaves: a message or signal to a person, or to all who belong to a group at this moment. */
+/** Encrypts outbox entries: for one person, or for everybody who is a member of a group at this moment. */
 import type { Store } from '../../foundation/app';
 import { isChannelDid } from '../../foundation/did';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
@@ -16,7 +16,7 @@ import type { Session } from '../session';
 import { refusalText } from '../wording/refusal';
 import type { MessageOutboxEntry } from './entryState';
 import { mayPost } from './mayPost';
-import { isForGood } from './waitingSignals';
+import { mustArrive } from './waitingSignals';
 
 type Deps = {
   store: Store;
@@ -33,8 +33,8 @@ type Deps = {
 type Leaving = Pick<MessageOutboxEntry, 'conversationId' | 'text' | 'notify' | 'leftAt' | 'isAgain'>;
 
 export function createSealing({ store, services, now }: Deps) {
-  /** A text, with what its reader has to know of its way. */
-  function withWay({ conversationId: did, text, notify, leftAt, isAgain }: Leaving) {
+  /** Adds to a message what its readers need: its place in the conversation, when it was first sent, and which message came before it. */
+  function withSendingDetails({ conversationId: did, text, notify, leftAt, isAgain }: Leaving) {
     const id = notify === false ? undefined : decodeEnvelope(text).id;
     if (id === undefined) return text;
     const own = messagesOf(store.get().conversations, did).filter(({ isSelf, isSystem }) => isSelf && !isSystem);
@@ -42,14 +42,14 @@ export function createSealing({ store, services, now }: Deps) {
     const writtenAt = row?.id ?? id;
     const place = placeOf(writtenAt, leftAt ?? writtenAt);
     const passage = row?.takenAt
-      ? // A later edit of it may wait behind it.
+      ? // If a later edit of this message still waits, readers must not see the message as edited yet.
         passageOf(row.text === text ? row : { ...row, isEdited: undefined })
       : { place: place === id ? undefined : place, takenAt: isAgain && leftAt };
     return withPassage(text, { ...passage, former: formerOfLeaving(did, id, own) });
   }
 
-  /** Fails where the user has been muted while the text waited. */
-  function mustMayPost({ conversationId: did, notify }: MessageOutboxEntry) {
+  /** Throws if the user may no longer write here, as when a group muted them while the message waited. */
+  function assertMayPost({ conversationId: did, notify }: MessageOutboxEntry) {
     const { contacts, groups, myIdentity: me } = store.get();
     const thread = findContact(contacts, did);
     const refusal = notify !== false && thread && me && mayPost(thread, groups, me.did, now());
@@ -57,34 +57,34 @@ export function createSealing({ store, services, now }: Deps) {
   }
 
   return {
-    withWay,
+    withSendingDetails,
 
-    /** What was made of it, and a function that hands that to the gateway. */
+    /** Encrypts an outbox entry. Returns the envelope, and a function that gives it to the gateway. */
     async seal(entry: MessageOutboxEntry): Promise<{ envelope?: RelayEnvelope; deliver(): Promise<Accepted> }> {
       const { session, features } = services;
       const { groups } = features.outbound;
       if (!session) throw new Error('Not connected');
       const { crypto, gateway } = session;
       const { conversationId: did, text, state } = entry;
-      const former = state.name === 'sealed' ? state.envelope : undefined;
+      const sealedBefore = state.name === 'sealed' ? state.envelope : undefined;
       const id = state.name === 'asking' ? state.envelopeId : undefined;
       const notify = entry.notify !== false;
-      const service = isForGood(entry) && { service: true as const };
+      const service = mustArrive(entry) && { service: true as const };
       if (entry.isGroup) {
         if (!groups) throw new Error('Groups are not available');
-        mustMayPost(entry);
+        assertMayPost(entry);
         const mentionedDids = decodeEnvelope(text).mentions;
-        const options = { notify, ...service, mentionedDids, former, id };
-        const { recipients, fanout } = await groups.buildGroupFanout(did, withWay(entry), options);
-        // The log was read meanwhile, and may say otherwise.
-        mustMayPost(entry);
+        const options = { notify, ...service, mentionedDids, former: sealedBefore, id };
+        const { recipients, fanout } = await groups.buildGroupFanout(did, withSendingDetails(entry), options);
+        // Check again whether the user may write: the group's log was read meanwhile, and may have muted them.
+        assertMayPost(entry);
         return { envelope: fanout, deliver: () => gateway.deliverFanout(recipients, fanout) };
       }
-      // The page ended before it was noted as sent.
+      // A channel has no readers but the user. This entry is only still here because its page closed too early.
       if (isChannelDid(did)) return { deliver: async () => true };
       if (!service && isBlocked(store.get().blockedPeers, did)) throw new ErrorForUser('sendErr.blocked');
-      const envelope = former ?? {
-        ...(await crypto.encrypt(did, withWay(entry), undefined, id)),
+      const envelope = sealedBefore ?? {
+        ...(await crypto.encrypt(did, withSendingDetails(entry), undefined, id)),
         notify,
         ...service,
       };

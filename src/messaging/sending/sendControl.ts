@@ -1,6 +1,6 @@
 /**
- * The way out for control traffic: encrypted like a message, but it wakes nobody, unless it invites to a call. Without
- * a connection it waits for the next one or is dropped, as its kind says.
+ * Sends signals. They are encrypted like messages, but show no notification, except for call invitations. Without a connection a signal
+ * waits for the next one or is dropped, depending on its kind.
  */
 
 import type { Store } from '../../foundation/app';
@@ -26,8 +26,8 @@ type Deps = {
 };
 
 /**
- * Never rejects. "failed" without an error means dropped for lack of a connection: a receipt or profile is sent again by its owner.
- * `former`: the message that it changes, as it was.
+ * Never rejects. "failed" without an error: the signal was dropped because there is no connection. Receipts and profiles are sent again by
+ * the code that sent them. `former`: the message that the signal changes, before the change.
  */
 export type SendControl = (did: Did, text: string, former?: ChatMessage) => Promise<Delivery>;
 
@@ -36,19 +36,27 @@ export function createSendControl({ store, services, nextMessageId, now }: Deps)
     const control = parsePeerControl(text);
     const waits = control && control.kind !== 'refused' && kindOf(control).waits;
     if (waits === true || waits === 'for good') {
-      // Without a row of its own it needs no whole number, and cannot take the place of what another tab sends in the same millisecond.
+      // A signal is not listed in the conversation, so its id can have a fraction. This way it never replaces a message that another tab
+      // sends in the same millisecond.
       const id = signalIdAfter(nextMessageId());
       const isGroup = isGroupDid(did);
-      // No word of its writer changes what others have said to it.
-      const words = former && { ...former, reactions: undefined };
-      return services.messageOutbox.deliver({ id, conversationId: did, isGroup, text, notify: false, former: words });
+      // If an edit or unsending is undone, reactions by others must stay, so they are not part of `former`.
+      const withoutReactions = former && { ...former, reactions: undefined };
+      return services.messageOutbox.deliver({
+        id,
+        conversationId: did,
+        isGroup,
+        text,
+        notify: false,
+        former: withoutReactions,
+      });
     }
     const { session } = services;
     const fields =
       control?.kind === 'call'
         ? callEnvelopeFields(control, now())
         : { notify: false, ...(control?.kind === 'typing' && { fleeting: true as const }) };
-    // An invitation that rings later than it was sent would find nobody.
+    // A call invitation must not wait, because the caller may be gone when it rings.
     const mayWait = waits === 'in memory' && !fields.notify;
     if (!session || !(mayWait || isConnected(store.get(), session))) return { outcome: 'failed' };
     try {

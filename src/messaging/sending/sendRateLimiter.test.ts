@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { BEA, CAL, T } from '../testing/fixtures';
 import { createSendRateLimiter } from './sendRateLimiter';
 
-test('a burst of five, then a pause; refused texts do not count', () => {
+test('after five messages in a short time the user has to pause, and refused messages do not count', () => {
   const limiter = createSendRateLimiter();
   for (let i = 0; i < 5; i++) {
     expect(limiter.canSendMessage(BEA, `${i}`, 0, T + i)).toEqual({ allowed: true });
@@ -17,14 +17,14 @@ test('a burst of five, then a pause; refused texts do not count', () => {
   expect(limiter.canSendMessage(BEA, '4', 0, T + 5)).toEqual({ allowed: true });
 });
 
-test('whoever sets the clock back an hour may go on writing', () => {
+test('a user who sets the clock back by an hour can go on writing', () => {
   const limiter = createSendRateLimiter();
   for (let i = 0; i < 5; i++) limiter.recordSentMessage(BEA, `${i}`, T + i);
   expect(limiter.canSendMessage(BEA, 'x', 0, T + 5).allowed).toBe(false);
   expect(limiter.canSendMessage(BEA, '4', 0, T - 3_600_000)).toEqual({ allowed: true });
 });
 
-test('the same text twice to one chat, and a full queue', () => {
+test('the same text twice to one chat is refused, and so is any message while the queue is full', () => {
   const limiter = createSendRateLimiter();
   limiter.recordSentMessage(BEA, 'hi', T);
   const duplicate = { allowed: false, reason: 'duplicate_blocked', retryAfterMs: 500 };

@@ -1,4 +1,4 @@
-/** Keeps a stuck key or an angry thumb from flooding people: no repeats, no more than a small burst, then a pause. */
+/** Limits how fast the user can send: no duplicates, and a pause after a short burst. Without this, a stuck key would flood people. */
 import { sha256Hex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
@@ -6,16 +6,16 @@ import type { Did } from '../../foundation/records';
 export const SEND_RATE_LIMIT_CONFIG = {
   maxMessagesPerWindow: 5,
   windowMs: 2_500,
-  /** The pause once the window is full. */
+  /** The pause after the user has sent too many messages in a short time. */
   cooldownMs: 2_000,
   minDuplicateIntervalMs: 2_000,
-  /** Frames waiting for the gateway. */
+  /** How many frames may wait for the gateway. */
   maxOutboxCapacity: 50,
 };
 
-const SHORTEST_WAIT_MS = 100;
-const SATURATED_WAIT_MS = 3_000;
-const MAX_HISTORY = 50;
+const MIN_RETRY_AFTER_MS = 100;
+const FULL_QUEUE_RETRY_AFTER_MS = 3_000;
+const MAX_REMEMBERED_MESSAGES = 50;
 
 export type SendRefusal = 'outbox_saturated' | 'rate_limited' | 'duplicate_blocked';
 export type SendCheckResult = { allowed: true } | { allowed: false; reason: SendRefusal; retryAfterMs?: number };
@@ -40,15 +40,15 @@ export function createSendRateLimiter(config: Partial<typeof SEND_RATE_LIMIT_CON
 
   return {
     canSendMessage(did: Did, text: string, pendingCount = 0, now = Date.now()): SendCheckResult {
-      // The clock was set back: nobody should have to wait until it is there again.
+      // The clock was set back. Without a reset, the user would have to wait until it shows the old time again.
       if ((history.at(-1)?.timestamp ?? 0) > now) reset();
-      if (pendingCount >= limits.maxOutboxCapacity) return refuse('outbox_saturated', SATURATED_WAIT_MS);
-      if (now < cooldownUntilMs) return refuse('rate_limited', Math.max(SHORTEST_WAIT_MS, cooldownUntilMs - now));
+      if (pendingCount >= limits.maxOutboxCapacity) return refuse('outbox_saturated', FULL_QUEUE_RETRY_AFTER_MS);
+      if (now < cooldownUntilMs) return refuse('rate_limited', Math.max(MIN_RETRY_AFTER_MS, cooldownUntilMs - now));
 
       const [targetDid, contentHash] = [normalizeDid(did), hashMessageContent(text)];
       const last = history.findLast((sent) => sent.targetDid === targetDid && sent.contentHash === contentHash);
       const untilRepeat = last ? last.timestamp + limits.minDuplicateIntervalMs - now : 0;
-      if (untilRepeat > 0) return refuse('duplicate_blocked', Math.max(SHORTEST_WAIT_MS, untilRepeat));
+      if (untilRepeat > 0) return refuse('duplicate_blocked', Math.max(MIN_RETRY_AFTER_MS, untilRepeat));
 
       const recent = history.filter((sent) => sent.timestamp >= now - limits.windowMs);
       if (recent.length < limits.maxMessagesPerWindow) return { allowed: true };
@@ -58,7 +58,8 @@ export function createSendRateLimiter(config: Partial<typeof SEND_RATE_LIMIT_CON
 
     recordSentMessage(did: Did, text: string, now = Date.now()): void {
       history.push({ timestamp: now, targetDid: normalizeDid(did), contentHash: hashMessageContent(text) });
-      if (history.length > MAX_HISTORY) history = history.filter((sent) => sent.timestamp >= now - 2 * limits.windowMs);
+      if (history.length > MAX_REMEMBERED_MESSAGES)
+        history = history.filter((sent) => sent.timestamp >= now - 2 * limits.windowMs);
     },
 
     getCooldownMs: (now = Date.now()): number => Math.max(0, cooldownUntilMs - now),

@@ -1,13 +1,12 @@
-/** What sending asks of subsystems that are built on top of it. */
+/** What sending needs from subsystems that are built on top of it. */
 import type { ChatMessage, Contact, Did, GroupId } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
 import type { Delivery } from './leave';
 
 export type GroupSending = {
   /**
-   * Encrypts for those who belong to the group at this moment, each of whom has the key by then or gets it right
-   * behind. `former`: what was made of this text before, and may be there. Unless somebody has gone since, it is the
-   * same one again. `id`: that of an envelope in whose place it goes.
+   * Encrypts for the present members. Those who lack the key get it right after this. `former`: the envelope of an earlier attempt, which
+   * is used again unless a member has left since. `id`: the id for the new envelope.
    */
   buildGroupFanout(
     groupId: GroupId,
@@ -20,19 +19,19 @@ export type GroupSending = {
       id?: string;
     },
   ): Promise<{ recipients: readonly Did[]; fanout: RelayEnvelope }>;
-  /** Texts that have left, for one member's device that never got them. `areRead`: they have read them on another one. */
+  /** Sends messages again to one member's device that never got them. `areRead`: the member has read them on another device. */
   sendAgain(groupId: GroupId, to: Did, texts: readonly string[], areRead: boolean): Promise<void>;
-  /** Keys, invitations and requests that still have to leave: to one person, or all. */
+  /** Sends waiting group keys, invitations and requests: to one person, or to everybody. */
   flushSenderKeys(receiverDid?: Did): Promise<unknown>;
-  /** A new session with this person has begun: their answers, and the questions to them, may be lost with the former one. */
+  /** Repeats questions to a person who began a new session, because the questions or their answers may be lost with the old one. */
   askAgain(did: Did): Promise<unknown>;
-  /** Messages that came before their key. */
+  /** Decrypts group messages that arrived before their key. */
   drainDecryptRetries(): Promise<unknown>;
 };
 
-/** Answers those texts that ask it, and leaves the others alone. */
+/** Answers messages that ask it, and ignores all others. */
 export type Assistant = {
-  /** What the user has just written into a conversation, and nothing else: `delivery` says what becomes of it. */
+  /** Gets what the user has just typed into a conversation, and nothing else. `delivery` resolves with what became of the message. */
   hear(thread: Contact, question: ChatMessage, delivery: Promise<Delivery>): void;
 };
 
@@ -40,12 +39,12 @@ declare module '../../foundation/features' {
   interface Rooms {
     outbound: {
       groups?: GroupSending;
-      /** Whether its rules are known as they are now, and not only as they were when the app was last open. */
+      /** Whether the group's present rules are known, and not only those from when the app was last open. */
       knowsGroup?(groupId: GroupId): boolean;
       assistant?: Assistant;
-      /** What friends have yet to hear of Moments. */
+      /** Sends the news of Moments that friends have yet to get. */
       moments?: { flush(): Promise<unknown> };
-      /** The user has sent this text into that conversation. */
+      /** Called with every message that the user has sent, to show it on their other devices. */
       ownDevices?(did: Did, text: string): void;
     };
   }

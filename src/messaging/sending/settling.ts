@@ -1,4 +1,4 @@
-/** What the gateway's answer does to an entry of the outbox and to its row. */
+/** Applies the gateway's answer to an outbox entry and its message. */
 import type { Store } from '../../foundation/app';
 import type { Rooms } from '../../foundation/features';
 import type { MessageId, MessageStatus, Time } from '../../foundation/records';
@@ -11,15 +11,15 @@ import type { LateChanges } from './lateChanges';
 import type { LeavingRows } from './leavingRows';
 import type { Jobs } from './persistentQueue';
 import type { Resending } from './resending';
-import { isForGood } from './waitingSignals';
+import { mustArrive } from './waitingSignals';
 
 /**
- * On its way to the gateway, in this envelope. `leftAt`: when it first was. `arrivedBefore`: when this attempt was made, if its reader had it
- * by then.
+ * An entry that was given to the gateway in this envelope. `leftAt`: when it was first sent. `arrivedBefore`: the time of this attempt, if
+ * its reader already had the message.
  */
 export type HandedOver = { envelopeId?: string; arrivedBefore?: Time; leftAt?: Time; accepted: Promise<Accepted> };
-/** A change with this time was made soon enough after any message. */
-const BEFORE_ALL = 1;
+/** Stands for the time at which an unsending or edit was accepted, if the gateway names none. Readers accept it for any message. */
+const ALWAYS_IN_TIME = 1;
 export type Outcome = 'sent' | 'parked' | 'failed';
 
 type Deps = {
@@ -33,20 +33,20 @@ type Deps = {
   isReady(): boolean;
   rows: LeavingRows;
   lateChanges: LateChanges;
-  resending: Pick<Resending, 'isForgotten'>;
-  /** There is room again, and something may still have to leave. */
-  onRoom(): Promise<void>;
+  resending: Pick<Resending, 'isOutdatedEnvelope'>;
+  /** Called when the disk has room again, because messages may still have to be sent. */
+  onDiskSpace(): Promise<void>;
 };
 
-export function createSettling({ store, services, now, update, isReady, onRoom, ...deps }: Deps) {
+export function createSettling({ store, services, now, update, isReady, onDiskSpace, ...deps }: Deps) {
   const { rows, lateChanges, resending } = deps;
-  /** The gateway has them, in these envelopes, and the device has no room for the rows that say so. */
-  const unnoted = new Map<MessageId, string | undefined>();
+  /** Entries that the gateway has, with their envelope ids, while the disk has no room for the new status of their messages. */
+  const waitingForDisk = new Map<MessageId, string | undefined>();
 
-  /** No gateway has taken anything minutes from now: the text would stand below all others for good. */
+  /** When the gateway accepted an entry. Never minutes in the future, because the message would then stay below all others. */
   const timeOf = (entry: MessageOutboxEntry, accepted: Exclude<Accepted, false>): Time =>
-    // While the gateway doubts its clock it names no time, and readers take every change as made in time.
-    accepted === true ? (changesOf(entry) ? BEFORE_ALL : entry.createdAt) : Math.min(accepted, latestTime(now()));
+    // While the gateway doubts its clock, it names no time, and readers accept every unsending and edit.
+    accepted === true ? (changesOf(entry) ? ALWAYS_IN_TIME : entry.createdAt) : Math.min(accepted, latestTime(now()));
 
   function report(entry: Pick<NewEntry, 'id' | 'conversationId' | 'notify'>, status: MessageStatus) {
     const { conversationId, id, notify } = entry;
@@ -55,25 +55,25 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
   }
 
   /**
-   * Removes the entry: the next page would send it again. "parked" if it has to be sent again, and "failed" for an unsending or edit that
-   * came too late and was undone.
+   * Removes an accepted entry, so that the next page does not send it again. Returns "parked" if it has to be sent again, and "failed" for
+   * an unsending or edit that came too late and was undone.
    */
-  async function strikeOff(entry: MessageOutboxEntry, takenAt: Time, envelopeId?: string): Promise<Outcome> {
-    // Another tab may have sent the text that this one changes, and notes right now when it was taken.
+  async function removeAccepted(entry: MessageOutboxEntry, takenAt: Time, envelopeId?: string): Promise<Outcome> {
+    // Another tab may have just sent the message that this entry changes, and stored when the gateway accepted it.
     if (changesOf(entry)) await services.stateSaver.reread([entry.conversationId]);
     const result = await update((entries) => {
       const stored = entries[entry.id];
       if (!stored) return 'sent';
-      const isDone = next(stored, { name: 'noted', envelopeId }) === null;
-      // It was encrypted anew since.
+      const isDone = next(stored, { name: 'accepted', envelopeId }) === null;
+      // The outbox entry was encrypted again since, so it has to be sent once more.
       if (!isDone) {
-        entries[entry.id] = next(stored, { name: 'taken in vain', at: takenAt })!;
+        entries[entry.id] = next(stored, { name: 'accepted for old session', at: takenAt })!;
         return 'parked';
       }
-      // By what is stored: it may just have been noted that its readers have had it since an earlier attempt.
+      // Use the stored outbox entry: it may say that readers already have this change from an earlier attempt.
       if (lateChanges.isLate(stored, takenAt))
-        return lateChanges.refuse(stored, entries, takenAt) ? entries[entry.id]! : 'parked';
-      lateChanges.hold(entry, entries);
+        return lateChanges.markTooLate(stored, entries, takenAt) ? entries[entry.id]! : 'parked';
+      lateChanges.confirmChange(entry, entries);
       delete entries[entry.id];
       return 'sent';
     });
@@ -84,36 +84,36 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
   }
 
   /**
-   * First the row: one that is stored as "sending" without a record here was never sent. While a full device has no room for it, the
-   * record tells other pages that the text has left.
+   * Stores the message before it removes the entry, because a message that is stored as "sending" without an entry counts as never sent.
+   * While a full disk has no room for the message, the entry tells other pages that it was sent.
    */
-  async function strikeOnceStored(entry: MessageOutboxEntry, takenAt: Time, envelopeId?: string): Promise<Outcome> {
+  async function removeOnceStored(entry: MessageOutboxEntry, takenAt: Time, envelopeId?: string): Promise<Outcome> {
     const { saveOrFail, onSaved } = services.stateSaver;
-    const strike = () => strikeOff(entry, takenAt, envelopeId);
+    const remove = () => removeAccepted(entry, takenAt, envelopeId);
     try {
-      // Twice, since there may be room by now.
+      // Try to save twice, because there may be room on the disk by now.
       await saveOrFail().catch(saveOrFail);
     } catch {
-      unnoted.set(entry.id, envelopeId);
+      waitingForDisk.set(entry.id, envelopeId);
       const note = update((entries) => {
         const stored = entries[entry.id];
-        const noted = stored && next(stored, { name: 'taken', envelopeId, at: takenAt });
+        const noted = stored && next(stored, { name: 'accepted, disk full', envelopeId, at: takenAt });
         if (noted) entries[entry.id] = noted;
       });
       await note.catch((error) => console.warn('[MessageOutbox] the next page sends it again', error));
       onSaved(async () => {
-        await strike().catch((error) => console.warn('[MessageOutbox] not noted yet', error));
-        if (unnoted.get(entry.id) === envelopeId) unnoted.delete(entry.id);
-        await onRoom();
+        await remove().catch((error) => console.warn('[MessageOutbox] not noted yet', error));
+        if (waitingForDisk.get(entry.id) === envelopeId) waitingForDisk.delete(entry.id);
+        await onDiskSpace();
       });
       return 'sent';
     }
-    return strike();
+    return remove();
   }
 
   /**
-   * "parked" if the text has to be sent again: its reader began a new session while it was on its way, and cannot read the envelope that
-   * the gateway took.
+   * Returns "parked" if the message has to be sent again: its reader began a new session meanwhile, and cannot decrypt the envelope that
+   * the gateway accepted.
    */
   async function settleTaken(
     entry: MessageOutboxEntry,
@@ -121,60 +121,62 @@ export function createSettling({ store, services, now, update, isReady, onRoom, 
     { envelopeId, arrivedBefore, leftAt }: HandedOver,
   ): Promise<Outcome> {
     const takenAt = timeOf(entry, accepted);
-    if (resending.isForgotten(envelopeId)) {
-      // It leaves again, and its reader may have this copy all the same: both sides go by the first time.
+    if (resending.isOutdatedEnvelope(envelopeId)) {
+      // The message is sent again, but its reader may get this copy, too. Both sides use the time of the first one.
       if (accepted !== true) rows.noteTaken(entry, takenAt, { leftAt });
       await update((entries) => {
         const stored = entries[entry.id];
-        if (stored) entries[entry.id] = next(stored, { name: 'taken in vain', at: takenAt })!;
+        if (stored) entries[entry.id] = next(stored, { name: 'accepted for old session', at: takenAt })!;
       });
       return 'parked';
     }
     const former = changesOf(entry)?.former;
-    // Of the text that it unsends, where the gateway was asked for that.
+    // If the gateway was asked for an unsent message, its answer is about that message, and not about the unsending.
     const isAsking = entry.state.name === 'asking' && former !== undefined;
-    const told = isAsking ? { ...entry, id: former.id, notify: undefined } : entry;
-    // Without a time its readers go by its id, too.
-    const notedAt = accepted === true ? Math.min(told.id, now()) : takenAt;
-    if (!lateChanges.hasTakenPlace(entry, takenAt))
-      rows.noteTaken(told, notedAt, {
+    const answered = isAsking ? { ...entry, id: former.id, notify: undefined } : entry;
+    // If the gateway names no time, readers go by the id of the message, and so does its writer.
+    const notedAt = accepted === true ? Math.min(answered.id, now()) : takenAt;
+    if (!lateChanges.hasReplacedMessage(entry, takenAt))
+      rows.noteTaken(answered, notedAt, {
         isDoubted: accepted === true,
         arrivedBefore,
         leftAt: isAsking ? former.leftAt : leftAt,
       });
-    if (!lateChanges.isTextUnknown(entry, takenAt)) report(told, 'sent');
-    if (!(await lateChanges.isChangedAgain(entry))) rows.showChangeTaken(entry);
-    return strikeOnceStored(entry, takenAt, envelopeId);
+    if (!lateChanges.isMessageUnknown(entry, takenAt)) report(answered, 'sent');
+    if (!(await lateChanges.isChangedAgain(entry))) rows.unmarkPending(entry);
+    return removeOnceStored(entry, takenAt, envelopeId);
   }
 
-  /** True when that was the last attempt. A connection that was lost meanwhile does not count. */
-  async function settleRefused(entry: MessageOutboxEntry): Promise<boolean> {
+  /** Handles a failed attempt to send. Returns true if it was the last one. It does not count if the connection was lost meanwhile. */
+  async function settleFailedAttempt(entry: MessageOutboxEntry): Promise<boolean> {
     if (!isReady()) return false;
     const isOver = await update((entries) => {
       const stored = entries[entry.id];
       if (!stored) return false;
-      const refused = next(stored, { name: 'refused', lasting: isForGood(entry), at: now() });
+      const refused = next(stored, { name: 'attempt failed', retriesForever: mustArrive(entry), at: now() });
       if (refused) entries[entry.id] = refused;
       else delete entries[entry.id];
       return !refused;
     });
     if (isOver) report(entry, 'failed');
-    return isOver || lateChanges.drop(entry);
+    return isOver || lateChanges.undoOverdue(entry);
   }
 
   return {
     timeOf,
     report,
-    settleRefused,
-    strikeOnceStored,
+    settleFailedAttempt,
+    removeOnceStored,
 
-    /** For a new session of its reader it leaves once more. */
-    isUnnoted: (entry: MessageOutboxEntry): boolean =>
-      unnoted.has(entry.id) && unnoted.get(entry.id) === envelopeIdOf(entry),
+    /**
+     * Whether an entry only waits for disk space. False if it was encrypted again for a new session, because it has to be sent once more.
+     */
+    isWaitingForDisk: (entry: MessageOutboxEntry): boolean =>
+      waitingForDisk.has(entry.id) && waitingForDisk.get(entry.id) === envelopeIdOf(entry),
 
     async settle(entry: MessageOutboxEntry, handed: HandedOver): Promise<Outcome> {
       const accepted = await handed.accepted;
-      if (!accepted) return (await settleRefused(entry)) ? 'failed' : 'parked';
+      if (!accepted) return (await settleFailedAttempt(entry)) ? 'failed' : 'parked';
       return settleTaken(entry, accepted, handed);
     },
   };

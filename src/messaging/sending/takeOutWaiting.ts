@@ -1,16 +1,16 @@
-/** What a new signal replaces in the outbox, in the same write. If the page ended in between, that would still be sent. */
+/** Removes what a new signal replaces in the outbox, in the same transaction. If the page closed in between, both would be sent. */
 import type { ChatMessage } from '../../foundation/records';
 import { changesOf, envelopeIdOf, type MessageOutboxEntry } from './entryState';
 import type { Jobs, NewJob } from './persistentQueue';
-import { reactedTo, signalOf } from './waitingSignals';
+import { reactionTarget, signalOf } from './waitingSignals';
 
 type Entries = Jobs<MessageOutboxEntry>;
 
 /**
- * Removes earlier edits of the same message that never left: nobody needs their words any more. Returns the message without them. The writer
- * gets that back if the new change comes too late, because it is what the readers have.
+ * Removes earlier edits of the message that were never sent, and returns the message without them. If the new change comes too late, the
+ * message goes back to that version, because its readers have it.
  */
-function takeOutEdits(former: ChatMessage, entries: Entries): ChatMessage {
+function removeWaitingEdits(former: ChatMessage, entries: Entries): ChatMessage {
   const edits = Object.values(entries)
     .filter((entry) => changesOf(entry)?.former.id === former.id && signalOf(entry)?.kind === 'edit')
     .sort((a, b) => a.createdAt - b.createdAt);
@@ -21,17 +21,18 @@ function takeOutEdits(former: ChatMessage, entries: Entries): ChatMessage {
 }
 
 export function takeOutWaiting(job: NewJob<MessageOutboxEntry>, entries: Entries): NewJob<MessageOutboxEntry> {
-  const message = reactedTo(job);
-  // Sent again after a failure, the user's former reaction would arrive last.
-  if (message) for (const entry of Object.values(entries)) if (reactedTo(entry) === message) delete entries[entry.id];
+  const message = reactionTarget(job);
+  // Remove the user's earlier reaction to the message: if it were retried after a failure, it would arrive last and win.
+  if (message)
+    for (const entry of Object.values(entries)) if (reactionTarget(entry) === message) delete entries[entry.id];
   if (job.notify !== false || !job.changes) return job;
-  const former = takeOutEdits(job.changes.former, entries);
+  const former = removeWaitingEdits(job.changes.former, entries);
   if (signalOf(job)?.kind !== 'recall') return { ...job, changes: { former } };
-  const { [former.id]: unsent } = entries;
+  const { [former.id]: waiting } = entries;
   delete entries[former.id];
-  if (!unsent) return { ...job, changes: { former } };
-  // What nobody has is never unsent too late.
-  if (unsent.state.name === 'written') return { ...job, changes: undefined };
-  // Should it stand again, its readers have it where it left.
-  return { ...job, changes: { former: { ...former, leftAt: unsent.leftAt }, envelopeId: envelopeIdOf(unsent) } };
+  if (!waiting) return { ...job, changes: { former } };
+  // Nobody has the message, so its unsending cannot come too late.
+  if (waiting.state.name === 'written') return { ...job, changes: undefined };
+  // If the unsending comes too late, the message returns to the place where its readers have it.
+  return { ...job, changes: { former: { ...former, leftAt: waiting.leftAt }, envelopeId: envelopeIdOf(waiting) } };
 }

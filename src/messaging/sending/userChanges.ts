@@ -1,4 +1,7 @@
-/** What the user does to messages that wait in the outbox: unsend, edit and delete them, clear a conversation, block its person. */
+/**
+ * Applies what the user does to messages that wait in the outbox: unsend, edit and delete them, clear their conversation, or block its
+ * person.
+ */
 
 import type { Store } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
@@ -15,41 +18,41 @@ import { emptyWaitingQuotes, type IsGone } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
 import { changesOf, envelopeIdOf, type MessageOutboxEntry, next } from './entryState';
 import type { PersistentQueue, QueueJob } from './persistentQueue';
-import { isForGood } from './waitingSignals';
+import { mustArrive } from './waitingSignals';
 
 type Deps = {
   store: Store;
   services: {
     session: { gateway: Pick<Session['gateway'], 'withdraw'> } | null;
     stateSaver: Pick<StateSaver, 'saveOrFail'>;
-    /** A message whose file is still being uploaded waits there. */
+    /** Has the messages whose files are still being uploaded. */
     mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'emptyQuotes' | 'dropConversation'>;
   };
   queue: Pick<PersistentQueue<MessageOutboxEntry>, 'update' | 'getAll' | 'dequeue'>;
   scheduled: Pick<PersistentQueue<QueueJob>, 'dequeue'>;
-  /** Without this, an edit right after sending would find no entry yet. */
+  /** Resolves once the message is in the outbox. Otherwise an edit right after sending would find no entry. */
   whenStored(id: MessageId): Promise<void>;
-  /** Entries in this set do not leave from this tab. */
-  hold: Pick<Set<MessageId>, 'add' | 'delete'>;
+  /** The ids of outbox entries that this tab must not send. */
+  inFlight: Pick<Set<MessageId>, 'add' | 'delete'>;
 };
 
-export function createUserChanges({ store, services, queue, scheduled, hold, whenStored }: Deps) {
-  /** Nobody is to get these any more, unless the gateway has them. A connection that broke would otherwise hand them to the next one. */
+export function createUserChanges({ store, services, queue, scheduled, inFlight, whenStored }: Deps) {
+  /** Takes envelopes back that the gateway may not have yet. Otherwise they would be sent over the next connection. */
   function withdraw(ids: readonly (string | undefined)[]) {
     const known = ids.filter((id) => id !== undefined);
     if (known.length) services.session?.gateway.withdraw(known);
   }
 
   /**
-   * When a conversation is cleared or deleted, or its person blocked. What unsends or edits a message still reaches those who have it,
-   * and so does a timer while the conversation stands in the list.
+   * Removes what waits for a conversation that is cleared or deleted, or whose person is blocked. Unsendings and edits are still sent to
+   * readers who have the message, and so is a timer while the conversation is in the list.
    */
   async function dropConversation(did: Did): Promise<void> {
     await services.mediaOutbox.dropConversation(did);
     const isListed = findContact(store.get().contacts, did) !== undefined;
     const dropped = await queue.update((entries) => {
       const going = Object.values(entries).filter(
-        (entry) => sameDid(entry.conversationId, did) && !(isForGood(entry) && (isListed || changesOf(entry))),
+        (entry) => sameDid(entry.conversationId, did) && !(mustArrive(entry) && (isListed || changesOf(entry))),
       );
       for (const { id } of going) delete entries[id];
       return going;
@@ -57,11 +60,13 @@ export function createUserChanges({ store, services, queue, scheduled, hold, whe
     withdraw(dropped.map(envelopeIdOf));
   }
 
-  /** On another device, or right before the page ended that would have dropped what waits for them. */
+  /**
+   * Removes messages to blocked people. They may have been blocked on another device, or the page closed before it removed their messages.
+   */
   async function dropBlocked(): Promise<void> {
     const { blockedPeers } = store.get();
     if (!blockedPeers.length) return;
-    const texts = (await queue.getAll()).filter((entry) => !isForGood(entry));
+    const texts = (await queue.getAll()).filter((entry) => !mustArrive(entry));
     const dids = [...texts, ...(await services.mediaOutbox.getAll())].map(({ conversationId }) => conversationId);
     for (const did of new Set(dids)) if (isBlocked(blockedPeers, did)) await dropConversation(did);
   }
@@ -71,15 +76,18 @@ export function createUserChanges({ store, services, queue, scheduled, hold, whe
     dropConversation,
     dropBlocked,
 
-    /** Takes a deleted message out of the outbox. One that somebody may have is not sent again. */
+    /** Removes a deleted message from the outbox. If somebody may have it, it is at least not sent again. */
     async takeBack(id: MessageId): Promise<void> {
-      // In the order in which it would go: so it is found in one of them.
+      // A message moves through these queues in this order, so this finds it in one of them.
       if ((await services.mediaOutbox.takeBack(id)) || (await scheduled.dequeue(id))) return;
       const entry = await queue.dequeue(id);
       withdraw([entry && envelopeIdOf(entry)]);
     },
 
-    /** What had left, and is gone from its conversation before that was ever stored, must not come back with the next page. */
+    /**
+     * Removes entries of sent messages that have disappeared from their conversation before their new status was stored. Otherwise the next
+     * page would show them again.
+     */
     async forget(gone: readonly ChatMessage[]): Promise<void> {
       const idsOf = (row: ChatMessage) => (row.isSelf ? [row.id, sharedIdOf(row)] : []);
       const ids = new Set(gone.flatMap(idsOf));
@@ -98,49 +106,46 @@ export function createUserChanges({ store, services, queue, scheduled, hold, whe
       });
     },
 
-    /** Of what is gone from the conversation. */
+    /** Empties quotes in waiting messages, if the quoted message is gone from the conversation. */
     async emptyQuotes(did: Did, isGone: IsGone): Promise<void> {
       await services.mediaOutbox.emptyQuotes(did, isGone);
       await queue.update((entries) => emptyWaitingQuotes(entries, did, isGone));
     },
 
     /**
-     * Takes back a message that is unsent. True when it never left, so that nobody needs to hear of it: `show` has
-     * changed its row by then. Until that is stored the word for the others waits in its place. If the page ends, it
-     * takes effect here, and they do not know of what.
+     * Unsends a message that waits. Returns true if it was never sent, so that nobody has to be told; `show` has then changed it in its
+     * conversation. Until that is stored, `signal` takes its place in the outbox. If the page closes before that, the next one applies the
+     * signal here, and readers ignore it.
      */
-    async unsend(id: MessageId, word: string, show: () => void): Promise<boolean> {
+    async unsend(id: MessageId, signal: string, show: () => void): Promise<boolean> {
       if (await services.mediaOutbox.takeBack(id)) {
         show();
         return true;
       }
       await whenStored(id);
-      const wordId = signalIdAfter(id);
-      hold.add(wordId);
+      const signalId = signalIdAfter(id);
+      inFlight.add(signalId);
       try {
         const isUnseen = await queue.update((entries) => {
           const entry = entries[id];
           if (entry?.state.name !== 'written') return false;
           const { conversationId, isGroup, createdAt, state } = entry;
           delete entries[id];
-          const common = { id: wordId, conversationId, isGroup, createdAt, attempts: 0, state };
-          entries[wordId] = { ...common, text: word, notify: false };
+          const common = { id: signalId, conversationId, isGroup, createdAt, attempts: 0, state };
+          entries[signalId] = { ...common, text: signal, notify: false };
           return true;
         });
         if (!isUnseen) return false;
         show();
         const saved = services.stateSaver.saveOrFail();
-        await saved.then(() => queue.dequeue(wordId)).catch(() => undefined);
+        await saved.then(() => queue.dequeue(signalId)).catch(() => undefined);
         return true;
       } finally {
-        hold.delete(wordId);
+        inFlight.delete(signalId);
       }
     },
 
-    /**
-     * Puts an edited message in its new words. True when it never left and now carries them; else the peer has to be
-     * told.
-     */
+    /** Edits a message that waits. Returns true if it was never sent and now has the new text; otherwise its readers have to be told. */
     async rewrite(id: MessageId, body: string, editedAt: number): Promise<boolean> {
       await whenStored(id);
       return queue.update((entries) => {

@@ -1,4 +1,4 @@
-/** The rows of texts that wait in the outbox. */
+/** Brings messages back into their conversation that are only in the outbox. */
 import type { ChatMessage, Conversations, Did, Identity, MessageId, Time } from '../../foundation/records';
 import { isFilePending } from '../../protocol/messageContent';
 import { decodeEnvelope, envelopeExpiry } from '../../protocol/messageEnvelope';
@@ -8,7 +8,7 @@ import { placeOf, placeTaken, standingAt } from '../messageOrder';
 import { ownRow } from '../ownRow';
 import type { EntryState } from './entryState';
 
-/** What is read here of the entries in the outboxes. */
+/** The fields of outbox entries that are used to restore messages. */
 type Waiting = {
   id: MessageId;
   conversationId: Did;
@@ -20,37 +20,37 @@ type Waiting = {
   leftAt?: Time;
 };
 
-/** What the row of a text says. */
-export const saidBy = ({ text, editedAt }: Pick<Waiting, 'text' | 'editedAt'>): Partial<ChatMessage> => ({
+/** The fields of a message that are taken from its outbox entry. */
+export const contentFromEntry = ({ text, editedAt }: Pick<Waiting, 'text' | 'editedAt'>): Partial<ChatMessage> => ({
   text,
   expireAt: envelopeExpiry(text),
   ...(editedAt && { editedAt }),
 });
 
 /**
- * Whether a page ended before it stored in the row what had become of its text: the upload was over, or the text was edited. What was
- * said since then is on its way, too.
+ * Whether the conversation has an older version of the message, because the page closed before it stored an edit or the end of an upload. A
+ * newer edit in the conversation stays, because it will be sent as well.
  */
-const isBehind = (row: ChatMessage, { text, editedAt = 0 }: Waiting): boolean =>
+const isOutdated = (row: ChatMessage, { text, editedAt = 0 }: Waiting): boolean =>
   !row.recalled &&
   !isFilePending({ text }) &&
   (row.editedAt ?? 0) <= editedAt &&
   decodeEnvelope(row.text).body !== decodeEnvelope(text).body;
 
 /**
- * A page can end when a text already waits in the outbox, and its row is not stored yet. The text goes out all the same, so its
- * row comes back.
+ * Adds messages that are missing in their conversation, because the page closed when only their outbox entry was stored. The entry is sent
+ * all the same, so the message has to be shown.
  */
 export function withWaiting(conversations: Conversations, waiting: readonly Waiting[], me: Identity): Conversations {
   let result = conversations;
   for (const entry of waiting) {
     const { id, conversationId: did, text, notify, isGivenUp, state, leftAt } = entry;
-    // A signal has no row.
+    // Signals are not listed in the conversation, so there is no message to restore.
     if (notify === false) continue;
     const there = messagesOf(result, did).find((message) => message.isSelf && message.id === id);
-    if (there && isBehind(there, entry)) result = changeRows(result, [{ did, id, to: saidBy(entry) }]);
+    if (there && isOutdated(there, entry)) result = changeRows(result, [{ did, id, to: contentFromEntry(entry) }]);
     if (there) continue;
-    const row = { ...ownRow(me, id, text), ...saidBy(entry) };
+    const row = { ...ownRow(me, id, text), ...contentFromEntry(entry) };
     const takenAt = state?.name === 'taken' ? state.at : undefined;
     const status = isGivenUp ? 'failed' : takenAt ? 'sent' : row.status;
     const causalEntry = takenAt && leftAt && standingAt(placeTaken(placeOf(id, leftAt), takenAt), me.did);

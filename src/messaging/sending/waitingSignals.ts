@@ -1,4 +1,4 @@
-/** Signals that wait beside texts: for how long, and for what. */
+/** Tells which message a signal in the outbox refers to, and whether it may be sent yet. */
 import type { AppState, Store } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import type { MessageId } from '../../foundation/records';
@@ -11,22 +11,22 @@ import type { MessageOutboxEntry, NewEntry } from './entryState';
 
 type Entry = Pick<NewEntry, 'conversationId' | 'text' | 'notify'>;
 
-/** Null for a text. */
+/** The signal in an entry; null if the entry is a message. */
 export const signalOf = ({ notify, text }: Entry) => (notify === false ? parsePeerControl(text) : null);
 
-/** Readers would otherwise see for ever what its writer no longer says. */
-export function isForGood(entry: Entry): boolean {
+/** Whether the signal is retried until it arrives, such as an unsending. Otherwise readers would see the old version for ever. */
+export function mustArrive(entry: Entry): boolean {
   const control = signalOf(entry);
   return control !== null && control.kind !== 'refused' && kindOf(control).waits === 'for good';
 }
 
-/** Which message a reaction is for. Null for anything else. */
-export function reactedTo(entry: Entry): string | null {
+/** Identifies the message that a reaction belongs to. Null for anything else. */
+export function reactionTarget(entry: Entry): string | null {
   const reaction = signalOf(entry);
   return reaction?.kind === 'react' ? `${entry.conversationId} ${reaction.author} ${reaction.msgId}` : null;
 }
 
-/** The row of the user's message that a signal speaks of. */
+/** The id of the user's own message that a signal refers to. */
 export function subjectOf(entry: Entry, { myIdentity, conversations }: AppState): MessageId | undefined {
   const me = myIdentity?.did;
   const control = signalOf(entry);
@@ -39,10 +39,9 @@ export function subjectOf(entry: Entry, { myIdentity, conversations }: AppState)
 export type Waiting = { entries: MessageOutboxEntry[]; isEarly(entry: MessageOutboxEntry): boolean };
 
 /**
- * What waits in the outbox, and which signals are early: the gateway has yet to take the message that they speak of, and readers drop a
- * reaction to a message that they do not have. An edit that was made while its message was unsent in another tab waits for the gateway's answer
- * to the unsending, since nobody is to read its words unless that came too late. A text moves from the uploads to the outbox, so they are read in this order: otherwise it might
- * be found in neither.
+ * Reads the outbox and tells which signals must not be sent yet. Readers drop signals about messages that they do not have, so these wait
+ * until the gateway has the message. An edit from a tab that had yet to hear of an unsending waits until it is clear whether the unsending
+ * came in time. Uploads are read first, because messages move from there to the outbox, and would otherwise be missed.
  */
 export async function readWaiting(
   read: () => Promise<MessageOutboxEntry[]>,

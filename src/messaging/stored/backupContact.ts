@@ -1,4 +1,4 @@
-/** A contact as it stands in a backup: the same table writes and reads it. */
+/** Writes and reads contacts in backups. */
 import {
   type Fields,
   readDid,
@@ -13,12 +13,12 @@ import type { Contact, Did } from '../../foundation/records';
 import { readMediaDescriptor } from '../../protocol/media';
 import { uniqueDids } from './contactFields';
 
-const MOST_MEMBERS = 10_000;
-const LONGEST_NAME = 200;
+const MAX_GROUP_MEMBERS_IN_BACKUP = 10_000;
+const MAX_CONTACT_NAME_LENGTH = 200;
 
 const flag = (value: unknown): true | undefined => (value ? true : undefined);
-const name = (value: unknown) => readText(value, LONGEST_NAME);
-const dids = (value: unknown): Did[] | undefined => uniqueDids(readList(value, MOST_MEMBERS, readDid));
+const name = (value: unknown) => readText(value, MAX_CONTACT_NAME_LENGTH);
+const dids = (value: unknown): Did[] | undefined => uniqueDids(readList(value, MAX_GROUP_MEMBERS_IN_BACKUP, readDid));
 
 type Carried = Omit<
   Contact,
@@ -43,7 +43,7 @@ type Carried = Omit<
 >;
 type Field = keyof Carried;
 
-/** The name in the backup, and what it may hold. */
+/** For each field of a contact, its name in the backup and the function that reads its value. */
 const table: { readonly [F in Field]-?: readonly [string, (value: unknown) => Carried[F] | undefined] } = {
   did: ['did', readDid],
   name: ['name', name],
@@ -51,7 +51,7 @@ const table: { readonly [F in Field]-?: readonly [string, (value: unknown) => Ca
   avatarRef: ['avatar_ref', (value) => readMediaDescriptor(value) ?? undefined],
   isGroup: ['is_group', flag],
   memberDids: ['member_dids', dids],
-  remark: ['remark', (value) => readTrimmed(value, LONGEST_NAME)],
+  remark: ['remark', (value) => readTrimmed(value, MAX_CONTACT_NAME_LENGTH)],
   pinned: ['pinned', flag],
   pinnedAt: ['pinned_at', readTime],
   muted: ['muted', flag],
@@ -60,12 +60,11 @@ const table: { readonly [F in Field]-?: readonly [string, (value: unknown) => Ca
   removedFromGroup: ['removed_from_group', flag],
   archived: ['archived', flag],
   muteAll: ['mute_all', flag],
-  // Whoever has only written would otherwise come back as a friend.
+  // Without this field, strangers would come back from a backup as friends.
   unconfirmed: ['unconfirmed', flag],
 };
 const fields = Object.entries(table) as [Field, (typeof table)[Field]][];
 
-/** Those without a value are missing. */
 const filled = (entries: [string, unknown][]): Fields =>
   Object.fromEntries(entries.filter(([, value]) => value !== undefined));
 
@@ -74,7 +73,7 @@ export type BackupContact = Fields;
 export const toBackupContact = (contact: Contact): BackupContact =>
   filled(fields.map(([field, [inBackup, read]]) => [inBackup, read(contact[field])]));
 
-/** Also under the names that the app itself uses, as other ways of moving pass them. */
+/** Reads a contact from a backup. Also accepts the app's own field names, which other ways of moving chats use. */
 export function readBackupContact(value: unknown): Contact | undefined {
   const entry = readFields(value);
   if (!entry || typeof entry.did !== 'string') return undefined;

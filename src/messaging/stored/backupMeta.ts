@@ -1,7 +1,7 @@
 import { kv as appKv, type Kv } from '../../device/kv';
 import { readFields, readNumber, readTime } from '../../foundation/readers';
 
-/** The last chat backup that was saved as a file. */
+/** The time and size of the last chat backup that was saved as a file. */
 export type BackupMeta = { lastRunAt: number; itemCount: number; sizeBytes: number };
 
 export async function getBackupMeta(kv: Pick<Kv, 'get'> = appKv): Promise<BackupMeta | null> {
@@ -14,11 +14,11 @@ export async function getBackupMeta(kv: Pick<Kv, 'get'> = appKv): Promise<Backup
 export const setBackupMeta = (meta: BackupMeta, kv: Pick<Kv, 'update'> = appKv): Promise<unknown> =>
   kv.update('halvex_backup_meta_v1', (stored) => ({ ...readFields(stored), ...meta }));
 
-/** The chats lie in a file of another kind, which is opened elsewhere. */
+/** Notes that the chats were saved in another kind of file, such as an archive. */
 export const noteOtherFile = (otherFileAt: number, kv: Pick<Kv, 'update'> = appKv): Promise<unknown> =>
   kv.update('halvex_backup_meta_v1', (stored) => ({ ...readFields(stored), otherFileAt }));
 
-/** When the chats were last saved in a file of any kind; 0 for never. */
+/** When the chats were last saved in any file; 0 if never. */
 export async function lastFileAt(kv: Pick<Kv, 'get'> = appKv): Promise<number> {
   const stored = readFields(await kv.get('halvex_backup_meta_v1'));
   return Math.max(readTime(stored?.lastRunAt) ?? 0, readTime(stored?.otherFileAt) ?? 0);

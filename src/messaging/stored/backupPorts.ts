@@ -1,9 +1,9 @@
 import type { Did } from '../../foundation/records';
 
-/** What a feature keeps for the user that has to go wherever the chats go: into backups, and onto another device. */
+/** Data of a feature that is part of backups and moves to another device with the chats. */
 export type Carried = {
   pack(): unknown;
-  /** Adds what this device lacks. `owner` is whose account it is, which may not run yet. */
+  /** Adds the backed-up data that this device lacks. `owner` is the account that it belongs to, which may not be open yet. */
   takeIn(packed: unknown, owner: Did): void;
 };
 

@@ -6,7 +6,7 @@ import { readBackupPayload } from './backupStore';
 
 const photo = { type: 'media_v1', cid: 'c', mime: 'image/webp', size: 1, name: 'a', key: 'k', iv: 'i' } as const;
 
-test('a contact is written by the names of the file, and read by these and by its own', () => {
+test("contacts in a backup can be read by the backup's field names and by the app's own", () => {
   const bea: Contact = {
     ...person(BEA, 'Bea'),
     avatarEmoji: '🦊',
@@ -26,7 +26,7 @@ test('a contact is written by the names of the file, and read by these and by it
   expect(contacts).toMatchObject([{ avatarRef: photo }, { avatarEmoji: '🛡️', memberDids: [BEA] }]);
 });
 
-test('whatever is no contact, group or message is left out, and the rest is whole', () => {
+test('invalid contacts, groups and messages in a backup are left out, and the rest is read', () => {
   const good = message(T, 'good', { reactions: [{ emoji: '👍', dids: [BEA] }] });
   const rows = [
     null,

@@ -1,7 +1,4 @@
-/**
- * What goes into a backup of the history, whichever way it leaves the device, and how it is read when it comes back: a file may be
- * damaged, forged, or made by another app.
- */
+/** Defines what a chat backup contains, and reads it with limits, because a file may be damaged, forged, or made by another app. */
 import type { Services, Store } from '../../foundation/app';
 import { isGroupDid, normalizeDid, QUOR_DID_PREFIX } from '../../foundation/did';
 import { normalizeQuorId } from '../../foundation/handle';
@@ -25,7 +22,7 @@ import type {
 } from '../../foundation/records';
 import { readInviteLink } from '../../protocol/groups/parseGroupPayload';
 import { readMediaDescriptor } from '../../protocol/media';
-import { MAX_ROWS_PER_CONVERSATION, newestOf } from '../conversations';
+import { MAX_MESSAGES_PER_CONVERSATION, newestOf } from '../conversations';
 import { withOverdue } from '../overdue';
 import { type BackupContact, readBackupContact, toBackupContact } from './backupContact';
 import { normalizeVerifiedPeers } from './contactStore';
@@ -34,22 +31,22 @@ import { mergeContacts } from './mergeContacts';
 import { readStoredMessage } from './readStoredMessage';
 import { normalizeConversations } from './storedConversations';
 
-const MOST_CONTACTS = 20_000;
-const MOST_GROUPS = 5_000;
-const MOST_MEMBERS = 5_000;
+const MAX_CONTACTS_IN_BACKUP = 20_000;
+const MAX_GROUPS_IN_BACKUP = 5_000;
+const MAX_GROUP_MEMBERS_IN_BACKUP = 5_000;
 
 export type BackupPayload = {
   did: Did;
   nickname: string;
   contacts: BackupContact[];
   conversations: Conversations;
-  /** Who was where, until the group's log was read again. */
+  /** The groups of the user with their members, for the time until the logs of these groups are read again. */
   groups?: readonly GroupRecord[];
   verified_peers?: Readonly<Record<Did, VerifiedPeer>>;
   drafts?: Drafts;
   features?: Readonly<Record<string, unknown>>;
   from_device_transfer?: true;
-  /** Only where the account itself moves. */
+  /** The data of the account itself. Only in a backup with which the whole account moves to another device. */
   account?: MovingAccount;
 };
 
@@ -63,8 +60,7 @@ export type BackupOptions = {
 type App = { store: Store; services: Pick<Services, 'features' | 'stateSaver'> };
 
 /**
- * What the user sees by now, whether or not the disk had room for it. Saving brings along what other tabs wrote. Messages are as they
- * are shown: `historyPieces` writes of them what is stored.
+ * The data for a backup: the present state, even if the disk had no room for it. Saves first, which also takes over changes of other tabs.
  */
 export async function loadHistory({ store, services: { stateSaver, features } }: App) {
   await stateSaver.save();
@@ -102,13 +98,13 @@ export async function buildBackupPayload(
 export const countMessages = (conversations: Conversations): number =>
   Object.values(conversations).reduce((sum, messages) => sum + messages.length, 0);
 
-/** The assistant's chats stay where they are, and so does whatever is nobody's. */
+/** False for chats with the assistant, which stay on the device. */
 const travels = (did: Did) => did.startsWith(QUOR_DID_PREFIX) && !did.includes(':agent:');
 
 function readThreads(value: unknown): Conversations {
   const threads = Object.entries(readFields(value) ?? {}).flatMap(([did, messages]) => {
     const read = Array.isArray(messages) && travels(normalizeDid(did)) ? messages : [];
-    const thread = newestOf(readList(read.slice(-MAX_ROWS_PER_CONVERSATION), Infinity, readStoredMessage) ?? []);
+    const thread = newestOf(readList(read.slice(-MAX_MESSAGES_PER_CONVERSATION), Infinity, readStoredMessage) ?? []);
     return thread.length ? [[did, thread]] : [];
   });
   return normalizeConversations(Object.fromEntries(threads));
@@ -121,7 +117,11 @@ function readGroup(value: unknown): Partial<GroupRecord> | undefined {
   return {
     id,
     name: readText(group.name, 200),
-    members: readList(group.members, MOST_MEMBERS, (did) => normalizeDid(readDid(did) ?? '') || undefined),
+    members: readList(
+      group.members,
+      MAX_GROUP_MEMBERS_IN_BACKUP,
+      (did) => normalizeDid(readDid(did) ?? '') || undefined,
+    ),
     createdBy: normalizeDid(readDid(group.createdBy) ?? ''),
     createdAt: readTime(group.createdAt),
     avatarRef: readMediaDescriptor(group.avatarRef) ?? undefined,
@@ -144,17 +144,17 @@ function readAccount(value: unknown): MovingAccount {
   };
 }
 
-/** Null for anything but a JSON object. What is no contact, message or group in it is left out. */
+/** Reads a chat backup. Null if the value is no JSON object. Invalid contacts, messages and groups are left out. */
 export function readBackupPayload(value: unknown): RestoredHistory | null {
   const payload = readFields(value);
   if (!payload) return null;
-  const contacts = mergeContacts(readList(payload.contacts, MOST_CONTACTS, readBackupContact) ?? []);
+  const contacts = mergeContacts(readList(payload.contacts, MAX_CONTACTS_IN_BACKUP, readBackupContact) ?? []);
   return {
     did: normalizeDid(readDid(payload.did) ?? ''),
     nickname: readTrimmed(payload.nickname, 100),
     contacts: contacts.filter(({ did }) => travels(did)),
     conversations: readThreads(payload.conversations),
-    groups: readList(payload.groups, MOST_GROUPS, readGroup) ?? [],
+    groups: readList(payload.groups, MAX_GROUPS_IN_BACKUP, readGroup) ?? [],
     verified: normalizeVerifiedPeers(payload.verified_peers),
     drafts: normalizeDrafts(payload.drafts),
     features: readFields(payload.features) ?? {},

@@ -1,23 +1,24 @@
-/**
- * Every field of a contact, and what becomes of it. A new field compiles only with a row of its own.
- */
+/** All fields of a contact: how each is stored, and how two copies are merged. The compiler asks for a row for each new field. */
 import { normalizeDid } from '../../foundation/did';
 import { newerFields } from '../../foundation/readers';
 import type { Contact, Did } from '../../foundation/records';
 import { asIs, type StoredFields, whenFilled, whenTrue } from './storedRecords';
 
-/** Normalised, each once, in order. */
+/** Normalises a list of DIDs and removes duplicates. */
 export const uniqueDids = (dids: readonly Did[] | undefined): Did[] | undefined =>
   dids && [...new Set(dids.map((did) => normalizeDid(String(did))).filter(Boolean))];
 
 type Row<V> = {
-  /** "account": stored, and goes wherever the account goes, through signing out too. "run": known only while the app runs. */
+  /** Which fields of a contact are stored. 'account': stored and synchronised with the account. 'run': kept only while the app runs. */
   kept: 'account' | 'run';
-  /** How it is written; undefined takes no room. */
+  /** Prepares a field of a contact for storing. Undefined is not stored. */
   tidy(value: V): V | undefined;
-  /** The user chose it. Of two devices the one holds where they did so later; all else each device keeps as it sees it. */
+  /**
+   * True for fields that the user chooses, such as a remark. If two devices differ, the later choice wins. Other fields are kept as each
+   * device sees them.
+   */
   isDecided?: true;
-  /** Which holds when two copies of one contact meet. Later copies come second. */
+  /** Merges the values that two copies of a contact have for a field; `next` is from the later copy. */
   meet(old: V, next: V): V;
 };
 
@@ -47,7 +48,7 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
   expireSetAt: { kept: 'account', tidy: asIs, meet: greater },
   groupClosed: { kept: 'account', tidy: whenTrue, meet: either },
   removedFromGroup: { kept: 'account', tidy: whenTrue, meet: either },
-  // A chat that either copy shows must not vanish.
+  // A chat is archived only if both copies say so, because a visible chat must not vanish.
   archived: { kept: 'account', tidy: whenTrue, isDecided: true, meet: both },
   isUnread: { kept: 'account', tidy: whenTrue, meet: latest },
   muteAll: { kept: 'account', tidy: whenTrue, meet: latest },
@@ -66,7 +67,7 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
   decidedAt: { kept: 'account', tidy: asIs, meet: latest },
   unverifiedAt: { kept: 'account', tidy: asIs, meet: greater },
   owesTexts: { kept: 'account', tidy: whenTrue, meet: latest },
-  // Who was confirmed once is confirmed.
+  // A person counts as a stranger only if both copies say so.
   unconfirmed: { kept: 'account', tidy: whenTrue, meet: both },
   unanswered: { kept: 'account', tidy: whenTrue, meet: both },
   isAi: { kept: 'run', tidy: asIs, meet: latest },
@@ -79,12 +80,12 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
 type Rules = readonly [field: keyof Contact, row: Row<unknown>][];
 const rules = Object.entries(contactFields) as unknown as Rules;
 
-/** The way in which each is written, where this device stores it. */
+/** How each field of a contact is written to this device's storage. */
 export const storedContactFields = Object.fromEntries(
   rules.map(([field, { kept, tidy }]) => [field, kept === 'run' ? null : tidy]),
 ) as StoredFields<Contact>;
 
-/** One contact out of two copies; `next` is the later one. */
+/** Merges two copies of a contact; `next` is the later one. */
 export const meetContacts = (old: Contact, next: Contact): Contact =>
   ({
     ...Object.fromEntries(rules.map(([field, { meet }]) => [field, meet(old[field], next[field])])),

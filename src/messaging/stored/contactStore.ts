@@ -1,4 +1,4 @@
-/** The stored contact list and the safety numbers that the user confirmed. */
+/** Stores the contact list and the confirmed safety numbers. */
 import type { Kv, KvRecords } from '../../device/kv';
 import { sharedNow } from '../../foundation/clock';
 import { normalizeDid, toDidSet } from '../../foundation/did';
@@ -7,7 +7,7 @@ import type { Contact, Did, GroupId, People, VerifiedPeer } from '../../foundati
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { storedContactFields } from './contactFields';
 import { joinContact, laterDates, withDecisions } from './joinContact';
-import { lastingRecords } from './lastingRecords';
+import { mergeableRecords } from './mergeableRecords';
 import { mergeContacts } from './mergeContacts';
 import { byNormalDid, storedMap } from './storedMap';
 import { storedRecords } from './storedRecords';
@@ -17,7 +17,9 @@ export const VERIFIED_KEY = 'halvex_verified_v1';
 
 export type VerifiedPeers = Readonly<Record<Did, VerifiedPeer>>;
 
-/** The later choice, but for one that was dated back in one tab since: another one's clock had been ahead. */
+/**
+ * The later choice of a disappearing timer. Exception: if one tab has corrected a date because the clock was ahead, the corrected one wins.
+ */
 function timerOf(mine: Contact, theirs: Contact, before: Contact | undefined): Contact {
   if (theirs.expireSetAt === before?.expireSetAt) return mine;
   if (before && mine.expireSetAt === before.expireSetAt) return theirs;
@@ -33,7 +35,7 @@ const records = storedRecords<Contact>(
       ...joined,
       expireAfterSec,
       expireSetAt,
-      // One tab may have seen no more than a message of somebody whom another has just made a friend.
+      // One tab may know this person only from a message, while another has just made them a friend.
       unconfirmed: before ? joined.unconfirmed : mine.unconfirmed && theirs.unconfirmed,
       ...laterDates(mine, theirs),
     };
@@ -43,17 +45,17 @@ const records = storedRecords<Contact>(
 export const joinContacts = records.join;
 
 const isKnown = (contact: Contact) => !contact.unconfirmed;
-/** Strangers, who have only written, leave none. Groups do, whoever brought the user there: they stay in it without its chat. */
+/**
+ * Whether a mark remains when the contact is deleted. Strangers leave none. Groups always do, because the user stays a member when only the
+ * chat is deleted.
+ */
 const leavesMark = (contact: Contact) => isKnown(contact) || contact.isGroup === true;
-const lasting = lastingRecords<Contact>(
+const mergeable = mergeableRecords<Contact>(
   (contact) => contact.did,
   ({ did }) => ({ did, name: '' }),
 );
 
-/**
- * The list as stored, and the marks of those who were deleted. One of these may have written again since, and stands in the list as
- * a stranger.
- */
+/** The stored contacts, and the marks of deleted ones. A deleted person may have written again and is then in both lists, as a stranger. */
 function readList(stored: unknown): { contacts: Contact[]; marks: Contact[] } {
   const entries: (Contact | null)[] = Array.isArray(stored) ? stored : [];
   const isMark = (entry: Contact | null) => entry?.isDeleted === true;
@@ -63,7 +65,7 @@ function readList(stored: unknown): { contacts: Contact[]; marks: Contact[] } {
   };
 }
 
-/** When there are several records of one DID, the newest wins, and the last of equally old ones. */
+/** Reads the confirmed safety numbers. If there are several for one DID, the newest one wins. */
 export const normalizeVerifiedPeers = (map: unknown): VerifiedPeers =>
   byNormalDid<VerifiedPeer>(map, (value, earlier) => {
     if (!value || typeof value !== 'object') return earlier;
@@ -74,7 +76,7 @@ export const normalizeVerifiedPeers = (map: unknown): VerifiedPeers =>
 export const verifiedRecordFor = (verified: VerifiedPeers, did: Did): VerifiedPeer | undefined =>
   verified[normalizeDid(did)];
 
-/** Friends and groups with the marks of those who were deleted, and the safety numbers that were compared. */
+/** The synchronised contacts, with marks of deleted ones, and the confirmed safety numbers. */
 export type KnownPeople = Pick<People, 'contacts' | 'verified'>;
 
 function readKnown(stored: KvRecords): KnownPeople {
@@ -85,7 +87,7 @@ function readKnown(stored: KvRecords): KnownPeople {
   };
 }
 
-/** Whether two lists hold the same, in whatever order. */
+/** Whether two stored lists have the same content in any order. */
 const isAlike = (next: readonly unknown[], stored: unknown): boolean => {
   const textOf = (list: readonly unknown[]) =>
     list
@@ -97,11 +99,11 @@ const isAlike = (next: readonly unknown[], stored: unknown): boolean => {
 
 const didsOf = (contacts: readonly Contact[]) => toDidSet(contacts.map((contact) => contact.did));
 
-/** A copy with what this device knows better. `seen` says which of the two knows how people call themselves now. */
+/** Joins the account copy with the contacts on this device. `seen` says which of the two has the newer names and photos. */
 export function joinKnown(copy: KnownPeople, own: KnownPeople, seen: 'copy' | 'own' = 'own'): KnownPeople {
-  const contacts = lasting.join(copy.contacts, own.contacts, (theirs, mine) => {
+  const contacts = mergeable.join(copy.contacts, own.contacts, (theirs, mine) => {
     const [knows, other] = seen === 'own' ? [mine, theirs] : [theirs, mine];
-    // Those of a backup or a link have no date, and little more than a name.
+    // Contacts from a backup or link have no date and little more than a name.
     return joinContact(theirs, mine, knows.updatedAt || !other.updatedAt ? knows : other);
   });
   const byDid = new Map(contacts.map((contact) => [contact.did, contact]));
@@ -116,7 +118,7 @@ export function joinKnown(copy: KnownPeople, own: KnownPeople, seen: 'copy' | 'o
 }
 
 export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): number }) {
-  /** As this tab first loaded or last wrote it; nothing is written before that. */
+  /** The contact list as this tab last loaded or wrote it. Until it has loaded, nothing is written. */
   let before: readonly Contact[] | null = null;
   const next = createQueue();
   const verified = storedMap(kv, VERIFIED_KEY, normalizeVerifiedPeers);
@@ -129,8 +131,8 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
     },
 
     /**
-     * Resolves with the list as it is now: the same one, unless another tab changed something or somebody is new in it.
-     * Nothing is written, and no event sent, when nothing changed: each one uploads the account's copy.
+     * Stores changes of the contact list and resolves with the present one. It is the same object unless another tab made changes or dates
+     * were added. If nothing changed, no event is sent, because each event uploads the account copy.
      */
     saveContacts: (contacts: readonly Contact[]): Promise<readonly Contact[]> =>
       next(async () => {
@@ -143,7 +145,7 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
           const { contacts: theirs, marks } = readList(stored);
           joined = records.join(loaded, theirs, mine);
           const at = now();
-          const all = lasting.withMarks([...theirs.filter(leavesMark), ...marks], joined.filter(leavesMark), at);
+          const all = mergeable.withMarks([...theirs.filter(leavesMark), ...marks], joined.filter(leavesMark), at);
           const byDid = new Map(all.map((contact) => [contact.did, contact]));
           const former = new Map(theirs.filter(leavesMark).map((contact) => [contact.did, contact]));
           const dated = (contact: Contact) => {
@@ -151,7 +153,7 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
             if (!next) return contact;
             const old = former.get(contact.did);
             if (old) return withDecisions(old, next, at);
-            // A stranger may have been a friend before.
+            // A stranger has no dates. This one may have been a friend before, so remove them.
             return next.since || next.decidedAt ? { ...next, since: undefined, decidedAt: undefined } : next;
           };
           const next = joined.map(dated);
@@ -166,8 +168,7 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
       }),
 
     /**
-     * The user had asked to be let into this group, and does not want that any more. Its mark says so on all devices, until they ask again
-     * or somebody brings them in: then the group is in the list.
+     * Notes on all devices that the user takes back their request to join this group. The mark is removed when they ask again or are added.
      */
     async withdraw(group: GroupId): Promise<void> {
       const did = normalizeDid(group);
@@ -182,16 +183,15 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
       dispatchWindowEvent('halvex:contacts:saved');
     },
 
-    /** Null when no list is stored, as after signing out: that is not an empty one. */
+    /** The stored contacts. Null if no list is stored, as after signing out, which is different from an empty list. */
     async loadKnown(): Promise<KnownPeople | null> {
       const stored = await kv.getMany([CONTACTS_KEY, VERIFIED_KEY]);
       return stored.has(CONTACTS_KEY) ? readKnown(stored) : null;
     },
 
     /**
-     * Takes in a copy, even an empty one. The row of a stranger gives way to that of a friend, but for a timer that was chosen since.
-     * Whoever was deleted on another device, and has a chat on this one that `isKept`, stays with it as a stranger. Nothing is written
-     * where all of it is known.
+     * Joins the stored contacts with a copy. Friends replace strangers, but the later disappearing timer is kept. A person who was deleted
+     * on another device stays as a stranger if `isKept` says that this device has a chat with them. Writes nothing if there is no change.
      */
     async restoreKnown(copy: KnownPeople, isKept: (did: Did) => boolean = () => false): Promise<void> {
       let isNews = false;

@@ -1,6 +1,6 @@
 /**
- * What the user deleted lately. Another tab may still hold it and have it stored again, the page may be closed before it is gone
- * from the disk, and the gateway may bring once more what had just come. A backup may hold it for years.
+ * Remembers which messages the user has deleted, because they could come back: from another tab that still has them, from the disk if the
+ * page closes at once, from the gateway, or from a backup.
  */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
@@ -9,23 +9,23 @@ import { readList, readWhole } from '../../foundation/readers';
 import type { Conversations, Did, MessageId } from '../../foundation/records';
 import { byNormalDid } from './storedMap';
 
-const DELETED_KEY: LocalKey = 'halvex_deleted_messages_v1';
+const DELETED_MESSAGES_KEY: LocalKey = 'halvex_deleted_messages_v1';
 /**
- * So many deleted messages are remembered one by one in each conversation. Older ones are gone everywhere but in
- * backups: of these it is known from where to where.
+ * How many deleted messages of a conversation are remembered by id. Older ones can only come back from backups, so for them ranges of ids
+ * are enough.
  */
-const REMEMBERED = 50;
-const MOST_STRETCHES = 50;
+const DELETED_IDS_KEPT_PER_CONVERSATION = 50;
+const MAX_DELETED_ID_RANGES = 50;
 
 type Thread = Conversations[Did];
-type Stretch = readonly [from: MessageId, to: MessageId];
-type Deleted = { ids: ReadonlySet<MessageId>; stretches: readonly Stretch[] };
-const NONE: Deleted = { ids: new Set(), stretches: [] };
+type IdRange = readonly [from: MessageId, to: MessageId];
+type Deleted = { ids: ReadonlySet<MessageId>; stretches: readonly IdRange[] };
+const NOTHING_DELETED: Deleted = { ids: new Set(), stretches: [] };
 
-/** Stored as numbers: first the stretches, whose end is negative. */
+/** Reads deleted message ids, which are stored as a list of numbers. Ranges come first, each as its first id and its negated last id. */
 function read(stored: unknown): Deleted {
   const ids = new Set<MessageId>();
-  const stretches: Stretch[] = [];
+  const stretches: IdRange[] = [];
   let from = 0;
   for (const id of readList(stored, Number.POSITIVE_INFINITY, (id): number | undefined => readWhole(id)) ?? []) {
     if (id < 0) {
@@ -41,36 +41,39 @@ const write = ({ ids, stretches }: Deleted, most: number) => [
   ...[...ids].slice(-most),
 ];
 
-/** Two are one where nothing is `left` between them. */
-function joinStretches(stretches: readonly Stretch[], left: readonly MessageId[] | null): Stretch[] {
-  const joined: Stretch[] = [];
+/** Joins ranges of deleted message ids if they overlap or if no message is `left` between them. */
+function joinRanges(stretches: readonly IdRange[], left: readonly MessageId[] | null): IdRange[] {
+  const joined: IdRange[] = [];
   for (const [from, to] of [...stretches].sort(([a], [b]) => a - b)) {
     const [start, end] = joined.at(-1) ?? [0, -1];
     const isOne = end >= from || (end > 0 && left && !left.some((id) => id > end && id < from));
     if (isOne) joined[joined.length - 1] = [start, Math.max(end, to)];
     else joined.push([from, to]);
   }
-  return joined.slice(-MOST_STRETCHES);
+  return joined.slice(-MAX_DELETED_ID_RANGES);
 }
 
 export function createDeletedMessages() {
   const byDid = new Map<Did, Deleted>();
-  /** Where the disk still has what was deleted: no part of it may be forgotten. */
+  /** Conversations in which deleted messages are still on the disk. None of their ids may be forgotten. */
   const unstored = new Set<Did>();
 
-  /** Those of other pages too. */
+  /** Reads which messages were deleted, also in other tabs. */
   function load() {
-    for (const [did, stored] of Object.entries(byNormalDid(readLocalJson(DELETED_KEY), read))) {
+    for (const [did, stored] of Object.entries(byNormalDid(readLocalJson(DELETED_MESSAGES_KEY), read))) {
       const { ids, stretches } = byDid.get(did) ?? stored;
       byDid.set(did, {
         ids: new Set([...ids, ...stored.ids]),
-        stretches: joinStretches([...stretches, ...stored.stretches], null),
+        stretches: joinRanges([...stretches, ...stored.stretches], null),
       });
     }
   }
   function save() {
-    const all = [...byDid].map(([did, one]) => [did, write(one, unstored.has(did) ? one.ids.size : REMEMBERED)]);
-    writeLocalJson(DELETED_KEY, Object.fromEntries(all));
+    const all = [...byDid].map(([did, one]) => [
+      did,
+      write(one, unstored.has(did) ? one.ids.size : DELETED_IDS_KEPT_PER_CONVERSATION),
+    ]);
+    writeLocalJson(DELETED_MESSAGES_KEY, Object.fromEntries(all));
   }
 
   function omit<T extends Thread | undefined>(did: Did, thread: T): T | Thread {
@@ -81,42 +84,41 @@ export function createDeletedMessages() {
   return {
     omit,
 
-    /** Before the first thread is read. */
     load,
 
-    /** Says of messages from a backup whether the user has deleted them since. Reads once what all tabs know. */
+    /** Returns a function that says whether the user has deleted a message. For messages from backups. */
     findDeleted(): (did: Did, id: MessageId) => boolean {
       load();
       return (did, id) => {
-        const { ids, stretches } = byDid.get(normalizeDid(did)) ?? NONE;
+        const { ids, stretches } = byDid.get(normalizeDid(did)) ?? NOTHING_DELETED;
         return ids.has(id) || stretches.some(([from, to]) => from <= id && id <= to);
       };
     },
 
-    /** `left` is the conversation without them. */
+    /** Notes that the user has deleted messages. `left`: the conversation without them. */
     add(did: Did, deleted: readonly MessageId[], left: Thread = []): void {
       load();
       const key = normalizeDid(did);
-      const { ids, stretches } = byDid.get(key) ?? NONE;
+      const { ids, stretches } = byDid.get(key) ?? NOTHING_DELETED;
       const all = [...new Set([...ids, ...deleted])];
-      const forgotten = all.slice(0, -REMEMBERED).map((id): Stretch => [id, id]);
+      const forgotten = all.slice(0, -DELETED_IDS_KEPT_PER_CONVERSATION).map((id): IdRange => [id, id]);
       const leftIds = left.map(({ id }) => id);
-      byDid.set(key, { ids: new Set(all), stretches: joinStretches([...stretches, ...forgotten], leftIds) });
+      byDid.set(key, { ids: new Set(all), stretches: joinRanges([...stretches, ...forgotten], leftIds) });
       unstored.add(key);
       save();
     },
 
-    /** These conversations are stored as they are now. */
+    /** The deleted messages of these conversations are gone from the disk now. */
     settle(dids: readonly Did[]): void {
       const settled = dids.filter((did) => unstored.delete(did));
-      if (settled.some((did) => (byDid.get(did)?.ids.size ?? 0) > REMEMBERED)) save();
+      if (settled.some((did) => (byDid.get(did)?.ids.size ?? 0) > DELETED_IDS_KEPT_PER_CONVERSATION)) save();
     },
 
-    /** The user wants them back. */
+    /** Forgets that these messages were deleted, because the user restores them. */
     forgive(did: Did, wanted: readonly MessageId[]): void {
       load();
       const key = normalizeDid(did);
-      const { ids, stretches } = byDid.get(key) ?? NONE;
+      const { ids, stretches } = byDid.get(key) ?? NOTHING_DELETED;
       byDid.set(key, {
         ids: new Set([...ids].filter((id) => !wanted.includes(id))),
         stretches: stretches.filter(([from, to]) => !wanted.some((id) => from <= id && id <= to)),
@@ -124,7 +126,7 @@ export function createDeletedMessages() {
       save();
     },
 
-    /** The next account begins without them. */
+    /** Forgets all deleted messages when the account is closed. */
     clear(): void {
       byDid.clear();
       unstored.clear();

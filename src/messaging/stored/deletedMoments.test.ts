@@ -9,24 +9,24 @@ const people = Array.from({ length: 700 }, (_, i) => `did:quor:${i}`);
 
 test.each<[what: string, that: string, name: string, more: string[]]>([
   [
-    'a comment',
+    'a deleted comment',
     'its writer deletes many of their own posts',
     underBob,
     many.map((id) => deletedName(ann, { id, authorDid: cal })),
   ],
   [
-    'a comment',
-    'somebody else says that many of its writer are gone from his album',
+    'a deleted comment',
+    'another friend reports many deleted comments of the same writer',
     underBob,
     many.map((id) => deletedName(ann, { id: 'mom_2', authorDid: dan }, { id, authorDid: cal })),
   ],
   [
-    'a post of the user',
-    'hundreds of friends take back what they said under a later one',
+    'a deleted post of the user',
+    'hundreds of friends delete their comments under a later one',
     deletedName(ann, { id: 'mom_1', authorDid: ann }),
     people.map((did) => deletedName(ann, { id: 'mom_2', authorDid: ann }, { id: 'like_1', authorDid: did })),
   ],
-])('%s that was deleted stays so, though %s', (_what, _that, name, more) => {
+])('%s does not come back, although %s', (_what, _that, name, more) => {
   let stored: string | null = null;
   const write = (_: string, text: string) => {
     stored = text;

@@ -1,6 +1,6 @@
 /**
- * What was deleted in Moments, by names without a word of it: whatever arrives late or comes from an older copy is held against them.
- * Those of the user's own album go wherever the account goes, so that no backup publishes a deleted post again.
+ * Remembers what was deleted in Moments, by ids without content, so that late deliveries and older copies do not bring it back. Deletions
+ * in the user's own album are part of the account, so that a backup does not publish a deleted post again.
  */
 import { type LocalName, readLocal, writeLocal } from '../../device/localStore';
 import { normalizeDid, sameDid } from '../../foundation/did';
@@ -10,35 +10,38 @@ import type { Did, Time } from '../../foundation/records';
 export const DELETED_KEY = 'halvex_moments_deleted_v1';
 
 /**
- * Each owner of an album has room of their own, the user the most, and whoever writes under it takes no more than a part of that. What was
- * said under the user's posts takes none from the posts: a backup would publish these again.
+ * Limits of the remembered deletions, so that no friend can displace those of others. Comments in the user's own album have a limit apart
+ * from posts, because a forgotten post could be published again by a backup.
  */
-const MOST_OF_OWN = 600;
-const MOST_UNDER_OWN = 300;
-const MOST_OF_FRIEND = 100;
-const MOST_OF_WRITER = 20;
-const MOST_OF_FRIENDS = 2_000;
+const MAX_REMEMBERED_DELETIONS_OF_OWN_POSTS = 600;
+const MAX_REMEMBERED_DELETIONS_UNDER_OWN_POSTS = 300;
+const MAX_REMEMBERED_DELETIONS_PER_FRIEND = 100;
+const MAX_REMEMBERED_DELETIONS_PER_COMMENTER = 20;
+const MAX_REMEMBERED_DELETIONS_OF_ALL_FRIENDS = 2_000;
 
 type Ref = { id: string; authorDid: Did };
 
 const partsOf = ({ authorDid, id }: Ref) => [normalizeDid(authorDid), id].map((part) => part.replaceAll(' ', '%20'));
 
-/** Of a post, or of what somebody said under it. Posts of the user's own go without their DID. */
+/**
+ * The name under which a deletion is remembered: of a post, or of a comment or like under it. The user's own posts are named without their
+ * DID.
+ */
 export function deletedName(me: Did, post: Ref, word?: Ref): string {
   const parts = partsOf(post).slice(sameDid(post.authorDid, me) ? 1 : 0);
   return [...parts, ...(word ? partsOf(word) : [])].join(' ');
 }
 
-/** A like goes by when it was given: whoever takes it back may give another one. */
+/** A like is identified by its time, because a person may take back a like and give another one. */
 export const likeRef = (did: Did, at: Time): Ref => ({ id: `like_${at}`, authorDid: did });
-const LIKE = / like_(\d+)$/;
+const DELETED_LIKE = / like_(\d+)$/;
 
-/** What the names say, once for each change of them. */
+/** The deletions in Moments in a form that can be looked up quickly. */
 export type Deleted = {
   names: ReadonlySet<string>;
-  /** Posts under which something is gone. */
+  /** Posts with deleted comments or likes. */
   thinned: ReadonlySet<string>;
-  /** By post and person: no like that was given until then stands. */
+  /** By post and person: likes that were given up to this time are deleted. */
   likesUntil: ReadonlyMap<string, Time>;
 };
 
@@ -50,18 +53,18 @@ export function describeDeleted(all: Iterable<string>): Deleted {
     const parts = name.split(' ');
     if (parts.length < 3) continue;
     thinned.add(parts.slice(0, -2).join(' '));
-    const [, at] = LIKE.exec(name) ?? [];
+    const [, at] = DELETED_LIKE.exec(name) ?? [];
     const whose = parts.slice(0, -1).join(' ');
     if (at) likesUntil.set(whose, Math.max(Number(at), likesUntil.get(whose) ?? 0));
   }
   return { names, thinned, likesUntil };
 }
 
-/** No like of theirs that was given until then stands under the post. */
+/** Until when likes of this person under this post are deleted. */
 export const likesEndedAt = ({ likesUntil }: Deleted, me: Did, post: Ref, did: Did): Time | undefined =>
   likesUntil.get(deletedName(me, post, { id: '', authorDid: did }).trimEnd());
 
-/** Whose album it was in, none for the own one, and who had written it there. */
+/** Reads from the name of a deletion whose album it was in (undefined for the user's own) and who wrote the comment. */
 function peopleOf(name: string): { owner?: Did; writer?: Did } {
   const parts = name.split(' ');
   const owner = parts.length % 2 ? undefined : parts[0];
@@ -69,20 +72,24 @@ function peopleOf(name: string): { owner?: Did; writer?: Did } {
 }
 const isOwn = (name: string) => !peopleOf(name).owner;
 
-/** Of the last ones as many as there is room for, in their order. */
+/** The newest deletions within the limits, in their order. */
 function newest(names: readonly string[]): string[] {
   const counts = new Map<string, number>();
   const hasRoom = (name: string) => {
     const { owner, writer } = peopleOf(name);
     const shares: [string, number][] = owner
       ? [
-          ['friends', MOST_OF_FRIENDS],
-          [owner, MOST_OF_FRIEND],
+          ['friends', MAX_REMEMBERED_DELETIONS_OF_ALL_FRIENDS],
+          [owner, MAX_REMEMBERED_DELETIONS_PER_FRIEND],
         ]
-      : [writer ? ['under own', MOST_UNDER_OWN] : ['own', MOST_OF_OWN]];
-    if (writer) shares.push([`${owner ?? 'own'} ${writer}`, MOST_OF_WRITER]);
-    // The last one says it of all before.
-    if (LIKE.test(name)) shares.push([name.replace(LIKE, ''), 1]);
+      : [
+          writer
+            ? ['under own', MAX_REMEMBERED_DELETIONS_UNDER_OWN_POSTS]
+            : ['own', MAX_REMEMBERED_DELETIONS_OF_OWN_POSTS],
+        ];
+    if (writer) shares.push([`${owner ?? 'own'} ${writer}`, MAX_REMEMBERED_DELETIONS_PER_COMMENTER]);
+    // A deleted like includes all earlier ones of the same person under this post.
+    if (DELETED_LIKE.test(name)) shares.push([name.replace(DELETED_LIKE, ''), 1]);
     if (shares.some(([share, most]) => (counts.get(share) ?? 0) >= most)) return false;
     for (const [share] of shares) counts.set(share, (counts.get(share) ?? 0) + 1);
     return true;
@@ -90,7 +97,7 @@ function newest(names: readonly string[]): string[] {
   return [...names].reverse().filter(hasRoom).reverse();
 }
 
-/** Those of the own album stand alike on all devices, by their ids, which tell when each was made. */
+/** The deletions in the user's own album. They are sorted by id, so that all devices have the same list. */
 export const readDeletedMoments = (value: unknown): readonly string[] =>
   newest([...new Set(readList(value, Number.POSITIVE_INFINITY, readText))].filter(isOwn).sort());
 
@@ -108,7 +115,7 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
   let text: string | null = null;
   let deleted = describeDeleted([]);
   let own: readonly string[] = [];
-  /** Another tab may write at the same moment, without having seen these. */
+  /** Deletions that this tab has noted lately. Another tab may write at the same moment without having seen them. */
   let latest: readonly string[] = [];
   let isStored = true;
 
@@ -125,15 +132,15 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
     text = read(DELETED_KEY);
   }
 
-  /** What all tabs know by now. */
+  /** Reads what was deleted in Moments, in all tabs. */
   function load(): Deleted {
     const stored = read(DELETED_KEY);
-    // There may be room for them by now.
+    // If there was no room to store the deletions, try again.
     if (stored === text && !isStored) keep([...deleted.names]);
     if (stored === text) return deleted;
     text = stored;
     know(parseNames(stored));
-    // Without any value, the account has left.
+    // If nothing is stored, the user has signed out, so nothing is added again.
     const missing = stored === null ? [] : latest.filter((name) => !deleted.names.has(name));
     latest = [];
     if (missing.length) keep([...deleted.names, ...missing]);
@@ -151,7 +158,7 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
       keep([...known, ...news]);
     },
 
-    /** What travels with the account. The same list until there is more. */
+    /** The deletions that are synchronised with the account. Returns the same list until it changes. */
     own(): readonly string[] {
       load();
       return own;

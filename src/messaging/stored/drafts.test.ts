@@ -18,7 +18,7 @@ const start = (composer: Partial<AppState['composer']> = {}, state: Partial<AppS
     ...state,
   });
 
-/** The page ends, and another one reads what was stored. */
+/** Simulates that the page closes and another one reads what was stored. */
 function afterReload(store: Store, change: Partial<AppState> = {}, now = T + 60_000) {
   keepComposer(store);
   const { drafts, conversations } = store.get();
@@ -28,35 +28,42 @@ function afterReload(store: Store, change: Partial<AppState> = {}, now = T + 60_
   return next;
 }
 
-test('an answer comes back with its text, and no word of others is kept for that', () => {
+test('a reply in the composer comes back after a reload, and no text of others is stored for it', () => {
   const store = start({ text: 'no!', replyTo });
   expect(afterReload(store).get().composer).toEqual({ did: BEA, text: 'no!', replyTo, editing: null });
 });
 
 test.each<[what: string, text: string, change: Partial<AppState>, now: number, left: string, isEdit: boolean]>([
-  ['goes on', 'hello', {}, T + 60_000, 'hello', true],
-  ['that has changed nothing goes on', 'helo', {}, T + 60_000, 'helo', true],
-  ['whose time is over joins the draft', 'hello', {}, T + 600_000, 'later\nhello', false],
+  ['continues', 'hello', {}, T + 60_000, 'hello', true],
+  ['without changes continues', 'helo', {}, T + 60_000, 'helo', true],
+  ['that is too late is added to the draft', 'hello', {}, T + 600_000, 'later\nhello', false],
   [
-    'of an unsent message joins it',
+    'of an unsent message is added to the draft',
     'hello',
     { conversations: { [BEA]: applyRecall([question, own], T + 1, ME) } },
     T + 60_000,
     'later\nhello',
     false,
   ],
-  ['that has changed nothing is over with its message', 'helo', { conversations: {} }, T + 60_000, 'later', false],
-  ['waits for its message', 'hello', { conversations: {}, storedStateLoaded: false }, T + 60_000, 'later', false],
-])('an edit %s', (_what, text, change, now, left, isEdit) => {
+  ['without changes ends if its message is gone', 'helo', { conversations: {} }, T + 60_000, 'later', false],
+  [
+    'waits until its message has loaded',
+    'hello',
+    { conversations: {}, storedStateLoaded: false },
+    T + 60_000,
+    'later',
+    false,
+  ],
+])('after a reload, an edit that was begun %s', (_what, text, change, now, left, isEdit) => {
   const store = start({ text, editing: own }, { drafts: { [BEA]: 'later' } });
   const next = afterReload(store, change, now);
   expect([next.get().composer.text, next.get().composer.editing !== null]).toEqual([left, isEdit]);
-  // Its words join once.
+  // The text of an edit that came too late is added to the draft only once.
   const again = afterReload(next, { storedStateLoaded: true }, now);
   expect(again.get().composer.text).toBe(change.storedStateLoaded === false ? 'later\nhello' : left);
 });
 
-test('what another tab sends or writes is followed, unless somebody writes here', () => {
+test('the composer follows changes of another tab, unless the user is writing here', () => {
   const both = (change: (there: Store) => void, here: Store, there = start({}, here.get())) => {
     const before = here.get().drafts;
     change(there);
@@ -70,7 +77,7 @@ test('what another tab sends or writes is followed, unless somebody writes here'
   store.set('composer', (old) => ({ ...old, text: 'tea? or' }));
   expect(both(write(''), store).text).toBe('tea? or');
 
-  // An edit that is saved there ends here; one that begins there does not begin here.
+  // An edit that is finished in the other tab ends here, too. One that begins there does not begin here.
   const edit = (there: Store) => setComposer(there, { ...emptyComposer, did: BEA, text: 'hello', editing: own });
   expect(both(edit, store)).toMatchObject({ text: 'tea? or', editing: null });
   edit(store);
@@ -81,7 +88,7 @@ test.each([
   ['dinner at 8', ''],
   ['dinner at 8 and bring wine', 'and bring wine'],
   ['dinners', 'dinners'],
-])('of "%s" stays "%s" when "dinner at 8" leaves later', (text, left) => {
+])('a composer with "%s" keeps "%s" after "dinner at 8" was sent in another way', (text, left) => {
   const store = start({ text, replyTo });
   takeDraft(store, BEA, 'dinner at 8');
   expect(store.get().composer).toEqual({ ...emptyComposer, did: BEA, text: left });

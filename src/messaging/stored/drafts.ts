@@ -1,6 +1,6 @@
 /**
- * What was begun in each conversation and not sent: a text, the message that it answers, and an edit with its words so far. Words of
- * others are never kept here: they may be unsent or disappear meanwhile.
+ * Stores what was begun in each conversation: the text in the composer, the message that it answers, and an edit. Texts of other people are
+ * never stored here, because they may be unsent or disappear.
  */
 import type { AppState, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
@@ -15,18 +15,18 @@ import { byNormalDid } from './storedMap';
 
 export type Drafts = Readonly<Record<Did, string>>;
 
-/** Texts stay as typed; blank ones are none. */
+/** Reads stored drafts. Texts stay as they were typed; empty ones are left out. */
 export const normalizeDrafts = (map: unknown): Drafts =>
   byNormalDid<string>(map, (value, earlier) => (typeof value === 'string' && value.trim() ? value : earlier));
 export const draftFor = (drafts: Drafts, did: Did): string =>
   drafts[normalizeDid(did)] || drafts[did] || normalizeDrafts(drafts)[normalizeDid(did)] || '';
 
-/** `<id> <author>` */
+/** The key for the message that the draft answers. Its entry is `<id> <author>`. */
 const replyKey = (did: Did): string => `${normalizeDid(did)}#reply`;
-/** `<id> <words>`, or the id alone while they are those of the message. */
+/** The key for an edit that was begun. Its entry is `<id> <new text>`, or only the id while nothing is changed. */
 const editKey = (did: Did): string => `${normalizeDid(did)}#edit`;
 
-/** The conversation in which an entry was begun. */
+/** The conversation to which a stored draft belongs. */
 export const didOfDraft = (key: string): Did => key.replace(/#.*/, '');
 
 const readEntry = (entry = ''): { msgId: MessageId; rest?: string } | undefined => {
@@ -39,15 +39,15 @@ export function beganReply({ drafts }: Pick<AppState, 'drafts'>, did: Did): Comp
   return msgId !== undefined && author ? { msgId, author } : null;
 }
 
-/** Two texts that were written for one message. */
+/** Joins the draft and another text that was written for the same message. */
 export const joinTexts = (before: string, text: string): string =>
   before.trim() ? `${before.trimEnd()}\n${text}` : text;
 
-/** What an edit changed so far. */
+/** The new text of an edit; undefined if nothing was changed. */
 const newWords = ({ text, editing }: Composer): string | undefined =>
   editing && text !== messageContent(editing).body ? text : undefined;
 
-/** A text and its answer are one thing, an edit another: whoever writes the one leaves the other alone. */
+/** The draft entries for the content of the composer. An edit does not change the draft, and writing does not change the edit. */
 function entriesOf(composer: Composer): Record<string, string> {
   const { did, text, replyTo, editing } = composer;
   if (!did) return {};
@@ -61,7 +61,7 @@ function entriesOf(composer: Composer): Record<string, string> {
   };
 }
 
-/** An empty one goes. The same map where nothing changes. */
+/** Changes entries in the drafts. Empty ones are removed. Returns the same map if nothing changes. */
 function withEntries(drafts: Drafts, entries: Drafts): Drafts {
   if (Object.entries(entries).every(([key, entry]) => (drafts[key] ?? '') === entry)) return drafts;
   return Object.fromEntries(Object.entries({ ...drafts, ...entries }).filter(([, entry]) => entry));
@@ -76,7 +76,7 @@ const draftIn = (state: State, did: Did): Composer => ({
   editing: null,
 });
 
-/** Null where there is none, or its time is over. */
+/** The edit that was begun in this conversation. Null if there is none, or if it is too late to edit the message. */
 function editIn({ drafts, conversations, myIdentity }: State, did: Did, now: number): Composer | null {
   const { msgId, rest: words } = readEntry(drafts[editKey(did)]) ?? {};
   const message =
@@ -85,18 +85,18 @@ function editIn({ drafts, conversations, myIdentity }: State, did: Did, now: num
   return { did, text: words ?? messageContent(message).body, replyTo: null, editing: message };
 }
 
-/** With what stands in the composer. */
+/** Stores the content of the composer as a draft. */
 export const keepComposer = (store: Store): void =>
   store.set('drafts', (drafts) => withEntries(drafts, entriesOf(store.get().composer)));
 
-/** Changes what is being written, and keeps it at once. */
+/** Changes the composer and stores its content at once. */
 export const setComposer = (store: Store, composer: Composer): void =>
   store.together(() => {
     store.set('composer', composer);
     keepComposer(store);
   });
 
-/** The draft comes back. What was written for the message joins it, if `words` are given. */
+/** Leaves an edit and shows the draft again. `words` are added to the draft. */
 function leaveEdit(store: Store, did: Did, words = ''): void {
   store.together(() => {
     store.set('drafts', (drafts) => withEntries(drafts, { [editKey(did)]: '' }));
@@ -105,26 +105,29 @@ function leaveEdit(store: Store, did: Did, words = ''): void {
   });
 }
 
-/** Ends an edit: it is given up or sent, or its new words are kept for another message. */
+/** Ends an edit in the composer. 'done': it was sent or given up. 'keep': its new text is added to the draft. */
 export function endEdit(store: Store, words: 'done' | 'keep'): void {
   const { composer } = store.get();
   if (composer.editing) leaveEdit(store, composer.did, words === 'keep' ? newWords(composer) : '');
 }
 
-/** Goes on with what was begun there. The words of an edit whose time is over, or whose message is gone, join the draft. */
+/**
+ * Fills the composer with what was begun in this conversation. If it is too late for an edit or its message is gone, its text is added to
+ * the draft.
+ */
 export function resumeComposer(store: Store, did: Did, now = sharedNow()): void {
   const state = store.get();
   const edit = editIn(state, did, now);
-  // Until all messages are there, the one that was edited may be to come.
+  // Until all messages are loaded, the edited one may only seem to be missing.
   if (edit || !state.storedStateLoaded) store.set('composer', edit ?? draftIn(state, did));
   else leaveEdit(store, did, readEntry(state.drafts[editKey(did)])?.rest);
 }
 
-/** Whether all that stands in the composer was kept. */
+/** Whether the content of the composer is stored as a draft. */
 export const isKept = ({ composer, drafts }: Pick<AppState, 'composer' | 'drafts'>): boolean =>
   Object.entries(entriesOf(composer)).every(([key, entry]) => (drafts[key] ?? '') === entry);
 
-/** What another tab has sent, given up or written on, unless somebody is writing here. */
+/** Shows in the composer what another tab has written or sent, unless the user is writing here. */
 export function followDrafts(store: Store, before: Drafts): void {
   const state = store.get();
   const { composer, drafts } = state;
@@ -134,7 +137,7 @@ export function followDrafts(store: Store, before: Drafts): void {
   store.set('composer', edit ?? draftIn(state, composer.did));
 }
 
-/** The draft stands in the composer, unless another conversation is open or a message is being edited. */
+/** Changes the draft of a conversation. The draft is in the composer if this conversation is open and no message is being edited. */
 function changeDraft(store: Store, did: Did, change: (draft: Composer) => Partial<Composer>): void {
   const { composer } = store.get();
   const isOpen = sameDid(composer.did, did) && !composer.editing;
@@ -144,20 +147,23 @@ function changeDraft(store: Store, did: Did, change: (draft: Composer) => Partia
   else store.set('drafts', (drafts) => withEntries(drafts, entriesOf(changed)));
 }
 
-/** A text leaves by another way, and its answer with it. What was added meanwhile, perhaps in another tab, stays. */
+/** Removes a text from the draft because it was sent in another way, such as by a schedule. Text that was added since stays. */
 export const takeDraft = (store: Store, did: Did, text: string): void =>
   changeDraft(store, did, (draft) => {
     const rest = draft.text.startsWith(text) ? draft.text.slice(text.length) : draft.text;
     return { text: /^\S/.test(rest) ? draft.text : rest.trimStart(), replyTo: null };
   });
 
-/** Adds a text that is not sent after all. Adding the same text again changes nothing, so a failed attempt can be repeated. */
+/**
+ * Adds a text to the draft because it is not sent after all. Adding the same text again changes nothing, so a failed attempt can be
+ * repeated.
+ */
 export const returnToDraft = (store: Store, did: Did, text: string, replyTo: Composer['replyTo'] = null): void =>
   changeDraft(store, did, (draft) => {
     if (`\n${draft.text}`.endsWith(`\n${text}`)) return {};
     return { text: joinTexts(draft.text, text), replyTo: draft.text.trim() ? draft.replyTo : replyTo };
   });
 
-/** All that was begun there. */
+/** Removes the draft of a conversation, with the message that it answers and an edit that was begun. */
 export const withoutDrafts = (drafts: Drafts, did: Did): Drafts =>
   [did, replyKey(did), editKey(did)].reduce<Drafts>(removeDidEntry, drafts);

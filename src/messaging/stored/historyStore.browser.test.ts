@@ -18,13 +18,13 @@ afterEach(() => {
 const DEE = `did:quor:${'d'.repeat(32)}`;
 
 let time = T;
-/** Every tab has a connection and a memory of its own. */
+/** Each tab has its own database connection and state. */
 const openTab = (kv: Kv = createKv(sharedIdb('halvex-app-v1', 1, createStores('kv')))) =>
   createHistoryStore({ kv, contactStore: createContactStore({ kv, now: () => time }), now: () => time });
 
 const texts = (conversations: Conversations, did = BEA) => conversations[did]?.map(({ text }) => text);
 
-test('what is saved is loaded again, without what lives only while the app runs', async () => {
+test('saved messages are loaded again, without fields that are only for the running app', async () => {
   const tab = openTab();
   await tab.loadConversations();
   const own = message(T + 1, 'b', { isSelf: true, status: 'sent', isSystem: false, reactions: [], editedAt: 0 });
@@ -40,13 +40,13 @@ test('what is saved is loaded again, without what lives only while the app runs'
   });
 });
 
-test('what is no message is dropped', async () => {
+test('invalid messages in a stored conversation are dropped', async () => {
   await kv.put(`${HISTORY_KEY}:${BEA}`, [message(T + 2, 'c'), null, { id: 'x' }, message(T, 'a')]);
   await kv.put(`${HISTORY_KEY}:${CAL}`, 'broken');
   expect(texts(await openTab().loadConversations())).toEqual(['a', 'c']);
 });
 
-test('nothing is written before loading succeeded, nor after signing out', async () => {
+test('no messages are written before the stored ones have loaded, nor after signing out', async () => {
   const first = openTab();
   await first.loadConversations();
   await first.saveConversations({ [BEA]: [message(T)] });
@@ -65,7 +65,7 @@ test('nothing is written before loading succeeded, nor after signing out', async
   expect((await kv.getMany({ prefix: HISTORY_KEY })).size).toBe(0);
 });
 
-test('two tabs keep each other’s messages, deletions and statuses', async () => {
+test("two tabs keep each other's new messages, deletions and statuses", async () => {
   const [a, b] = [openTab(), openTab()];
   let [inA, inB] = [await a.loadConversations(), await b.loadConversations()];
   inA = await a.saveConversations(
@@ -78,7 +78,7 @@ test('two tabs keep each other’s messages, deletions and statuses', async () =
   inB = await b.saveConversations(inB, [BEA]);
   expect(inB).toEqual(inA);
 
-  // Both change something, neither knows of the other yet.
+  // Both tabs change something, and neither knows of the other's change yet.
   inA = { [BEA]: inA[BEA]!.filter(({ text }) => text !== 'gone') };
   inA = setOutgoingStatus(appendMessages(inA, BEA, message(T + 5, 'from a')), BEA, T + 2, 'delivered');
   inB = setOutgoingStatus(appendMessages(inB, BEA, message(T + 4, 'from b')), BEA, T + 2, 'sent');
@@ -89,7 +89,7 @@ test('two tabs keep each other’s messages, deletions and statuses', async () =
   expect(inA[BEA]?.[1]?.status).toBe('delivered');
   expect(inB).toEqual(inA);
   expect(await openTab().loadConversations()).toEqual(inA);
-  // Nothing changed: nothing is read or written, and the very same map comes back.
+  // Without changes, saving reads and writes nothing, and the same map is returned.
   expect(await a.saveConversations(inA)).toBe(inA);
 });
 
@@ -103,24 +103,24 @@ test('two messages that got the same id in two tabs are both kept', async () => 
     [T + 2, T, 'second'],
     [T + 1, undefined, `text ${T + 1}`],
   ]);
-  // The same message in both tabs, unsent meanwhile in one, stays one.
+  // The same message in both tabs stays one, although one tab has unsent it.
   await a.saveConversations({ [CAL]: applyRecall([message(T, 'same')], T, BEA) }, [BEA]);
   expect((await b.saveConversations({ ...joined, [CAL]: [message(T, 'same')] }))[CAL]).toHaveLength(1);
 });
 
-test('what was deleted right before a page was closed stays deleted', async () => {
+test('a message that was deleted right before the page closed stays deleted', async () => {
   const [closed, next] = [openTab(), openTab()];
   await closed.loadConversations();
   await closed.saveConversations({ [BEA]: [message(T), message(T + 1)] });
   closed.deleteForGood(BEA.toUpperCase(), [T + 1]);
   const left = await next.loadConversations();
   expect(left).toEqual({ [BEA]: [message(T)] });
-  // The gateway brings it once more.
+  // The gateway delivers the deleted message again.
   expect(await next.saveConversations({ [BEA]: [message(T), message(T + 1)] })).toEqual(left);
   expect(await kv.get(`${HISTORY_KEY}:${BEA}`)).toHaveLength(1);
 });
 
-test('a thread deleted in one tab goes in the other, unless something new arrived there', async () => {
+test('a chat deleted in one tab also goes in the other, unless a new message arrived there', async () => {
   const [a, b] = [openTab(), openTab()];
   await a.loadConversations();
   await a.saveConversations({ [BEA]: [message(T)], [CAL]: [message(T)] });
@@ -131,7 +131,7 @@ test('a thread deleted in one tab goes in the other, unless something new arrive
   expect(await openTab().loadConversations()).toEqual(joined);
 });
 
-test('looking up what is stored does not make this tab delete what it has not taken over yet', async () => {
+test('a tab does not delete messages that it has read from the disk but not shown yet', async () => {
   const [a, b] = [openTab(), openTab()];
   const inA = await a.loadConversations();
   await b.loadConversations();
@@ -140,13 +140,13 @@ test('looking up what is stored does not make this tab delete what it has not ta
   const joined = await a.saveConversations(appendMessages(inA, BEA, message(T + 1)));
   expect(joined[BEA]).toHaveLength(2);
 
-  // The state is emptied for another start.
+  // `forget` is called when the app starts again in the same page.
   a.forget();
   await expect(a.saveConversations({})).rejects.toThrow('not loaded');
   expect(await a.saveConversations(await a.loadConversations())).toEqual(joined);
 });
 
-test('contacts: two tabs join their changes; an event only when something was written', async () => {
+test('two tabs join their changes of contacts, and report only real changes', async () => {
   const [a, b] = [openTab(), openTab()];
   let events = 0;
   const stop = onWindowEvent('halvex:contacts:saved', () => events++);
@@ -171,7 +171,7 @@ test('contacts: two tabs join their changes; an event only when something was wr
   stop();
 });
 
-test('an older copy adds who is missing, and brings back nobody who was deleted since', async () => {
+test('an older account copy adds missing contacts, but brings back none that were deleted since', async () => {
   const tab = openTab();
   await tab.loadContacts();
   const stranger = person(DEE, 'User dddd', { unconfirmed: true });
@@ -183,14 +183,14 @@ test('an older copy adds who is missing, and brings back nobody who was deleted 
     person(DEE, 'Dee'),
   ];
   await tab.restoreKnown({ contacts: copy, verified: { [BEA]: { digits: '1', verifiedAt: 1 } } });
-  // Another device befriended Cal anew, and did not befriend Bea.
+  // Another device has added Cal again, but not Bea.
   expect((await tab.loadContacts()).map(({ name }) => name).sort()).toEqual(['Cal', 'Dee']);
   expect(await tab.loadVerified()).toEqual({});
   const { contacts = [] } = (await tab.loadKnown()) ?? {};
   expect(contacts.filter((contact) => contact.isDeleted).map(({ did }) => did)).toEqual([BEA]);
 });
 
-test('entries of one person under several keys are merged', async () => {
+test('stored contacts, drafts and safety numbers under several forms of one DID are merged', async () => {
   const alias = BEA.toUpperCase();
   await kv.put('halvex_contacts_v1', [
     person(alias, 'Bea', { pinned: true, archived: true, memberDids: [CAL], pinnedAt: 5, tags: ['a'] }),
@@ -214,7 +214,7 @@ test('entries of one person under several keys are merged', async () => {
   expect(await tab.loadVerified()).toEqual({});
 });
 
-test('a peer’s session is reset by itself ten times in ten minutes at most', async () => {
+test('the session with a person is reset automatically at most ten times in ten minutes', async () => {
   const tab = openTab();
   time = T;
   for (let i = 0; i < 10; i++) {

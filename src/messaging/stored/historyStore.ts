@@ -1,9 +1,7 @@
 /**
- * The one writer of everything that is kept about conversations. It remembers what this tab last loaded or wrote, applies only
- * the difference to what is stored now, and hands back what other tabs changed meanwhile. Each thread is a record of its own, so
- * that a message costs the same however long the history is.
- *
- * Before loading succeeded nothing is written: a failed start never replaces a history by an empty one.
+ * Stores conversations. Each tab writes only its own changes to what is stored now, and takes over the changes of other tabs. Each
+ * conversation is a record of its own, so storing a message takes the same time however long the history is. Nothing is written before
+ * everything has loaded, so a failed start never replaces the history by an empty one.
  */
 import type { Kv, KvRecordKey, KvRecords } from '../../device/kv';
 import { normalizeDid } from '../../foundation/did';
@@ -12,19 +10,25 @@ import type { Conversations, Did } from '../../foundation/records';
 import { CONTACTS_KEY, type ContactStore, VERIFIED_KEY } from './contactStore';
 import { createDeletedMessages } from './deletedMessages';
 import { normalizeDrafts } from './drafts';
-import { findGone, GONE_NAMES_KEY, goneNamesKey, type IsGone, withLastingQuotes } from './lastingQuotes';
+import {
+  findGone,
+  type IsGone,
+  REMOVED_MESSAGE_IDS_KEY,
+  removedMessageIdsKey,
+  withoutRemovedQuotes,
+} from './lastingQuotes';
 import { isStoredAlike, joinThread, normalizeConversations, toStoredThread } from './storedConversations';
 import { byNormalDid, storedMap } from './storedMap';
-import { ENDS_KEY, endKey, endOf, readEnds } from './threadEnds';
+import { endKey, endOf, LAST_MESSAGES_KEY, readEnds } from './threadEnds';
 
 export const HISTORY_KEY = 'halvex_history_v1';
 export const DRAFTS_KEY = 'halvex_drafts_v1';
-export const AUTO_RESET_KEY = 'halvex_auto_reset_v1';
+export const SESSION_RESETS_KEY = 'halvex_auto_reset_v1';
 
-/** Threads that are read in one go: the page can draw in between. */
-const AT_ONCE = 16;
-const AUTO_RESET_WINDOW_MS = 600_000;
-const MAX_AUTO_RESETS = 10;
+/** How many conversations are read at once. The page can draw in between. */
+const CONVERSATIONS_READ_AT_ONCE = 16;
+const SESSION_RESETS_WINDOW_MS = 600_000;
+const MAX_SESSION_RESETS_PER_WINDOW = 10;
 const DAY_MS = 86_400_000;
 
 export type UnreadCounts = Readonly<Record<Did, number>>;
@@ -54,7 +58,7 @@ const readThreads = (records: KvRecords): Conversations =>
     Object.fromEntries([...records].map(([key, messages]) => [key.slice(threadKey('').length), messages])),
   );
 
-const isNoRoom = (error: unknown) => (error as Error | null)?.name === 'QuotaExceededError';
+const isQuotaExceeded = (error: unknown) => (error as Error | null)?.name === 'QuotaExceededError';
 
 export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactStore: ContactStore; now(): number }) {
   let known: Conversations | null = null;
@@ -63,18 +67,18 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
   const quoteListeners = new Set<(did: Did, isGone: IsGone) => void>();
   const drafts = storedMap(kv, DRAFTS_KEY, normalizeDrafts);
   const deleted = createDeletedMessages();
-  const isOver = (counter: AutoResetCounter) => Math.abs(now() - counter.windowStart) > AUTO_RESET_WINDOW_MS;
+  const isOver = (counter: AutoResetCounter) => Math.abs(now() - counter.windowStart) > SESSION_RESETS_WINDOW_MS;
 
-  /** The next ones are on their way while these are looked at. */
+  /** Reads records in parts. The next part is already being read while the caller handles the present one. */
   async function* readInPieces(keys: readonly KvRecordKey[], first: () => Did | null): AsyncGenerator<KvRecords> {
     const left = new Set(keys);
     function read() {
       if (!left.size) return null;
       const wanted = threadKey(normalizeDid(first() ?? ''));
-      const some = left.has(wanted) ? [wanted] : [...left].slice(0, AT_ONCE);
+      const some = left.has(wanted) ? [wanted] : [...left].slice(0, CONVERSATIONS_READ_AT_ONCE);
       for (const key of some) left.delete(key);
       const piece = kv.getMany(some);
-      // Whoever waits for it hears of it, if anybody still does.
+      // Errors are reported where the part is awaited.
       piece.catch(() => undefined);
       return piece;
     }
@@ -86,8 +90,8 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
   }
 
   /**
-   * All conversations, a few at a time, and before the others the one that `first` names by then. What this tab holds counts as based
-   * on the first answer, once it is complete; later ones only tell what is stored.
+   * Loads all conversations in parts. The one that `first` names comes next. Later saves of this tab are compared with what was loaded
+   * first.
    */
   async function* loadThreads(first: () => Did | null = () => null): AsyncGenerator<Conversations> {
     const keys = await kv.getKeys(threadKey(''));
@@ -110,12 +114,11 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
   return {
     ...contactStore,
 
-    /** When the state is emptied: nothing is written until it was loaded again. */
     forget,
 
-    /** What the list of chats shows of them, until they are there. */
+    /** Loads only the last messages of each conversation, for the list of chats until everything has loaded. */
     async loadEnds(): Promise<Conversations> {
-      const threads = Object.entries(readEnds(await kv.getSmall(ENDS_KEY)));
+      const threads = Object.entries(readEnds(await kv.getSmall(LAST_MESSAGES_KEY)));
       deleted.load();
       return Object.fromEntries(threads.map(([did, thread]) => [did, deleted.omit(did, thread)]));
     },
@@ -128,8 +131,8 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     },
 
     /**
-     * Writes the threads that changed and looks again at those in `alsoRead`, which another tab wrote. Resolves with all
-     * conversations as they are now: the same object, unless another tab changed something.
+     * Writes the conversations that have changed, and reads those in `alsoRead`, which another tab has written. Resolves with all
+     * conversations as they are now: the same object unless another tab made changes.
      */
     saveConversations: (conversations: Conversations, alsoRead: Iterable<Did> = []): Promise<Conversations> =>
       next(async () => {
@@ -148,25 +151,29 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
           dids.flatMap((did) => {
             const theirs = normalizeConversations({ [did]: records.get(threadKey(did)) })[did];
             const all = joinThread(before[did], deleted.omit(did, theirs), deleted.omit(did, mine[did]));
-            const { thread, newNames, isGone } = withLastingQuotes(all, theirs, records.get(goneNamesKey(did)));
+            const { thread, newNames, isGone } = withoutRemovedQuotes(
+              all,
+              theirs,
+              records.get(removedMessageIdsKey(did)),
+            );
             if (isGone) emptied.set(did, isGone);
             isNoting ||= newNames !== undefined;
             if (thread !== mine[did]) joined = withThread(joined, did, thread);
             if (theirs && thread && isStoredAlike(theirs, thread)) return [];
             if (theirs || thread) written[did] = thread ?? [];
-            // What was cleared is deleted: a disk that is full takes no record, not even an empty one.
+            // An emptied conversation is deleted, because a full disk accepts no new record, not even an empty one.
             const kept = thread && (thread.length || !theirs) ? thread : null;
             return [
               [threadKey(did), kept && toStoredThread(kept)],
               [endKey(did), kept && endOf(kept)],
-              [goneNamesKey(did), newNames],
+              [removedMessageIdsKey(did), newNames],
             ];
           });
-        const keys = [threadKey, goneNamesKey].flatMap((keyOf) => dids.map(keyOf));
+        const keys = [threadKey, removedMessageIdsKey].flatMap((keyOf) => dids.map(keyOf));
         await kv.updateMany(keys, joinThreads).catch((error) => {
-          if (!isNoRoom(error) || !isNoting) throw error;
-          // What was cleared goes, also where there is no room to note its name.
-          const isNote = ([key]: [KvRecordKey, unknown]) => key.startsWith(GONE_NAMES_KEY);
+          if (!isQuotaExceeded(error) || !isNoting) throw error;
+          // If there is no room to note the ids of removed messages, remove the messages all the same.
+          const isNote = ([key]: [KvRecordKey, unknown]) => key.startsWith(REMOVED_MESSAGE_IDS_KEY);
           return kv.updateMany(keys, (records) => joinThreads(records).filter((change) => !isNote(change)));
         });
         deleted.settle(dids);
@@ -176,22 +183,25 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
         return joined;
       }),
 
-    /** Also after a power cut. */
+    /** Makes sure that everything stored survives a power cut. */
     flush: kv.flush,
 
-    /** With the next save. */
+    /** Deletes messages with the next save. */
     deleteForGood: deleted.add,
     findDeleted: deleted.findDeleted,
-    findGone: async () => findGone(await kv.getSmall(GONE_NAMES_KEY)),
+    findGone: async () => findGone(await kv.getSmall(REMOVED_MESSAGE_IDS_KEY)),
     forgiveDeleted: deleted.forgive,
 
-    /** After every save that wrote something: the threads as they are stored now. Returns the undo. */
+    /** The listener is called after each save that wrote something, with the written conversations. Returns the undo. */
     onThreadsWritten(listener: (threads: Conversations) => void): () => void {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
 
-    /** Once quotes of what is gone were emptied in a thread: what waits to be sent may hold them, too. Returns the undo. */
+    /**
+     * The listener is called when quotes of removed messages were emptied, because messages in the outbox may contain them, too. Returns
+     * the undo.
+     */
     onQuotesEmptied(listener: (did: Did, isGone: IsGone) => void): () => void {
       quoteListeners.add(listener);
       return () => void quoteListeners.delete(listener);
@@ -201,14 +211,14 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     saveDrafts: drafts.save,
 
     async canAutoReset(did: Did): Promise<boolean> {
-      const counter = mergeAutoResetCounters(await kv.get(AUTO_RESET_KEY))[normalizeDid(did)];
-      return !counter || isOver(counter) || counter.count < MAX_AUTO_RESETS;
+      const counter = mergeAutoResetCounters(await kv.get(SESSION_RESETS_KEY))[normalizeDid(did)];
+      return !counter || isOver(counter) || counter.count < MAX_SESSION_RESETS_PER_WINDOW;
     },
 
     async recordAutoReset(did: Did): Promise<void> {
       const key = normalizeDid(did);
       if (!key) return;
-      await kv.update(AUTO_RESET_KEY, (stored) => {
+      await kv.update(SESSION_RESETS_KEY, (stored) => {
         const counters = mergeAutoResetCounters(stored);
         const old = counters[key];
         counters[key] = old && !isOver(old) ? { ...old, count: old.count + 1 } : { count: 1, windowStart: now() };
@@ -217,17 +227,17 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     },
 
     async clearAutoReset(did: Did): Promise<void> {
-      await kv.update(AUTO_RESET_KEY, (stored) => {
+      await kv.update(SESSION_RESETS_KEY, (stored) => {
         const { [normalizeDid(did)]: counter, ...others } = mergeAutoResetCounters(stored);
         return counter ? others : undefined;
       });
     },
 
-    /** Part of signing out. Nothing is written afterwards, though saves may still be called. */
+    /** Deletes all conversations and contacts when the user signs out. Later saves write nothing. */
     async clearAll(): Promise<void> {
       forget();
-      const owned = [CONTACTS_KEY, VERIFIED_KEY, 'halvex_backup_meta_v1', AUTO_RESET_KEY, DRAFTS_KEY] as const;
-      const perThread = [HISTORY_KEY, ENDS_KEY, GONE_NAMES_KEY] as const;
+      const owned = [CONTACTS_KEY, VERIFIED_KEY, 'halvex_backup_meta_v1', SESSION_RESETS_KEY, DRAFTS_KEY] as const;
+      const perThread = [HISTORY_KEY, LAST_MESSAGES_KEY, REMOVED_MESSAGE_IDS_KEY] as const;
       await Promise.allSettled([...perThread.map((prefix) => kv.delete({ prefix })), kv.delete(owned)]);
     },
   };

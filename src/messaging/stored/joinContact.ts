@@ -1,6 +1,6 @@
 /**
- * One person or group as two devices know them. Whether they are in the list, and each thing that the user chose for them, has a
- * date of its own: the later holds, and of equally old ones the copy's, since a device that was away knows nothing new.
+ * Merges a contact or group as two devices know it. Being in the list and each choice of the user have dates of their own, and the later
+ * one wins. If dates are equal, the account copy wins, because a device that was offline knows nothing newer.
  */
 import { newerFields } from '../../foundation/readers';
 import type { Contact, Time } from '../../foundation/records';
@@ -9,7 +9,7 @@ import { contactFields } from './contactFields';
 type Field = keyof Contact;
 const fields = Object.keys(contactFields) as Field[];
 const decided = fields.filter((field) => contactFields[field].isDecided);
-/** What all devices come to say alike, besides the dates and what was decided. */
+/** Fields of a contact that are the same on all devices, besides the user's choices. */
 const shared: readonly Field[] = ['isDeleted', 'expireAfterSec', 'expireSetAt', 'unverifiedAt'];
 const agreed = [...decided, ...shared];
 
@@ -17,11 +17,11 @@ const storedAs = (contact: Contact, field: Field): unknown =>
   (contactFields[field].tidy as (value: unknown) => unknown)(contact[field]);
 const textOf = (contact: Contact, field: Field) => JSON.stringify(storedAs(contact, field));
 
-/** Since when somebody is in the list, or gone from it. `since` is left out where it equals `updatedAt`. */
+/** When a person was added to or deleted from the contacts. `since` is left out if it equals `updatedAt`. */
 export const sinceOf = ({ since, updatedAt = 0 }: Pick<Contact, 'since' | 'updatedAt'>): Time => since ?? updatedAt;
 const decidedAtOf = (contact: Contact, field: Field): Time => contact.decidedAt?.[field] ?? sinceOf(contact);
 
-/** Written in one way only, so that equal records look equal. */
+/** Writes the dates of a contact in one unique form, so that equal records can be compared as text. */
 function dated(contact: Contact, since: Time, updatedAt: Time, dates: (field: Field) => Time): Contact {
   const known = decided.flatMap((field) => (dates(field) > since ? [[field, dates(field)] as const] : []));
   const newer = Object.entries(newerFields(contact.decidedAt ?? {}, contactFields));
@@ -42,8 +42,8 @@ const isSame = (one: Contact, other: Contact, field: Field): boolean =>
   one[field] === other[field] || textOf(one, field) === textOf(other, field);
 
 /**
- * Somebody who stays in the list: what the user has chosen between the two counts from now on, even where the clock was set back. The
- * same record when that is noted already.
+ * Dates the choices that the user has changed between two versions of a contact. They win over the old ones even if the clock was set back.
+ * Returns the same record if there is nothing to note.
  */
 export function withDecisions(old: Contact, next: Contact, now: Time): Contact {
   const notedAt = (field: Field) => next.decidedAt?.[field] ?? old.decidedAt?.[field];
@@ -56,7 +56,7 @@ export function withDecisions(old: Contact, next: Contact, now: Time): Contact {
   return haveSameDates(result, next) ? next : result;
 }
 
-/** The dates of a record that two tabs have changed. */
+/** Joins the dates of a contact that two tabs have changed. */
 export function laterDates(one: Contact, other: Contact): Pick<Contact, 'updatedAt' | 'since' | 'decidedAt'> {
   const { updatedAt, since, decidedAt } = dated(
     { ...one, decidedAt: { ...one.decidedAt, ...other.decidedAt } },
@@ -67,7 +67,7 @@ export function laterDates(one: Contact, other: Contact): Pick<Contact, 'updated
   return { updatedAt, since, decidedAt };
 }
 
-/** The later choice of a timer, on whichever side it was made; of two in one moment the longer, as both sides have it. */
+/** The later choice of a disappearing timer. If both were made at the same time, the longer one wins, as on the other person's device. */
 const timerOf = (copy: Contact, own: Contact): Pick<Contact, 'expireAfterSec' | 'expireSetAt'> => {
   const isOwn =
     (own.expireSetAt ?? 0) - (copy.expireSetAt ?? 0) || (own.expireAfterSec ?? 0) - (copy.expireAfterSec ?? 0);
@@ -75,17 +75,17 @@ const timerOf = (copy: Contact, own: Contact): Pick<Contact, 'expireAfterSec' | 
   return { expireAfterSec, expireSetAt };
 };
 
-/** As nearly everybody is. */
-const areSettled = (one: Contact, other: Contact): boolean =>
+/** Whether two copies of a contact are already equal, as most are. */
+const areAlreadyEqual = (one: Contact, other: Contact): boolean =>
   haveSameDates(one, other) && agreed.every((field) => isSame(one, other, field));
 
 /**
- * `seen` is the one of the two from which name, photo and other fields come that the user did not choose. Fields of a newer build change
- * only on other devices, so the account's copy has their latest values.
+ * Joins two copies of a contact. `seen` is the copy with the newer name, photo and other fields that the user did not choose. Fields that
+ * this build does not know come from the account copy, because only other devices change them.
  */
 export function joinContact(copy: Contact, own: Contact, seen: Contact): Contact {
   const newer = { ...newerFields(own, contactFields), ...newerFields(copy, contactFields) };
-  if (areSettled(copy, own)) return Object.keys(newer).length ? { ...seen, ...newer } : seen;
+  if (areAlreadyEqual(copy, own)) return Object.keys(newer).length ? { ...seen, ...newer } : seen;
   const updatedAt = Math.max(copy.updatedAt ?? 0, own.updatedAt ?? 0);
   if (copy.isDeleted || own.isDeleted) {
     const later = sinceOf(own) > sinceOf(copy) ? own : copy;
@@ -105,7 +105,7 @@ export function joinContact(copy: Contact, own: Contact, seen: Contact): Contact
   return dated(joined, since, updatedAt, (field) => decidedAtOf(laterOf(field), field));
 }
 
-/** All of a record but what each device sees for itself, as one text. */
+/** The user's choices about a contact, with their dates, as text for comparing. */
 const decisionsOf = (contact: Contact): string =>
   JSON.stringify([
     contact.did,
@@ -115,6 +115,6 @@ const decisionsOf = (contact: Contact): string =>
     ...(contact.isDeleted ? [] : decided.map((field) => [storedAs(contact, field), decidedAtOf(contact, field)])),
   ]);
 
-/** Whether two records of one person say the same, but for what each device sees for itself. */
+/** Whether two copies of a contact are the same, apart from fields that each device sees for itself. */
 export const areAgreed = (one: Contact, other: Contact): boolean =>
-  areSettled(one, other) || decisionsOf(one) === decisionsOf(other);
+  areAlreadyEqual(one, other) || decisionsOf(one) === decisionsOf(other);

@@ -30,7 +30,7 @@ const cases: [
 ];
 
 test.each(cases)(
-  'the words of a text that %s: no answer has them, whenever that comes, nor a backup',
+  'a quote keeps the text of a message that was only deleted here, and loses it otherwise: the message %s',
   async (_, original, then, stays) => {
     const kv = createMemoryKv();
     const history = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: () => T });
@@ -45,7 +45,7 @@ test.each(cases)(
     expect(await hasWords()).toBe(stays);
     expect(emptied.length > 0).toBe(!stays);
 
-    // The line that says so goes as well, and others answer late.
+    // The removed message may leave the conversation completely, and other replies arrive late.
     await history.saveConversations({ [BEA]: [answer(T + 1)] });
     const { [BEA]: thread } = await history.saveConversations({ [BEA]: [answer(T + 1), answer(T + 2)] });
     expect(await hasWords()).toBe(stays);

@@ -1,6 +1,6 @@
 /**
- * Nobody's words live on in an answer once they were unsent or have disappeared: then quotes of them are stored without a word. An answer
- * may come weeks later, so the names of such messages are kept for as long as mail is, though never what they said.
+ * Empties quotes of messages that were unsent or have expired, so that their text does not live on in replies. Replies may arrive weeks
+ * later, so the ids of such messages are kept as long as gateways keep envelopes, but never their text.
  */
 import type { KvRecordKey, KvRecords } from '../../device/kv';
 import type { KvKey } from '../../device/persistedNames';
@@ -16,22 +16,25 @@ import { findMessage, type MessageName, sharedIdOf } from '../messageReducers';
 import { isFleeting } from '../messageRules';
 import { byNormalDid } from './storedMap';
 
-export const GONE_NAMES_KEY: KvKey = 'halvex_gone_names_v1';
-export const goneNamesKey = (did: Did): KvRecordKey => `${GONE_NAMES_KEY}:${did}`;
+export const REMOVED_MESSAGE_IDS_KEY: KvKey = 'halvex_gone_names_v1';
+export const removedMessageIdsKey = (did: Did): KvRecordKey => `${REMOVED_MESSAGE_IDS_KEY}:${did}`;
 
-const KEPT_MS = 30 * 86_400_000;
-/** Of each person in each conversation. */
-const MOST_KEPT = 500;
+const REMOVED_MESSAGE_IDS_LIFETIME_MS = 30 * 86_400_000;
+/** How many ids of removed messages are kept for each author in a conversation. */
+const MAX_REMOVED_MESSAGE_IDS_PER_AUTHOR = 500;
 
 type Thread = Conversations[Did];
-/** By author, the oldest first. */
+/** Ids of removed messages by their author, oldest first. */
 type Names = Readonly<Record<Did, readonly MessageId[]>>;
 export type IsGone = (name: Required<MessageName>) => boolean;
 
 const readNames = (stored: unknown): Names =>
   byNormalDid<readonly MessageId[]>(stored, (ids) => readList(ids, Number.POSITIVE_INFINITY, readTime));
 
-/** With those that stood there `before` and are gone for everybody. The same names where there are none. */
+/**
+ * Adds the ids of messages that were in the conversation `before` and have been unsent or expired since. Returns the same object if there
+ * are none.
+ */
 function withGone(names: Names, before: Thread, thread: Thread): Names {
   const ids = new Set(thread.map(({ id }) => id));
   const time = sharedClock.now();
@@ -44,28 +47,28 @@ function withGone(names: Names, before: Thread, thread: Thread): Names {
       (msgId) => !known.includes(msgId) && !findMessage(thread, { msgId, author }),
     );
     if (!news.length) continue;
-    const kept = known.filter((id) => !sharedClock.isOver(id + KEPT_MS));
-    result = { ...result, [author]: [...kept, ...news].slice(-MOST_KEPT) };
+    const kept = known.filter((id) => !sharedClock.isOver(id + REMOVED_MESSAGE_IDS_LIFETIME_MS));
+    result = { ...result, [author]: [...kept, ...news].slice(-MAX_REMOVED_MESSAGE_IDS_PER_AUTHOR) };
   }
   return result;
 }
 
-/** Says of messages from a backup whether nobody is to read them any more, by all names that are `stored`. */
+/** Returns a function that says whether a message from a backup was unsent or has expired. `stored`: the noted ids of such messages. */
 export function findGone(stored: KvRecords): (did: Did, message: ChatMessage) => boolean {
   const byDid = new Map([...stored].map(([key, names]) => [key, readNames(names)]));
   return (did, message) => {
-    const names = byDid.get(goneNamesKey(normalizeDid(did)));
+    const names = byDid.get(removedMessageIdsKey(normalizeDid(did)));
     return names !== undefined && isNamed(names, { msgId: sharedIdOf(message), author: message.senderDid });
   };
 }
 
-/** Others know an answer of the assistant as the message of whoever asked. */
+/** For other people, an answer of the assistant is a message of the person who asked. */
 const isNamed = (names: Names, { msgId, author }: Required<MessageName>) =>
   Object.entries(names).some(
     ([did, ids]) => (did === normalizeDid(author) || isAgentDid(did) || isAgentDid(author)) && ids.includes(msgId),
   );
 
-/** The same texts with empty quotes of what is gone; the same list where there is none. */
+/** Empties all quotes of messages that were unsent or have expired. Returns the same list if there are none. */
 export function withoutQuotesOf<M extends { text: string }>(isGone: IsGone, texts: readonly M[]): readonly M[] {
   const emptied = texts.map((one) => {
     const { reply } = messageContent(one);
@@ -76,7 +79,7 @@ export function withoutQuotesOf<M extends { text: string }>(isGone: IsGone, text
   return emptied.some((one, i) => one !== texts[i]) ? emptied : texts;
 }
 
-/** The same for what waits to be sent there. */
+/** Empties quotes of removed messages in an outbox, before they are sent. */
 export function emptyWaitingQuotes<J extends { id: MessageId; conversationId: Did; text: string }>(
   jobs: Record<string, J>,
   did: Did,
@@ -87,10 +90,10 @@ export function emptyWaitingQuotes<J extends { id: MessageId; conversationId: Di
 }
 
 /**
- * A thread as it is to be stored in place of what stood there `before`, and what to keep beside it in place of the names that were
- * `stored`. `isGone` where a quote was emptied: what waits to be sent may hold the same one.
+ * Empties quotes in a conversation before it is stored in place of `before`. `newNames` replaces the `stored` ids of removed messages.
+ * `isGone` is set if a quote was emptied, because waiting messages may contain it, too.
  */
-export function withLastingQuotes(
+export function withoutRemovedQuotes(
   thread: Thread | undefined,
   before: Thread = [],
   stored?: unknown,

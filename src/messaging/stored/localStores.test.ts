@@ -5,7 +5,7 @@ import { joinOwnProfile, needsProfileSetup, PROFILE_KEY, ProfileStore } from './
 beforeEach(() => stubPage());
 afterEach(() => void vi.unstubAllGlobals());
 
-test('the own profile is read field by field, and a default name asks for a better one', () => {
+test('the own profile ignores invalid stored fields, and a default name makes the app ask for a better one', () => {
   const avatarRef = { type: 'media_v1', cid: 'c', mime: 'image/jpeg', size: 1, name: 'a', key: 'k', iv: 'i' } as const;
   const cases: [stored: string, profile: object, asks: boolean][] = [
     ['', { avatarEmoji: '🙂' }, true],
@@ -25,7 +25,7 @@ test('the own profile is read field by field, and a default name asks for a bett
   expect(localStorage.getItem(PROFILE_KEY)).toBeNull();
 });
 
-test('a new name on one device and a new photo on another both hold', () => {
+test('a new name from one device and a new photo from another are both kept', () => {
   const photo = (cid: string) =>
     ({ type: 'media_v1', cid, mime: 'image/jpeg', size: 1, name: 'a', key: 'k', iv: 'i' }) as const;
   const renamed = { nickname: 'Bea Miller', namedAt: 3, avatarRef: photo('old'), picturedAt: 1 };

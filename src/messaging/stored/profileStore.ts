@@ -1,4 +1,4 @@
-/** What holds for the user on all their devices, as kept on this one: name, picture, and who may see them. */
+/** The user's own profile, which is the same on all their devices: name, picture, and who may see their presence. */
 import { readLocalJson, removeLocal, writeLocalJson } from '../../device/localStore';
 import { laterThan } from '../../foundation/clock';
 import { isDefaultNickname } from '../../foundation/displayNames';
@@ -9,11 +9,11 @@ import { readMediaDescriptor } from '../../protocol/media';
 
 export const PROFILE_KEY = 'halvex_profile_v1';
 
-const DEFAULT_EMOJI = '🙂';
+const DEFAULT_AVATAR_EMOJI = '🙂';
 
 export type ProfileRecord = OwnProfile & { avatarEmoji: string };
 
-/** Takes any value. Fields without one are missing. */
+/** Reads the user's profile from any value, without empty fields. */
 export function readOwnProfile(value: unknown): OwnProfile {
   const fields = readFields(value);
   const emoji = readTrimmed(fields?.avatarEmoji, 32);
@@ -27,7 +27,7 @@ export function readOwnProfile(value: unknown): OwnProfile {
     ...newerFields(fields ?? {}, known),
     ...(nickname && { nickname }),
     ...(namedAt && { namedAt }),
-    ...(emoji && emoji !== DEFAULT_EMOJI && { avatarEmoji: emoji }),
+    ...(emoji && emoji !== DEFAULT_AVATAR_EMOJI && { avatarEmoji: emoji }),
     ...(avatarRef && { avatarRef }),
     ...(picturedAt && { picturedAt }),
     ...(presence && { presence }),
@@ -35,7 +35,7 @@ export function readOwnProfile(value: unknown): OwnProfile {
   };
 }
 
-/** What one of the two lacks, the other one has. Of each choice the later one holds. */
+/** Joins two copies of the user's profile. Of name, picture and presence setting, the later choice of each wins. */
 export function joinOwnProfile(copy: OwnProfile, own: OwnProfile): OwnProfile {
   const byTime = (time: 'namedAt' | 'picturedAt' | 'presenceAt'): OwnProfile =>
     (copy[time] ?? 0) > (own[time] ?? 0) ? { ...own, ...copy } : { ...copy, ...own };
@@ -45,12 +45,12 @@ export function joinOwnProfile(copy: OwnProfile, own: OwnProfile): OwnProfile {
 }
 
 export const ProfileStore = {
-  load: (): ProfileRecord => ({ avatarEmoji: DEFAULT_EMOJI, ...readOwnProfile(readLocalJson(PROFILE_KEY)) }),
-  /** Whole: load it, change a field, save it. False where there is no room for it. */
+  load: (): ProfileRecord => ({ avatarEmoji: DEFAULT_AVATAR_EMOJI, ...readOwnProfile(readLocalJson(PROFILE_KEY)) }),
+  /** Stores the whole profile. Returns false if there is no room. */
   save: (profile: ProfileRecord): boolean => writeLocalJson(PROFILE_KEY, profile),
   /**
-   * The user does so now: that is later than what was known, even where the clock was ahead before. Fails where there is no room for it,
-   * since the former choice would come back with the next start.
+   * Stores a new name or photo with its date, which is always later than the former one, even if the clock was ahead. Throws if there is no
+   * room, because the old choice would come back at the next start.
    */
   choose(changes: Pick<OwnProfile, 'nickname' | 'avatarRef'>): void {
     const known = ProfileStore.load();
@@ -65,7 +65,7 @@ export const ProfileStore = {
   clear: (): void => removeLocal(PROFILE_KEY),
 };
 
-/** Whether to ask for a name. `nickname` is the one about to be used. */
+/** Whether the user should be asked for a name. `nickname` is the one that would be used otherwise. */
 export function needsProfileSetup(nickname: string): boolean {
   const stored = ProfileStore.load().nickname;
   return (!stored || isDefaultNickname(stored)) && isDefaultNickname(nickname);

@@ -1,4 +1,4 @@
-/** Messages that come from a file or from another device. One row that is none could keep the app from starting. */
+/** Reads messages from files and other devices. An invalid message could otherwise keep the app from starting. */
 import {
   type Fields,
   LAST_DATE,
@@ -15,14 +15,14 @@ import { parsePendingMedia } from '../../protocol/media';
 import { decodeEnvelope, envelopeExpiry, limitText } from '../../protocol/messageEnvelope';
 import type { StoredMessage } from './storedConversations';
 
-const LONGEST_NAME = 200;
-const MOST_PEOPLE = 1_000;
-const MOST_VERSIONS = 5;
+const MAX_SENDER_NAME_LENGTH = 200;
+const MAX_PEOPLE_PER_REACTION = 1_000;
+const MAX_EARLIER_VERSIONS_OF_MESSAGE = 5;
 
 const time = (value: unknown) => numberInRange(value, 1, LAST_DATE) ?? undefined;
 const id = (value: unknown) => (Number.isSafeInteger(value) ? time(value) : undefined);
 const flag = (value: unknown): true | undefined => (value === true ? true : undefined);
-const dids = (value: unknown) => readList(value, MOST_PEOPLE, readDid);
+const dids = (value: unknown) => readList(value, MAX_PEOPLE_PER_REACTION, readDid);
 const text = (value: unknown) => (typeof value === 'string' ? limitText(value) : undefined);
 
 function reaction(value: unknown): MessageReaction | undefined {
@@ -32,7 +32,7 @@ function reaction(value: unknown): MessageReaction | undefined {
 }
 
 function timesOfPeople(value: unknown): Record<Did, Time> | undefined {
-  const entries = Object.entries(readFields(value) ?? {}).slice(0, MOST_PEOPLE);
+  const entries = Object.entries(readFields(value) ?? {}).slice(0, MAX_PEOPLE_PER_REACTION);
   const times = entries.flatMap(([did, at]) => (readDid(did) && time(at) ? [[did, time(at)!] as const] : []));
   return times.length ? Object.fromEntries(times) : undefined;
 }
@@ -40,7 +40,7 @@ function timesOfPeople(value: unknown): Record<Did, Time> | undefined {
 function version(value: unknown): EditRecord | undefined {
   const { text: old, editedAt, until } = readFields(value) ?? {};
   const [body, at] = [text(old), time(editedAt)];
-  // Some files do not say until when it stood.
+  // Some backups do not say how long an earlier version of a message was shown.
   return body !== undefined && at ? { text: body, editedAt: at, until: time(until) ?? at } : undefined;
 }
 
@@ -52,8 +52,8 @@ function causalEntry(value: unknown): CausalEntry | undefined {
 }
 
 /**
- * Where it comes from it was on its way, and nothing here sends it: what its reader said of it counts, or it failed. Somebody may have it
- * all the same, and would take it for another one if it left under a later id.
+ * The status and id of a message from another device. If it was being sent there, this device does not send it: its status is what its
+ * reader reported, or failed. It keeps its id, because its reader may have it, and would otherwise see it twice when it is sent again.
  */
 function sendingOf({ id: given, claimedId, status, reported }: Fields) {
   const known = readOneOf(status, ['sending', 'sent', 'delivered', 'read', 'failed']);
@@ -62,7 +62,10 @@ function sendingOf({ id: given, claimedId, status, reported }: Fields) {
   return { claimedId: id(claimedId) ?? id(given), status: said ?? ('failed' as const) };
 }
 
-/** Nothing for a row that is no message, and for a file whose bytes stayed on the other device. */
+/**
+ * Reads a message from a backup. Undefined if it is invalid, or a file that was not uploaded yet, because its content is on the other
+ * device.
+ */
 export function readStoredMessage(value: unknown): ChatMessage | undefined {
   const fields = readFields(value);
   if (!fields) return undefined;
@@ -74,7 +77,7 @@ export function readStoredMessage(value: unknown): ChatMessage | undefined {
     ...sendingOf(fields),
     takenAt: time(fields.takenAt),
     leftAt: time(fields.leftAt),
-    sender: readText(fields.sender, LONGEST_NAME) ?? '',
+    sender: readText(fields.sender, MAX_SENDER_NAME_LENGTH) ?? '',
     senderDid,
     text: body,
     time: readText(fields.time, 40) ?? '',
@@ -86,7 +89,7 @@ export function readStoredMessage(value: unknown): ChatMessage | undefined {
     groupId: readGroupId(fields.groupId),
     causalEntry: causalEntry(fields.causalEntry),
     readByDids: dids(fields.readByDids),
-    reactions: readList(fields.reactions, MOST_PEOPLE, reaction),
+    reactions: readList(fields.reactions, MAX_PEOPLE_PER_REACTION, reaction),
     reactedAt: timesOfPeople(fields.reactedAt),
     isUnreacted: flag(fields.isUnreacted),
     pinned: flag(fields.pinned),
@@ -96,6 +99,6 @@ export function readStoredMessage(value: unknown): ChatMessage | undefined {
     recalled: flag(fields.recalled),
     isEdited: flag(fields.isEdited),
     editedAt: time(fields.editedAt),
-    editHistory: readList(fields.editHistory, MOST_VERSIONS, version),
+    editHistory: readList(fields.editHistory, MAX_EARLIER_VERSIONS_OF_MESSAGE, version),
   } satisfies { [F in keyof Required<Omit<StoredMessage, 'reported' | 'isChangeWaiting'>>]: ChatMessage[F] };
 }

@@ -19,7 +19,7 @@ afterEach(async () => {
   await deleteIdbDatabase('halvex-app-v1');
 });
 
-/** A tab with a connection, a memory and a saver of its own. */
+/** A simulated tab with its own database connection and state. */
 async function openTab() {
   const kv = createKv(sharedIdb('halvex-app-v1', 1, createStores('kv')));
   const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: () => T });
@@ -50,7 +50,7 @@ const stored = async () => {
   return tab.ids();
 };
 
-test('what arrives while stored state is loading is joined to it, and confirmed only once it is stored', async () => {
+test('a message that arrives while the stored state is loading is kept, and confirmed only after it is stored', async () => {
   const first = await openTab();
   await first.load();
   first.append(T);
@@ -67,8 +67,8 @@ test('what arrives while stored state is loading is joined to it, and confirmed 
   expect([confirmed, tab.ids(), await stored()]).toEqual([true, [T, T + 1], [T, T + 1]]);
 });
 
-test('a thousand of the longest texts that somebody can send keep nothing from being stored', async () => {
-  // Each character takes six in an envelope.
+test('a thousand messages of the greatest length do not stop other conversations from being stored', async () => {
+  // In an encoded message, this character takes six.
   const body = '\u0001'.repeat(40_000);
   const longest = limitText(ENVELOPE_PREFIX + JSON.stringify({ b: body, i: T }));
   const tab = await openTab();
@@ -83,10 +83,10 @@ test('a thousand of the longest texts that somebody can send keep nothing from b
   expect(other.ids()?.at(-1)).toBe(T + 999);
 });
 
-test('hiding the page saves at once', async () => {
+test('the state is saved at once when the page is hidden', async () => {
   const tab = await openTab();
   await tab.load();
-  // Timers come too late for a page that is closed.
+  // Stop all timers, because they do not run any more in a page that is being closed.
   const timer = vi.spyOn(globalThis, 'setTimeout').mockReturnValue(0 as never);
   tab.append(T);
   tab.store.set('drafts', { [BEA]: 'dear' });
@@ -100,7 +100,7 @@ test('hiding the page saves at once', async () => {
   }, 30_000);
 });
 
-test('what is being written is stored though its writer never pauses', async () => {
+test('a draft is stored even if its writer never pauses', async () => {
   const [tab, next] = await Promise.all([openTab(), openTab()]);
   await tab.load();
   const writeOn = async () => {
@@ -110,7 +110,7 @@ test('what is being written is stored though its writer never pauses', async () 
   await vi.waitFor(writeOn, { interval: 50, timeout: 30_000 });
 });
 
-test('two tabs show the same, whoever writes', async () => {
+test('two tabs show the same messages, contacts and drafts, whichever changes them', async () => {
   const [a, b] = await Promise.all([openTab(), openTab()]);
   await Promise.all([a.load(), b.load()]);
   for (let i = 0; i < 10; i++) (i % 2 ? a : b).append(T + i);
@@ -132,7 +132,7 @@ test('two tabs show the same, whoever writes', async () => {
   await expect.poll(verified).toEqual([undefined, undefined]);
 });
 
-test('what was deleted in one tab does not come back from another that has just got it', async () => {
+test('a message deleted in one tab does not come back from another that has just received it', async () => {
   const [a, b] = await Promise.all([openTab(), openTab()]);
   await Promise.all([a.load(), b.load()]);
   a.append(T);
@@ -149,10 +149,10 @@ test('what was deleted in one tab does not come back from another that has just 
   expect(await stored()).toEqual([T, T + 2]);
 });
 
-test('where an own message stands once the gateway has it, all tabs show', async () => {
+test('when the gateway has accepted an own message, all tabs move it to the same place', async () => {
   const [a, b] = await Promise.all([openTab(), openTab()]);
   await Promise.all([a.load(), b.load()]);
-  // Both have got it, and neither has stored it yet.
+  // Both tabs have received the message, and neither has stored it yet.
   for (const { store } of [a, b])
     store.set('conversations', (all) => appendMessages(all, BEA, message(T, 'mine', { isSelf: true })));
   a.append(T + 5);
@@ -163,7 +163,7 @@ test('where an own message stands once the gateway has it, all tabs show', async
   expect(await stored()).toEqual([T + 5, T]);
 });
 
-test('a save that fails is tried again, and confirms nothing until then', async () => {
+test('after a failed save, the app tries again and confirms nothing until it succeeds', async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {});
   const tab = await openTab();
   await tab.load();

@@ -12,7 +12,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('where each save takes long, as much time is left in between, though somebody writes without end', async () => {
+test('when saving is slow, the page pauses for as long between two saves', async () => {
   vi.useFakeTimers();
   stubPage();
   const kv = createMemoryKv();

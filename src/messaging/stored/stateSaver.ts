@@ -1,6 +1,6 @@
 /**
- * Keeps what is stored up with the state: a change is written at once, a stream of them a few times a second. A page that is
- * closed has no time left for it. Tabs tell each other what they wrote, so that all show the same.
+ * Stores the state when it changes, at most a few times a second, because a closing page has no time for it. Tabs tell each other what they
+ * wrote, so that all show the same.
  */
 import { createTabChannel } from '../../device/tabChannel';
 import type { AppState, Store } from '../../foundation/app';
@@ -18,14 +18,17 @@ import type { HistoryStore } from './historyStore';
 import { joinConversations } from './storedConversations';
 import { applyOwnChanges } from './storedRecords';
 
-/** From one save to the next. */
-const PAUSE_MS = 400;
-/** The device may have slept while something was written. */
-const LONGEST_PAUSE_MS = 2_000;
-const RETRY_DELAY_MS = 5_000;
-const CHANNEL_NAME = 'halvex-stored-state-v1';
+/** The shortest time from the beginning of one save to the next. */
+const MIN_SAVE_INTERVAL_MS = 400;
+/**
+ * After a slow save, the page pauses as long as the save took, but not longer than this. The save may only seem slow because the device
+ * slept.
+ */
+const MAX_PAUSE_AFTER_SAVE_MS = 2_000;
+const SAVE_RETRY_DELAY_MS = 5_000;
+const STORED_STATE_CHANNEL = 'halvex-stored-state-v1';
 
-/** What another tab has just written, deleted, wants back or changed. */
+/** Tells other tabs what this one has written, deleted, restored or changed. */
 type Written = {
   threads?: Did[];
   contacts?: true;
@@ -37,8 +40,8 @@ type Written = {
 };
 type Deleted = { did: Did; ids: readonly MessageId[] };
 
-const KEPT = ['conversations', 'contacts', 'drafts'] as const;
-type Kept = Pick<AppState, (typeof KEPT)[number]>;
+const SAVED_STATE_FIELDS = ['conversations', 'contacts', 'drafts'] as const;
+type Kept = Pick<AppState, (typeof SAVED_STATE_FIELDS)[number]>;
 
 type Deps = {
   store: Store;
@@ -59,25 +62,25 @@ export function createStateSaver({ store, historyStore }: Deps) {
   const next = createQueue();
   const { conversations, contacts, drafts } = store.get();
   const saved: Kept = { conversations, contacts, drafts };
-  /** What stood there at the last save. */
+  /** The content of the composer at the last save. */
   let { composer } = store.get();
   const staleThreads = new Set<Did>();
   let staleContacts = false;
   let staleDrafts = false;
   let waiting: (() => void)[] = [];
-  /** What tells others of something that the state shows, and had no room yet. */
+  /** Writes of signals about changes that are already shown, but could not be stored yet. They are tried again before each save. */
   const first = new Set<() => Promise<unknown>>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let nextPassAt = Number.NEGATIVE_INFINITY;
-  /** What changes meanwhile waits for the pause behind it. */
+  /** `isPassing`: a save is running. `isDue`: something changed meanwhile, so another save follows after a pause. */
   let [isPassing, isDue] = [false, false];
-  /** Why the last pass could not store everything. */
+  /** The error of the last save; undefined if it succeeded. */
   let problem: unknown;
-  const { post: tell, join } = createTabChannel<Written>(CHANNEL_NAME);
+  const { post: tell, join } = createTabChannel<Written>(STORED_STATE_CHANNEL);
 
   function schedule() {
     clearTimeout(timer);
-    // Timers of hidden pages come late, and the page may be ended meanwhile.
+    // Save at once, because timers are late in hidden pages, which may also be closed at any moment.
     if (globalThis.document?.hidden) return void save();
     isDue = isPassing;
     if (!isPassing) timer = setTimeout(save, nextPassAt - performance.now());
@@ -124,18 +127,18 @@ export function createStateSaver({ store, historyStore }: Deps) {
   async function pass() {
     clearTimeout(timer);
     const beganAt = performance.now();
-    nextPassAt = beganAt + PAUSE_MS;
+    nextPassAt = beganAt + MIN_SAVE_INTERVAL_MS;
     if (!store.get().storedStateLoaded) return;
     composer = store.get().composer;
     keepComposer(store);
     const stored = waiting;
     waiting = [];
-    // Where there is no room for it, something else may be deleted all the same.
+    // If a signal cannot be stored for lack of room, continue, because the save may delete something.
     for (const write of first) await write().catch(() => undefined);
     [isPassing, isDue] = [true, false];
     try {
       await Promise.all([saveConversations(), saveContacts(), saveDrafts()]);
-      // The gateway gives up what is reported, and the device may lose its power right then.
+      // Make sure that messages are on the disk before they are confirmed, because the gateway then deletes its copy.
       if (stored.length) await historyStore.flush();
       problem = undefined;
       for (const then of stored) then();
@@ -143,17 +146,17 @@ export function createStateSaver({ store, historyStore }: Deps) {
       console.error('[StateSaver] not saved, trying again', error);
       problem = error;
       waiting = [...stored, ...waiting];
-      timer = setTimeout(save, RETRY_DELAY_MS);
+      timer = setTimeout(save, SAVE_RETRY_DELAY_MS);
     }
-    // Where somebody writes without end into a long conversation, the page has as much time for everything else.
+    // Pause as long as the save took, so that the page stays responsive in a long conversation.
     const endedAt = performance.now();
-    nextPassAt = Math.max(nextPassAt, endedAt + Math.min(endedAt - beganAt, LONGEST_PAUSE_MS));
+    nextPassAt = Math.max(nextPassAt, endedAt + Math.min(endedAt - beganAt, MAX_PAUSE_AFTER_SAVE_MS));
     isPassing = false;
     if (isDue) schedule();
   }
 
   let queued: Promise<void> | null = null;
-  /** Resolves when everything that the state held at the call is stored, or could not be. */
+  /** Resolves when the present state is stored, or could not be stored. */
   function save(): Promise<void> {
     queued ??= next(() => {
       queued = null;
@@ -162,7 +165,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
     return queued;
   }
 
-  /** At once, here and in what is stored: the page may be closed next. */
+  /** Deletes messages from the state and the storage at once, because the page may close. */
   function remove({ did, ids }: Deleted): Promise<void> {
     const gone = new Set(ids);
     const messages = messagesOf(store.get().conversations, did);
@@ -183,15 +186,15 @@ export function createStateSaver({ store, historyStore }: Deps) {
   return {
     save,
 
-    /** Whoever is about to say that it is stored calls this: it fails when it is not. */
+    /** Saves the state, and throws if something could not be stored. Use it before telling the user that something is stored. */
     async saveOrFail(): Promise<void> {
       await save();
       if (problem) throw problem;
     },
 
     /**
-     * True once the state holds what any tab has stored, and false where the account has left meanwhile. A tab that has just opened, or
-     * was frozen, may lack a message: before that, nobody can tell that something is of no more use.
+     * Waits until this tab has taken over what all tabs have stored. Call this before you delete something as unused, because a new or
+     * frozen tab may lack messages. Returns false if the user has signed out meanwhile.
      */
     async caughtUp(): Promise<boolean> {
       await whenLoaded(store);
@@ -199,14 +202,14 @@ export function createStateSaver({ store, historyStore }: Deps) {
       return store.get().storedStateLoaded;
     },
 
-    /** Shows what was stored beside the state, also in these conversations. */
+    /** Takes over contacts, and these conversations, after they were written directly to the storage. */
     reread(threads: readonly Did[] = []): Promise<void> {
       staleContacts = true;
       for (const did of threads) staleThreads.add(normalizeDid(did));
       return save();
     },
 
-    /** The same for everything that any tab has stored. */
+    /** Takes over everything that other tabs have stored. */
     async rereadAll(): Promise<void> {
       staleDrafts = true;
       await this.reread();
@@ -214,27 +217,27 @@ export function createStateSaver({ store, historyStore }: Deps) {
       await this.reread([...contacts.map(({ did }) => did), ...Object.keys(conversations)]);
     },
 
-    /** Deletes messages from this device, in all tabs: none of them brings back its copy. */
+    /** Deletes messages in all tabs, so that none of them stores its copy again. */
     deleteMessages(did: Did, ids: readonly MessageId[]): Promise<void> {
       tell({ deleted: { did, ids } });
       return remove({ did, ids });
     },
 
-    /** They may come back from a backup: no tab deletes them once more. */
+    /** Allows deleted messages to come back from a backup, in all tabs. */
     forgiveDeleted(did: Did, ids: readonly MessageId[]): void {
       tell({ wanted: { did, ids } });
       historyStore.forgiveDeleted(did, ids);
     },
 
-    /** Says of own messages what joining the copies of several tabs would take for older news. */
+    /** Changes own messages in all tabs at once, because joining the stored copies could not tell that these changes are newer. */
     changeMessages(changes: readonly RowChange[]): void {
       tell({ changed: changes });
       change(changes);
     },
 
     /**
-     * Stores what tells others of a change that the state shows. Where that fails, it is tried again ahead of each save: if the page ends
-     * when there is room once more, the change must not stand here alone.
+     * Stores the signal about a change that is already shown. If this fails, it is tried again before each save, so that the change is
+     * never stored without its signal.
      */
     storeFirst<T>(write: () => Promise<T>): Promise<T> {
       let writing: Promise<T> | undefined;
@@ -255,13 +258,13 @@ export function createStateSaver({ store, historyStore }: Deps) {
       return once();
     },
 
-    /** Runs `then` once everything that the state holds now is stored: only then may a delivery be reported as saved. */
+    /** Calls `then` after the present state is stored. Only then may a received message be confirmed to the gateway. */
     onSaved(then: () => void): void {
       waiting.push(then);
       schedule();
     },
 
-    /** Returns the undo, which leaves nothing unsaved. */
+    /** Begins to save changes automatically. Returns the undo, which saves once more. */
     start(): () => void {
       const leave = join((data) => {
         if (data.deleted) void remove(data.deleted);
@@ -276,7 +279,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
       const whenHidden = () => void (document.hidden && save());
       const whenClosed = () => void save();
       document.addEventListener('visibilitychange', whenHidden);
-      // While the next page is fetched this one still has time.
+      // `beforeunload` comes early enough: this page can still save while the browser loads the next one.
       window.addEventListener('beforeunload', whenClosed);
       window.addEventListener('pagehide', whenClosed);
       const undo = [
@@ -285,9 +288,9 @@ export function createStateSaver({ store, historyStore }: Deps) {
         onWindowEvent('halvex:verified:saved', () => tell({ verified: true })),
         store.subscribe(() => {
           const now = store.get();
-          // The account has left: nothing of it may come to the next.
+          // The user has signed out, so nothing of this account may be stored for the next one.
           if (!now.storedStateLoaded) first.clear();
-          const isChanged = now.composer !== composer || KEPT.some((name) => now[name] !== saved[name]);
+          const isChanged = now.composer !== composer || SAVED_STATE_FIELDS.some((name) => now[name] !== saved[name]);
           if (now.storedStateLoaded && (isChanged || waiting.length)) schedule();
         }),
       ];

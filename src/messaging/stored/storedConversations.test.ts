@@ -8,7 +8,7 @@ import { joinThread, normalizeConversations, toStoredThread } from './storedConv
 
 type ChatMessages = readonly ChatMessage[];
 
-/** One row, with who reacted by what. */
+/** A conversation of one message, with a reaction of each given person. */
 const row = (reactions: Record<string, string>, more: Partial<ChatMessage> = {}): ChatMessage[] => [
   {
     ...message(1, 'text'),
@@ -19,7 +19,7 @@ const row = (reactions: Record<string, string>, more: Partial<ChatMessage> = {})
 const reactionsIn = (thread: readonly ChatMessage[] = []) =>
   Object.fromEntries(thread.flatMap(({ reactions = [] }) => reactions).flatMap((r) => r.dids.map((d) => [d, r.emoji])));
 
-test('what people did to one message in several tabs at the same moment is joined person by person', () => {
+test('reactions and read marks from several tabs are joined person by person', () => {
   const join = (before: Record<string, string> | undefined, theirs: object, mine: object) =>
     reactionsIn(joinThread(before && row(before), row({ ...theirs }), row({ ...mine })));
   expect(join({}, { [BEA]: '👍' }, { [ME]: '❤️' })).toEqual({ [BEA]: '👍', [ME]: '❤️' });
@@ -32,7 +32,7 @@ test('what people did to one message in several tabs at the same moment is joine
   expect(reactionsIn(joinThread(row({}), row({}, { recalled: true }), row({ [ME]: '❤️' })))).toEqual({ [ME]: '❤️' });
 });
 
-test('an older tab stores what a newer build has added to a message, and takes over what that changes', () => {
+test('an older tab keeps fields of a message that it does not know, and takes over their changes', () => {
   const of = (stars: number, more: Partial<ChatMessage> = {}) => [{ ...message(T, 'tea'), stars, ...more }];
   expect(toStoredThread(of(1, { recalledText: 'only shown' }))).toEqual(
     toStoredThread([message(T, 'tea')]).map((one) => ({ ...one, stars: 1 })),
@@ -40,7 +40,7 @@ test('an older tab stores what a newer build has added to a message, and takes o
   expect(joinThread(of(1), of(2), of(1, { pinned: true }))).toMatchObject([{ stars: 2, pinned: true }]);
 });
 
-test('what its writer said last holds, though another tab had stored a message before it heard of that', () => {
+test('the latest edit or unsending wins, even if another tab stored the message without it', () => {
   const first = [message(T, 'first')];
   const edited = (text: string, editedAt: number) => applyMessageEdit(first, T, text, editedAt, BEA, editedAt);
   const [second, third] = [edited('second', T + 2), edited('third', T + 3)];
@@ -63,7 +63,7 @@ test('what its writer said last holds, though another tab had stored a message b
     expect(said(joinThread(before, theirs, mine)), what).toEqual(said(expected));
 });
 
-test('what was read before the tab that shows it knew that it had left counts as read', () => {
+test('a message counts as read, although the tab with the receipt did not know yet that it was sent', () => {
   const own = (status: MessageStatus, reported?: 'delivered' | 'read') => [
     message(T, 'mine', { isSelf: true, senderDid: ME, status, reported }),
   ];
@@ -78,7 +78,7 @@ test('what was read before the tab that shows it knew that it had left counts as
     expect(joinThread(own('sending'), theirs, mine)?.[0]?.status).toBe(expected);
 });
 
-test('a photo that one tab has sent stands once, and is not on its way any more, whatever another tab still shows', () => {
+test('a photo that one tab has sent shows once and as sent, although another tab still shows it as waiting', () => {
   const photo = (body: object, more: Partial<ChatMessage> = {}) => [
     message(T, encodeRichMessage({ id: T, body: JSON.stringify({ name: 'tea.png', mime: 'image/png', ...body }) }), {
       isSelf: true,
@@ -95,7 +95,7 @@ test('a photo that one tab has sent stands once, and is not on its way any more,
       expect(joinThread(before, theirs, mine)).toEqual(sent);
 });
 
-test('what two tabs put in different places stands once, and nothing is lost to what came in the same moment', () => {
+test('a message that two tabs placed differently is kept once, and one that arrived at the same moment is not lost', () => {
   const text = (id: number, body: string, more: Partial<ChatMessage> = {}) =>
     message(id, encodeRichMessage({ body, id: T }), { ...(id !== T && { claimedId: T }), ...more });
   const own = (id: number, status: MessageStatus) => text(id, 'mine', { isSelf: true, senderDid: ME, status });
@@ -105,20 +105,20 @@ test('what two tabs put in different places stands once, and nothing is lost to 
     ['mine', 'sent'],
     ['theirs', undefined],
   ];
-  // One tab has just received what the other one found its own text in the place of.
+  // One tab has just received a message with the id that the other tab used for its own.
   const writer = [own(T, 'sent'), text(T + 1, 'theirs')];
   expect(shown(joinThread([], [text(T, 'theirs')], writer))).toEqual(both);
-  // Both have given it another place than before.
+  // Both tabs have given the message another id.
   const filed = joinThread([own(T, 'sending')], [own(T + 5, 'sending')], [own(T + 9, 'sent')]);
   expect(filed).toEqual([own(T + 5, 'sent')]);
 
-  // Its outbox knows it by the former place.
+  // The outbox knows the message by its former id.
   expect(shown(setOutgoingStatus({ [BEA]: [text(T, 'theirs'), own(T + 1, 'sending')] }, BEA, T, 'sent')[BEA])).toEqual(
     both,
   );
 });
 
-test('a stored row with an impossible time is left out', () => {
+test('a stored message with an impossible time is left out', () => {
   const rows = [-1e300, T, T + 0.5, 1e300].map((id) => message(id));
   expect(normalizeConversations({ [BEA]: rows })[BEA]?.map(({ id }) => id)).toEqual([T, T + 0.5]);
 });

@@ -1,4 +1,4 @@
-/** How conversations are stored, and how the copies of several tabs are joined. */
+/** Defines how conversations are stored, and joins the copies of several tabs. */
 import { isAgentDid, normalizeDid, toDidSet } from '../../foundation/did';
 import { LAST_DATE, numberInRange, readFields } from '../../foundation/readers';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
@@ -11,10 +11,12 @@ import { asIs, storedRecords, whenFilled, whenTrue } from './storedRecords';
 
 type Thread = readonly ChatMessage[];
 
-/** All but what is known only while the app runs. A new field compiles only when it is written below, and read where history comes in. */
+/**
+ * A message without the fields that exist only while the app runs. The compiler asks for each new field below and in `readStoredMessage`.
+ */
 export type StoredMessage = Omit<ChatMessage, 'recalledText' | 'thinkingTrace'>;
 
-/** Each person's own: two tabs may have taken those of different people at the same moment. */
+/** Joins reactions person by person, because two tabs may have received those of different people at the same moment. */
 function joinReactions(before: ChatMessage | undefined, mine: ChatMessage, theirs: ChatMessage) {
   const byPerson = ({ reactions = [] }: ChatMessage) =>
     new Map(reactions.flatMap(({ emoji, dids }) => dids.map((did) => [did, emoji] as const)));
@@ -25,22 +27,22 @@ function joinReactions(before: ChatMessage | undefined, mine: ChatMessage, their
   return joined.length ? joined : undefined;
 }
 
-/** What its writer said last holds: the other tab may have stored the message before it heard of that. */
+/** The latest edit or unsending wins, because the other tab may have stored the message without it. */
 function saidLast(mine: ChatMessage, theirs: ChatMessage, before?: ChatMessage): Partial<ChatMessage> {
   const { text, recalled, isEdited, editedAt, editHistory } = mine;
-  // Theirs may have been taken back, since it came too late.
+  // The other tab may have undone this edit or unsending, because it came too late.
   const isOld = before !== undefined && before.editedAt === editedAt && before.recalled === recalled;
   const isLater = recalled || (!theirs.recalled && (editedAt ?? 0) > (theirs.editedAt ?? 0));
   return isLater && !isOld ? { text, recalled, isEdited, editedAt, editHistory } : {};
 }
 
-/** A file that one tab has sent is not on its way any more. Its time to disappear began then. */
+/** If one tab has uploaded a file, its message is not waiting any more. The timer of a disappearing message began then. */
 function textOf(joined: ChatMessage, copies: readonly ChatMessage[]): Pick<ChatMessage, 'text' | 'expireAt'> {
   const { text, expireAt } = (isFilePending(joined) && copies.find((copy) => !isFilePending(copy))) || joined;
   return { text, expireAt };
 }
 
-/** One tab knows that it left, and the other one what its reader has said since. */
+/** Combines the status of a message in two tabs: one may know that it was sent, and the other that it was read. */
 function statusOf(mine: ChatMessage, { status, reported }: ChatMessage): Pick<ChatMessage, 'status' | 'reported'> {
   const known = status && mine.status && advanceStatus(mine.status, status);
   if (!known) return {};
@@ -91,11 +93,11 @@ const records = storedRecords<ChatMessage>(
       ...textOf(joined, [mine, theirs]),
       ...statusOf(mine, joined),
       reactions: joinReactions(before, mine, theirs),
-      // Nobody takes back that they have read it.
+      // Join the lists of readers, because nobody who has read a message becomes unread again.
       ...((theirs.readByDids || mine.readByDids) && {
         readByDids: [...toDidSet([...(theirs.readByDids ?? []), ...(mine.readByDids ?? [])])],
       }),
-      // One tab only knows that it came, and the user has read it in the other.
+      // The message is read if the user has read it in one of the tabs.
       ...(!before && { isUnread: mine.isUnread && theirs.isUnread }),
     };
   },
@@ -104,13 +106,13 @@ const records = storedRecords<ChatMessage>(
 export const toStoredThread = (messages: Thread): ChatMessage[] => messages.map(records.toStored);
 export const isStoredAlike = records.isAlike;
 
-/** A damaged record must not cost the others. */
+/** Whether a stored value is a message. Invalid ones are dropped, so that they do not damage the rest. */
 const isMessage = (value: unknown): value is ChatMessage => numberInRange(readFields(value)?.id, 0, LAST_DATE) !== null;
 
-/** Lists known to be in order, so that a save looks only at those that changed. */
+/** A cache of conversations that are known to be in order, so that a save checks only changed ones. */
 const tidy = new WeakSet<Thread>();
 
-/** In order, each id once. The same list when it was so. */
+/** Sorts messages and removes invalid and duplicate ones. Returns the same list if nothing changes. */
 function tidyThread(given: readonly unknown[]): Thread {
   if (tidy.has(given as Thread)) return given as Thread;
   const messages = given.every(isMessage) ? given : given.filter(isMessage);
@@ -122,7 +124,7 @@ function tidyThread(given: readonly unknown[]): Thread {
   return thread;
 }
 
-/** One tidy list per normalised DID, without the assistant's threads, which are never stored. Takes any stored value. */
+/** Reads stored conversations under normalised DIDs. Chats with the assistant are left out, because they are never stored. */
 export function normalizeConversations(map: unknown): Conversations {
   const result: Record<Did, Thread> = {};
   for (const [key, messages] of Object.entries(map && typeof map === 'object' ? map : {})) {
@@ -133,7 +135,10 @@ export function normalizeConversations(map: unknown): Conversations {
   return result;
 }
 
-/** `mine` with what others did to the thread; the same list when that is nothing, none when they deleted it. */
+/**
+ * Joins this tab's version of a conversation with the changes of other tabs. Returns `mine` if there are none, and undefined if the
+ * conversation was deleted.
+ */
 export function joinThread(
   before: Thread | undefined,
   theirs: Thread | undefined,
@@ -142,7 +147,10 @@ export function joinThread(
   const known = new Set(before?.map((message) => message.id));
   const added = theirs?.filter((message) => !known.has(message.id)) ?? [];
   const stored = new Map(added.map((message) => [message.id, message]));
-  /** Two tabs may have given one id to two messages, or two ids to one: what is stored stays where it is. Null: there is another one. */
+  /**
+   * If another tab has stored the same message under another id, returns the message with the stored id. Null if its id belongs to a
+   * different message.
+   */
   function place(message: ChatMessage): ChatMessage | null {
     if (known.has(message.id)) return message;
     const same = findMessage(added, { msgId: sharedIdOf(message), author: message.senderDid });
@@ -163,8 +171,8 @@ export function joinThread(
 }
 
 /**
- * `mine` with what changed on the way from `before` to `theirs`; the same map when that is nothing. Stored conversations join
- * what arrived while they were loaded: `before` is then empty.
+ * Joins this tab's conversations with the changes between `before` and `theirs`. Returns `mine` if there are none. After loading, `before`
+ * is empty, so messages that arrived meanwhile are kept.
  */
 export function joinConversations(before: Conversations, theirs: Conversations, mine: Conversations): Conversations {
   if (mine === before) return theirs;

@@ -1,4 +1,4 @@
-/** A small map by DID that is kept whole in one record: drafts, confirmed safety numbers. */
+/** A small map by DID that is stored as one record, such as drafts or confirmed safety numbers. */
 import type { Kv, KvRecordKey } from '../../device/kv';
 import { normalizeDid } from '../../foundation/did';
 import { createQueue } from '../../foundation/queues';
@@ -9,13 +9,15 @@ type DidMap<V> = Readonly<Record<Did, V>>;
 
 export type StoredMap<V> = {
   load(): Promise<DidMap<V>>;
-  /** Writes what this tab changed since it first loaded or last saved; before that it is nothing. Resolves with what is stored then. */
+  /**
+   * Stores what this tab has changed since it last loaded or saved, and resolves with the stored map. Does nothing before the first load.
+   */
   save(map: DidMap<V>): Promise<DidMap<V>>;
-  /** Forgets what was loaded: nothing is written any more until the next load. */
+  /** Called when the user signs out. Nothing is saved until the next load. */
   forget(): void;
 };
 
-/** `normalize` also checks: it gets whatever is stored. */
+/** A map by DID that all tabs share. `normalize` gets the stored value and has to check it. */
 export function storedMap<V>(kv: Kv, key: KvRecordKey, normalize: (stored: unknown) => DidMap<V>): StoredMap<V> {
   let before: DidMap<V> | null = null;
   const next = createQueue();
@@ -39,7 +41,7 @@ export function storedMap<V>(kv: Kv, key: KvRecordKey, normalize: (stored: unkno
   };
 }
 
-/** The entries under normalised DIDs. `combine` decides between two keys of one DID; nothing drops the entry. */
+/** Reads a map with normalised DIDs as keys. `combine` decides if several keys are the same DID; undefined drops the entry. */
 export function byNormalDid<V>(
   map: unknown,
   combine: (value: unknown, earlier: V | undefined) => V | undefined,

@@ -1,10 +1,9 @@
 /**
- * Several tabs hold the same records in memory and store them. None writes its copy over another tab's work: it takes over what
- * the others changed since it last read or wrote, and stores the result. So it needs three lists: what it knew `before`, what is
- * stored now (`theirs`) and what it holds now (`mine`).
+ * Joins records that several tabs hold and store. A tab never overwrites the changes of another one: it joins what it knew `before`, what
+ * is stored now (`theirs`) and what it holds now (`mine`).
  */
 
-/** How each field is written. Null: it lives only while the app runs. */
+/** How each field of a record is stored. Null: the field exists only while the app runs. */
 export type StoredFields<T> = { readonly [F in keyof Required<T>]: ((value: T[F]) => T[F] | undefined) | null };
 
 export const asIs = <V>(value: V): V => value;
@@ -14,23 +13,23 @@ export const whenFilled = <V extends { length: number } | undefined>(value: V): 
 
 type Values = Record<string, unknown>;
 
-/** Values as they are stored: texts, numbers and small plain objects. */
+/** Compares two stored values: texts, numbers and small plain objects. */
 const isSame = (a: unknown, b: unknown): boolean =>
   a === b || (typeof a === 'object' && typeof b === 'object' && JSON.stringify(a) === JSON.stringify(b));
 
 export type StoredRecords<T> = {
-  /** The fields that have a value, in the order of the table, and behind them those of a newer build, which this one does not know. */
+  /** Prepares a record for storing: its fields in the order of the table, and then fields that this build does not know. */
   toStored(record: T): T;
-  /** `mine` with everything that the others did; the same list when they did nothing. A deletion beats a change. */
+  /** Adds the changes of other tabs to this tab's records. Returns the same list if there are none. A deletion wins over a change. */
   join(before: readonly T[], theirs: readonly T[], mine: readonly T[]): readonly T[];
-  /** Whether both lists are stored alike, in whatever order. */
+  /** Whether two lists of records are stored in the same way, in any order. */
   isAlike(a: readonly T[], b: readonly T[]): boolean;
 };
 
 export function storedRecords<T extends object>(
   fields: StoredFields<T>,
   keyOf: (record: T) => string | number,
-  /** Has the last word on a record that changed here and elsewhere, or was added in both places: then there is no `before`. */
+  /** Decides about a record that was changed in two tabs. There is no `before` if both have added it. */
   settle: (joined: T, mine: T, theirs: T, before?: T) => T = asIs,
 ): StoredRecords<T> {
   type Rule = (value: unknown) => unknown;
@@ -48,7 +47,7 @@ export function storedRecords<T extends object>(
     const newer = [...newerIn(to), ...newerIn(from).filter((name) => !Object.hasOwn(to, name))];
     return [...changed, ...newer.filter((name) => !isSame((from as Values)[name], (to as Values)[name]))];
   };
-  /** In the same order, as nearly always. */
+  /** A quick check whether other tabs have changed nothing, as usual. */
   const isInStep = (a: readonly T[], b: readonly T[]) =>
     a.length === b.length && a.every((record, i) => !changedFields(record, b[i]!).length);
 
@@ -82,14 +81,14 @@ export function storedRecords<T extends object>(
         const names = changedFields(old ?? my, their);
         if (!names.length) continue;
         const news: Values = {};
-        // Added in both places: what they do not say is no news.
+        // If both tabs added the same record, a missing field is no change.
         for (const name of names) if (old || name in their) news[name] = (their as Values)[name];
         const next = settle({ ...my, ...news }, my, their, old);
         if (!changedFields(my, next).length) continue;
         joined.set(key, next);
         changed = true;
       }
-      // What is left was deleted elsewhere.
+      // The remaining records were deleted by another tab.
       for (const key of known.keys()) changed = joined.delete(key) || changed;
       return changed ? [...joined.values()] : mine;
     },
@@ -105,7 +104,7 @@ export function storedRecords<T extends object>(
   };
 }
 
-/** Joins maps of plain values: `stored` with the entries that changed from `before` to `mine`. */
+/** Joins maps: returns `stored` with the entries that this tab has changed between `before` and `mine`. */
 export function applyOwnChanges<V>(
   before: Readonly<Record<string, V>>,
   mine: Readonly<Record<string, V>>,

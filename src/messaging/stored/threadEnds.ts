@@ -1,6 +1,6 @@
 /**
- * The end of each thread, as much of it as the list of chats shows, in a record of its own: the list is drawn from these while the
- * threads are read. It is written together with its thread, and never changes what is stored there.
+ * The last messages of each conversation, in a small record of their own, so that the list of chats appears before the conversations are
+ * loaded. Written together with its conversation.
  */
 import type { KvRecordKey, KvRecords } from '../../device/kv';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
@@ -8,11 +8,11 @@ import { messageContent } from '../../protocol/messageContent';
 import { countUnread, setUnreadCount } from '../conversations';
 import { normalizeConversations, toStoredThread } from './storedConversations';
 
-export const ENDS_KEY = 'halvex_thread_ends_v1';
-export const endKey = (did: Did): KvRecordKey => `${ENDS_KEY}:${did}`;
+export const LAST_MESSAGES_KEY = 'halvex_thread_ends_v1';
+export const endKey = (did: Did): KvRecordKey => `${LAST_MESSAGES_KEY}:${did}`;
 
-/** Notices and signals after the last text, and calls for somebody before it. */
-const MOST = 5;
+/** For the list of chats: how many notices are kept after the last message, and how many unread messages with an "@" before it. */
+const MAX_NOTICES_IN_CHAT_PREVIEW = 5;
 
 type Thread = Conversations[Did];
 export type ThreadEnd = { messages: ChatMessage[]; unread: number };
@@ -20,7 +20,7 @@ export type ThreadEnd = { messages: ChatMessage[]; unread: number };
 const isText = (message: ChatMessage) =>
   !message.isSystem && (message.recalled === true || !messageContent(message).control);
 
-/** Null where there is nothing to show. */
+/** The last messages of a conversation, for the list of chats. Null if the conversation is empty. */
 export function endOf(thread: Thread = []): ThreadEnd | null {
   if (!thread.length) return null;
   const last = thread.findLastIndex(isText);
@@ -28,11 +28,15 @@ export function endOf(thread: Thread = []): ThreadEnd | null {
   const calls = unread
     ? thread.slice(0, Math.max(last, 0)).filter((one) => one.isUnread && one.text.includes('@'))
     : [];
-  const messages = [...calls.slice(-MOST), ...thread.slice(last, last + 1), ...thread.slice(last + 1).slice(-MOST)];
+  const messages = [
+    ...calls.slice(-MAX_NOTICES_IN_CHAT_PREVIEW),
+    ...thread.slice(last, last + 1),
+    ...thread.slice(last + 1).slice(-MAX_NOTICES_IN_CHAT_PREVIEW),
+  ];
   return { messages: toStoredThread(messages), unread };
 }
 
-/** As threads, of which each says how much of the whole one is unread. */
+/** Returns conversations with only their last messages, but with the number of all unread ones. */
 export function readEnds(records: KvRecords): Conversations {
   const ends = [...records].map(
     ([key, end]) => [key.slice(endKey('').length), end as Partial<ThreadEnd> | null] as const,

@@ -1,4 +1,4 @@
-/** That the user compared somebody's safety number: noted in the state and on the device. */
+/** Notes that the user has compared a person's safety number. */
 import type { Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { normalizeDid } from '../../foundation/did';
@@ -9,7 +9,6 @@ import type { HistoryStore } from './historyStore';
 
 type App<K extends keyof HistoryStore> = { store: Store; services: { historyStore: Pick<HistoryStore, K> } };
 
-/** `digits` are those that were compared, without spaces. */
 export async function markVerified(app: App<'saveVerified'>, did: Did, digits: string): Promise<void> {
   const { store, services } = app;
   store.set('verifiedPeers', (all) => ({ ...all, [normalizeDid(did)]: { digits, verifiedAt: sharedNow() } }));
@@ -18,7 +17,7 @@ export async function markVerified(app: App<'saveVerified'>, did: Did, digits: s
 
 export async function unmarkVerified({ store, services }: App<'clearVerified'>, did: Did): Promise<void> {
   store.set('verifiedPeers', (all) => removeDidEntry(all, did));
-  // Older copies of the account still say so.
+  // Without the date of this removal, older copies of the account would mark the person as verified again.
   store.set('contacts', (all) => updateContact(all, did, (contact) => ({ ...contact, unverifiedAt: sharedNow() })));
   await services.historyStore.clearVerified(did);
 }

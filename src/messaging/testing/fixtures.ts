@@ -1,4 +1,4 @@
-/** People, messages and a store for the tests of this folder. */
+/** People, messages and a store for tests. */
 import { type AppState, createStore, type Store } from '../../foundation/app';
 import type { ChatMessage, Contact, MessageId } from '../../foundation/records';
 import { emptyMoments } from '../../moments/momentsState';
@@ -11,7 +11,7 @@ export const BEA = `did:quor:${'b'.repeat(32)}`;
 export const CAL = `did:quor:${'c'.repeat(32)}`;
 export const GROUP = `did:quor:group:${'1'.repeat(16)}`;
 
-/** 2026-01-01 in the morning: ids are times. */
+/** A fixed time for tests: the morning of 2026-01-01. Message ids are times. */
 export const T = 1_767_254_400_000;
 
 export const message = (id: MessageId, text = `text ${id}`, more: Partial<ChatMessage> = {}): ChatMessage => ({
@@ -26,7 +26,6 @@ export const message = (id: MessageId, text = `text ${id}`, more: Partial<ChatMe
 
 export const person = (did: string, name: string, more: Partial<Contact> = {}): Contact => ({ did, name, ...more });
 
-/** Only what messaging reads and writes. */
 export const messagingStore = (state: Partial<AppState> = {}): Store =>
   createStore({
     ...emptyMessagingState,
@@ -37,12 +36,12 @@ export const messagingStore = (state: Partial<AppState> = {}): Store =>
     ...state,
   } as AppState);
 
-/** The account is on this device alone. */
+/** For tests with only one device of the account. */
 export const onlyDevice = { mayTell: () => true, isOurs: () => true };
-/** Its user does not hide. */
+/** For tests in which the user does not hide their presence. */
 export const inTheOpen = { mayAnswer: () => true, whenMayAnswer: async () => {} };
 
-/** In place of the outbox for files, where none are sent. */
+/** Replaces the outbox for files in tests that send none. */
 export const noUploads = {
   getAll: async () => [],
   takeBack: async () => false,
@@ -54,7 +53,7 @@ export const noUploads = {
   stop: () => {},
 };
 
-/** The gateway has said what time it is, and nobody doubts it. */
+/** A clock whose time is confirmed by the gateway. */
 export const knownClock = (now: () => number) => ({
   isKnown: () => true,
   isSure: () => true,
@@ -63,7 +62,7 @@ export const knownClock = (now: () => number) => ({
   whenKnown: async () => {},
 });
 
-/** What signals change, over a store without anybody to tell. */
+/** Applies received signals to a store, and sends nothing. */
 export const ownSignals = (store: Store): SignalTarget['services'] => ({
   peerSignals: createPeerSignals({
     store,

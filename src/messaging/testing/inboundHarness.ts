@@ -1,6 +1,6 @@
 /**
- * One person's tabs: the leading one, which receives, and one that follows it. Everything of messaging is real; crypto worker,
- * gateway and shell are plain functions that note what they are asked.
+ * Two tabs of one person: the leading one, which receives, and another one that follows it. Messaging is real; crypto worker, gateway and
+ * screens are plain functions that note what they are asked.
  */
 
 import { vi } from 'vitest';
@@ -25,7 +25,7 @@ export const ownerOf = (digit: string): Did =>
 
 function createTab(state: Partial<AppState>) {
   const store = messagingStore({ storedStateLoaded: true, ...state });
-  /** What left the device, what the user was told, and what was reported as saved. */
+  /** What the simulated device sent, what the user was told, and which deliveries were confirmed. */
   const sent: [to: Did, text: string][] = [];
   const relayed: RelayEnvelope[] = [];
   const told: string[] = [];
@@ -36,12 +36,12 @@ function createTab(state: Partial<AppState>) {
   const nextMessageId = createMessageClock(now);
   const world = {
     isOnline: true,
-    /** By how much the gateway's clock, which all go by, is behind that of the device. */
+    /** How far the gateway's clock is behind that of the device. */
     behindMs: 0,
-    /** What the last toast offers. */
+    /** Presses the button of the last toast. */
     pressToast: undefined as (() => void) | undefined,
     decrypt: async ({ text, fails, type }: CipherEnvelope) => {
-      // A `CryptoCode`, or the text of another error.
+      // The test chooses the error: `fails` is an error code of the crypto worker or another text.
       if (fails) throw readFailure({ error: fails, code: fails });
       return {
         text: text as string,
@@ -148,7 +148,7 @@ export function createInboundHarness(state: Partial<AppState> = {}) {
     ...leader,
     follower,
 
-    /** As the gateway hands it over. `sender_did` may be left to the caller's envelope. */
+    /** Creates a delivery as it comes from the gateway. Fields in `content` replace the default ones. */
     delivery: (from: Did, content: string | Partial<RelayEnvelope>, relayedAt = T): InboundDelivery => {
       const id = `e${++count}`;
       const fields = typeof content === 'string' ? { text: content } : content;
@@ -156,7 +156,7 @@ export function createInboundHarness(state: Partial<AppState> = {}) {
       return { envelope, relayed_at: relayedAt, delivery_id: `d${count}` };
     },
 
-    /** Frames, pauses and the other tab have had their turn; nothing is on the disk yet. */
+    /** Waits for timers and the other tab. Nothing is written to the disk meanwhile. */
     async settle(): Promise<void> {
       for (let i = 0; i < 6; i++) {
         await vi.advanceTimersByTimeAsync(100);

@@ -1,4 +1,4 @@
-/** A message outbox over a gateway and a crypto worker made of plain functions. */
+/** A message outbox with a simulated gateway and crypto worker. */
 
 import type { Kv } from '../../device/kv';
 import { createMemoryKv } from '../../device/testing/memoryKv';
@@ -17,7 +17,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
   });
   const world = {
     isOnline: true,
-    /** What the gateway answers, and what it got: the plaintexts. */
+    /** What the simulated gateway answers. The plaintexts that it got are in `relayed`. */
     accepts: (_text: string): Accepted | Promise<Accepted> => true,
     relayed: [] as string[],
     envelopes: [] as RelayEnvelope[],

@@ -1,4 +1,4 @@
-/** A gateway for each test, and the people who use it, with everything real but the page. Call `testPeople` once in a test file. */
+/** A gateway for each test, and people with the real apps but no page. Call `testPeople` once in a test file. */
 import { afterEach, beforeEach, vi } from 'vitest';
 import { type Gateway, type GatewayOptions, startGateway } from '../../../server/gateway';
 import { stubPage } from '../../device/testing/stubPage';
@@ -25,7 +25,7 @@ export function testPeople(options: GatewayOptions = {}) {
     vi.unstubAllGlobals();
   });
 
-  /** Somebody who has yet to connect. */
+  /** Creates a person whose app is not connected yet. */
   async function open(name: string, options: TestUserOptions = {}): Promise<TestUser> {
     const user = await startTestUser({ name, origin: gateway.origin, ...options });
     users.push(user);

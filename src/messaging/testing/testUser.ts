@@ -1,6 +1,6 @@
 /**
- * A person without a page: the real services of messaging over a real crypto worker and a real connection to a gateway.
- * Databases lie in memory and outlive a restart of the app. Needs a page's globals: `stubPage`.
+ * A person's app without a page: the real services of messaging, a real crypto worker and a real connection to a gateway. Databases are in
+ * memory and outlive a restart of the app. Call `stubPage` first.
  */
 import { WebSocket } from 'ws';
 import { CryptoWorkerClient, type WorkerPort } from '../../crypto/CryptoWorkerClient';
@@ -28,7 +28,7 @@ import { knownClock, messagingStore } from './fixtures';
 export type TestUser = Awaited<ReturnType<typeof startTestUser>>;
 export type TestDisk = ReturnType<typeof createTestDisk>;
 
-/** What stays when the app ends. */
+/** The storage of a device, which outlives a restart of the app. */
 export const createTestDisk = () => {
   function createRecord() {
     let stored: unknown = null;
@@ -49,7 +49,7 @@ export const createTestDisk = () => {
   };
 };
 
-/** The disk as a page sees it: once the page is closed, nothing of it is written any more. */
+/** A disk that ignores everything after the page is closed. */
 function whileOpen<K extends string>(kv: Kv<K>, page: { isClosed: boolean }): Kv<K> {
   const guarded = Object.entries(kv).map(([name, operation]) => [
     name,
@@ -59,7 +59,7 @@ function whileOpen<K extends string>(kv: Kv<K>, page: { isClosed: boolean }): Kv
   return Object.fromEntries(guarded);
 }
 
-/** A worker's thread in this one. */
+/** Runs the crypto worker in this thread. */
 function startWorker(kv: Kv<CryptoRecordKey>): (tabId: string) => WorkerPort {
   return (tabId) => {
     const port: WorkerPort = {
@@ -87,22 +87,21 @@ function startWorker(kv: Kv<CryptoRecordKey>): (tabId: string) => WorkerPort {
 
 function openSocket(url: string): GatewaySocket {
   const socket = new WebSocket(url);
-  // Closed before it was open: browsers make no fuss about it.
+  // Without a listener, Node throws if the socket is closed before it was open. Browsers do not.
   socket.on('error', () => {});
   return socket as unknown as GatewaySocket;
 }
 
 type Options = {
   name: string;
-  /** The gateway's address. */
   origin: string;
   disk?: TestDisk;
-  /** Names an account that exists already. */
+  /** The private key of an existing account; without it, a new account is created. */
   seedHex?: string;
   now?(): number;
 };
 
-/** Loads what is stored and starts the crypto worker; `connect` then logs in. */
+/** Loads the stored state and starts the crypto worker. `connect` then logs in. */
 export async function startTestUser({ name, origin, disk = createTestDisk(), seedHex, now = Date.now }: Options) {
   let hasArrived = seedHex !== undefined;
   const page = { isClosed: false };
@@ -126,7 +125,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
       contactStore: known.contactStore,
       network: { isOnline: () => true, page: new EventTarget() },
     }),
-    // What the screens and other features do for it.
+    // Replaces the screens and other features of the app.
     session: null,
     features: groupRooms({ services }),
     toast: (text: string) => void toasts.push(text),
@@ -139,7 +138,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
     incoming: { arrived: () => {}, seen: () => {}, met: () => {} },
     platformPush: { showNotification: async () => undefined },
     mayInterrupt: () => true,
-    // A script writes faster than a thumb.
+    // The rate limit is off, because tests write faster than people.
     sendRateLimiter: { canSendMessage: () => ({ allowed: true }), recordSentMessage: () => {} },
   });
   Object.assign(services, createGroups({ ...common, kv }));
@@ -187,18 +186,18 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
       stopGroups = [services.groupLogs.start(), services.groupKeys.start()];
       gateway.connect();
       if (!(await gateway.waitForAuth(20_000))) throw new Error(`${name} could not log in`);
-      // As the app does: on a busy machine the first look at the gateway's keys may take too long.
+      // Like the app, try again, because the first request may time out on a busy machine.
       for (let tries = 0; tries < 10 && (await services.ownKeys.publish()) === 'unknown'; tries++)
         await new Promise((rested) => setTimeout(rested, 500));
     },
 
-    /** The user takes the device in hand. */
+    /** Simulates that the user touches this device. */
     async touch(): Promise<void> {
       services.otherDevice.touched();
       await services.ownKeys.publish();
     },
 
-    /** Without a goodbye, and without a last chance to store anything. */
+    /** Closes the page without saving, like a crash. */
     close(): void {
       page.isClosed = true;
       for (const stop of stopGroups) stop();

@@ -15,7 +15,7 @@ const says = (text: string, senderDid = GROUP) =>
   systemMessageText(message(T, text, { isSystem: true, senderDid }), reader);
 const group = { id: GROUP, name: 'Lab', members: [], createdBy: CAL, createdAt: T } as unknown as GroupRecord;
 
-test('what happened in a group is told from where its reader stands', () => {
+test('notices of a group say "you" for their reader, and show others by the names that the reader knows', () => {
   const cases: [payload: string, sentence: string][] = [
     [write.addPayload(GROUP, [CAL, DAN], ['x', 'Dan'], BEA, 'y'), 'Bea added Cousin Cal, ~Dan'],
     [write.addPayload(GROUP, [DAN], [''], ME, 'Max'), 'You added User dddddd'],
@@ -51,13 +51,13 @@ test('what happened in a group is told from where its reader stands', () => {
   for (const [payload, sentence] of cases) expect(says(payload), payload).toBe(sentence);
 });
 
-test('in Chinese no space stands around "you"', () => {
+test('Chinese notices have no spaces around "you"', () => {
   setLocale('zh');
   expect(says(write.addPayload(GROUP, [ME], ['Max'], BEA, '', true))).toBe('Bea 通过邀请链接让你加入了群聊');
   expect(says(write.addPayload(GROUP, [ME], ['Max'], BEA, ''))).toBe('Bea 邀请你加入了群聊');
 });
 
-test('an invitation names who sent it, not who owns the group', () => {
+test('an invitation to a group names the person who sent it, not the owner', () => {
   expect(says(write.invitePayload(group), BEA)).toBe('Bea invited you to join “Lab”');
   expect(says(write.invitePayload(group), GROUP)).toBe('Cousin Cal invited you to join “Lab”');
 });

@@ -1,4 +1,4 @@
-/** What happened in a group, as a sentence for who reads it. */
+/** Notices about changes of a group, as sentences for their reader. */
 import { shorten } from '../../foundation/characters';
 import { contactByDid } from '../../foundation/contactByDid';
 import { isGroupDid, sameDid } from '../../foundation/did';
@@ -15,7 +15,7 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { getLocale, type TextParams, translate } from '../../foundation/translate';
 import { type GroupPayload, parsePayload } from '../../protocol/groups/parseGroupPayload';
 
-/** Who reads the text, and where. */
+/** The person who reads the text, and the conversation in which they do. */
 export type Reader = {
   isGroup?: boolean;
   contacts: readonly Contact[];
@@ -25,19 +25,19 @@ export type Reader = {
 type Said = [key: TextKey, params?: TextParams] | undefined;
 type By = { byDid: Did; byName: string };
 
-/** A notice may be long, and stands above the thread. */
-const NOTICE_SHOWN = 120;
+/** An announcement is cut to this length, because it is shown in full above the chat. */
+const MAX_ANNOUNCEMENT_PREVIEW_LENGTH = 120;
 
-/** In whole minutes: the change took a moment to reach the gateway, by whose time the row is dated. */
+/** How long a member is muted, rounded to whole minutes, because the change reached the gateway a moment after it was made. */
 const muteDuration = (expiresAt: number, from: number): string =>
   expiresAt === 0
     ? translate('groupSys.forGood')
     : expireDurationLabel(60 * Math.max(1, Math.round((expiresAt - from) / 60_000)));
 
-/** Nothing for a text that is no group event. */
+/** The text of a notice about a group. Undefined if the message is no such notice. */
 export function groupSystemText({ id, text, senderDid }: ChatMessage, { contacts, me }: Reader): string | undefined {
   const isMe = (did: Did) => sameDid(did, me?.did);
-  /** As the user knows them. Else as others call them, marked: such a name must not pass for a friend's. */
+  /** The name under which the reader knows this person. Strangers are marked, so that their names do not look like those of friends. */
   function nameOf(did: Did, given = ''): string {
     const contact = contactByDid(contacts, did);
     if (contact) return contactDisplayName(contact);
@@ -53,7 +53,7 @@ export function groupSystemText({ id, text, senderDid }: ChatMessage, { contacts
 
   function added({ added, addedNames, byLink, ...actor }: Extract<GroupPayload, { kind: 'group_add' }>): Said {
     const [first = ''] = added;
-    // Somebody who added themselves came by a link.
+    // People who "added" themselves joined by a link.
     if (added.length === 1 && sameDid(first, actor.byDid))
       return joined({ memberDid: first, memberName: addedNames[0] || actor.byName });
     if (added.length === 1 && isMe(first))
@@ -100,7 +100,7 @@ export function groupSystemText({ id, text, senderDid }: ChatMessage, { contacts
       case 'group_notice':
         return event.notice
           ? byWhom(event, 'groupSys.youUpdatedNotice', 'groupSys.peerUpdatedNotice', {
-              notice: shorten(event.notice, NOTICE_SHOWN),
+              notice: shorten(event.notice, MAX_ANNOUNCEMENT_PREVIEW_LENGTH),
             })
           : byWhom(event, 'groupSys.youClearedNotice', 'groupSys.peerClearedNotice');
       case 'group_transfer':
@@ -125,7 +125,7 @@ export function groupSystemText({ id, text, senderDid }: ChatMessage, { contacts
           : byWhom(event, 'groupSys.youMutedMember', 'groupSys.peerMutedMember', about);
       }
       case 'group_invite':
-        // The sender is whoever invited, or the group itself: then its creator is named.
+        // If the invitation came from the group itself, its creator is named.
         return [
           'groupSys.inviteJoin',
           {

@@ -1,4 +1,4 @@
-/** One line about a message: chat list, pinned banner, replies, forwarding. */
+/** A message in one line, for the list of chats, replies, pinned messages and forwarding. */
 import { formatDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
@@ -14,7 +14,7 @@ function mediaPreviewText({ mime, name }: { mime: string; name: string }): strin
   return translate('msg.file', { name: name || translate('msg.fileGeneric') });
 }
 
-/** Nothing for a file offer without a name: its text then stands for itself. */
+/** The preview of a card. Undefined for a file offer without a name, whose text is shown instead. */
 function cardPreviewText(card: StructuredBody): string | undefined {
   switch (card.type) {
     case 'card_v1':
@@ -36,7 +36,6 @@ function cardPreviewText(card: StructuredBody): string | undefined {
   }
 }
 
-/** Callers cut it to their own length. */
 export function messagePreviewText(message: ChatMessage, reader: Reader): string {
   if (message.recalled) return translate('msg.recalled');
   const { body, control, media, pendingMedia, card } = messageContent(message);

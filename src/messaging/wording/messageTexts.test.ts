@@ -22,7 +22,7 @@ afterEach(() => setLocale('en'));
 const reader = { contacts: [person(BEA, 'Bea')], me: { did: ME, nickname: 'Me', createdAt: 0 } };
 const system = { isSystem: true, isSelf: false };
 
-test('rows that are no chat messages speak in sentences', () => {
+test('notices are shown as sentences, and hidden signals have no text', () => {
   const cases: [text: string, more: Partial<ChatMessage>, sentence: string | undefined][] = [
     [encodeExpireControl(0), {}, translate('expire.offPeer')],
     [encodeSessionNoticeControl('auto'), {}, translate('groupErr.sessionRebuiltAuto')],
@@ -41,7 +41,7 @@ test('rows that are no chat messages speak in sentences', () => {
     expect(systemMessageText(message(T, text, { ...system, ...more }), reader), text).toBe(sentence);
 });
 
-test('a message in one line', () => {
+test('each kind of message has a preview in one line', () => {
   const media = (mime: string, name = '') =>
     JSON.stringify({ type: 'media_v1', cid: 'c', key: 'k', iv: 'i', mime, name });
   const manifest = { fileName: 'report.pdf', fileSize: 3 * 1_048_576 };
@@ -72,7 +72,7 @@ test('a message in one line', () => {
   expect(messagePreviewText(message(T, encodeTypingControl(true), system), reader)).toBe('');
 });
 
-test('days are calendar days', () => {
+test('"Today" and "Yesterday" follow the calendar, not the last 24 hours', () => {
   const at = (...[month, ...rest]: number[]) => new Date(2026, month! - 1, ...(rest as [number])).getTime();
   const now = at(3, 12, 0, 1);
   const cases: [ms: number, divider: string, list: string][] = [
@@ -92,7 +92,7 @@ test('days are calendar days', () => {
   expect(momentLabel(noon, noon + 86_400_000)).toBe('Yesterday 12:05 PM');
 });
 
-test('the words beside the connection’s dot', () => {
+test("the text next to the connection's dot names the problem", () => {
   const cases: [status: string, kind: string, key: TextKey | null][] = [
     ['wait', 'ok', null],
     ['load_fail', 'wait', 'thread.connLoadFail'],

@@ -4,8 +4,8 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { untilLabel } from './timeLabels';
 
-/** What another device can name: these texts are there at any time. */
-const REASONS: readonly TextKey[] = [
+/** Reasons for refusing a message that another device may name. Their texts are always loaded. */
+const REFUSAL_REASONS: readonly TextKey[] = [
   'sendErr.accountMoved',
   'sendErr.groupDissolved',
   'sendErr.notInGroup',
@@ -22,8 +22,9 @@ const REASONS: readonly TextKey[] = [
 export function readRefusal(value: unknown): Refusal | undefined {
   const fields = readFields(value);
   if (!fields) return undefined;
-  // The other device may run a later build, which knows more reasons. Without any, the text would be sent.
-  const why = REASONS.find((reason) => reason === fields.why) ?? 'sendErr.accountMoved';
+  // The other device may run a newer build with more reasons for a refusal. Use a general one, because without a reason the message would
+  // be sent.
+  const why = REFUSAL_REASONS.find((reason) => reason === fields.why) ?? 'sendErr.accountMoved';
   return { why, until: readTime(fields.until) };
 }
 

@@ -1,4 +1,4 @@
 import type { FriendRequest } from '../../foundation/records';
 
-/** What the user reads of a request of their own: nobody can accept what has yet to leave. */
+/** The text for the user's own friend request: whether it waits to be sent, or for an answer. */
 export const stateOfRequest = ({ unsent }: FriendRequest) => (unsent ? 'toast.friendQueued' : 'friends.waiting');

@@ -1,4 +1,4 @@
-/** What the rows of a conversation say that are no chat messages. */
+/** The texts of notices in a conversation. */
 import { senderDisplayName } from '../../foundation/displayNames';
 import { expireNoticeText } from '../../foundation/expiry';
 import type { ChatMessage, Contact, Did, Identity } from '../../foundation/records';
@@ -38,7 +38,7 @@ function decryptFailText(scope: 'dm' | 'group', hint: boolean): string {
   return hint ? translate('groupSys.groupDecryptHint', { text }) : text;
 }
 
-/** A new kind compiles only with a row here. Null for a signal that is never shown. */
+/** The text for each kind of signal; null if it is never shown. The compiler asks for a row for each new kind. */
 const controlWording: {
   readonly [K in ControlMessage['kind']]: Says<Extract<ControlMessage, { kind: K }>> | null;
 } = {
@@ -64,7 +64,7 @@ const controlWording: {
   legacy_plain: ({ text }) => [translate('groupSys.legacyPlain'), text.trim()].filter(Boolean).join(' · '),
 };
 
-/** Nothing for a signal that is never shown. */
+/** The text of a notice. Undefined for signals that are never shown. */
 export function systemMessageText(message: ChatMessage, reader: Reader): string | undefined {
   const { control } = messageContent(message);
   if (control) return (controlWording[control.kind] as Says<ControlMessage> | null)?.(control, message, reader);

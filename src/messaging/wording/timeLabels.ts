@@ -1,23 +1,23 @@
-/** When a message was, as lists say it. */
+/** Dates and times, as lists and conversations show them. */
 import { sharedNow } from '../../foundation/clock';
 import { getLocale, translate } from '../../foundation/translate';
 
 const DAY_MS = 86_400_000;
 const startOfDay = (ms: number) => new Date(ms).setHours(0, 0, 0, 0);
-/** Rounded, since a day of summer time has 23 or 25 hours. */
+/** The number of days between two times. Rounded, because a day on which the clocks change has 23 or 25 hours. */
 const daysBetween = (ms: number, now: number) => Math.round((startOfDay(now) - startOfDay(ms)) / DAY_MS);
 const isSameYear = (ms: number, now: number) => new Date(ms).getFullYear() === new Date(now).getFullYear();
 
 const localeTag = () => (getLocale() === 'zh' ? 'zh-CN' : 'en-US');
 
-/** In the user's language, as their browser writes it, if it speaks that one. */
+/** The language tag for dates: that of the browser if it fits the app's language, because it also knows the user's country. */
 export const formatTag = () =>
   globalThis.navigator?.language?.startsWith(getLocale()) ? navigator.language : localeTag();
 
-/** To make one takes longer than all the rest of a message. */
+/** A cache for formatting times, because creating a format is slow. */
 let clockFormat: { tag: string; format: Intl.DateTimeFormat } | undefined;
 
-/** The local time as two-digit hour and minute, in the zone where the device is by now: a format would keep its own. */
+/** Hours and minutes in the device's present time zone. The cached format uses UTC, because it would keep its first time zone. */
 export function clockTimeLabel(ms: number): string {
   const date = new Date(ms);
   if (Number.isNaN(date.getTime())) return '';
@@ -43,7 +43,7 @@ export function dayDividerLabel(ms: number, now = sharedNow()): string {
   });
 }
 
-/** The whole date and the time. */
+/** The full date and time. */
 export const dateTimeLabel = (ms: number): string =>
   new Date(ms).toLocaleString(formatTag(), {
     year: 'numeric',
@@ -53,11 +53,11 @@ export const dateTimeLabel = (ms: number): string =>
     minute: '2-digit',
   });
 
-/** Day and time, also of what is still to come. */
+/** Day and time, also for times in the future. */
 export const momentLabel = (ms: number, now = sharedNow()): string =>
   `${dayDividerLabel(ms, now)} ${clockTimeLabel(ms)}`;
 
-/** The time alone where it is today. */
+/** The time until which something lasts, with the day unless it is today. */
 export const untilLabel = (ms: number, now: number): string =>
   daysBetween(ms, now) ? momentLabel(ms, now) : clockTimeLabel(ms);
 

@@ -6,11 +6,11 @@ import styles from './ChannelCreateModal.module.css';
 import { CHANNEL_EMOJI, ChannelStore } from './ChannelStore';
 import { channelContact } from './channelContacts';
 
-const ICONS = [CHANNEL_EMOJI, '🚀', '🔥', '⚡', '🌐', '💎', '🎯', '🛡️'];
-const MOST_OF_A_NAME = 40;
-const MOST_OF_A_DESCRIPTION = 200;
+const CHANNEL_ICONS = [CHANNEL_EMOJI, '🚀', '🔥', '⚡', '🌐', '💎', '🎯', '🛡️'];
+const MAX_CHANNEL_NAME_CHARS = 40;
+const MAX_CHANNEL_DESCRIPTION_CHARS = 200;
 
-/** A chat in which its creator writes and everybody else reads. For now that is the user alone. */
+/** Creates a channel, in which only its creator can write. So far, a channel exists only on the user's device. */
 export function ChannelCreateModal({ onClose }: { onClose(): void }) {
   const t = useT();
   const [icon, setIcon] = useState(CHANNEL_EMOJI);
@@ -21,7 +21,7 @@ export function ChannelCreateModal({ onClose }: { onClose(): void }) {
   return (
     <BottomSheet title={t('channel.createTitle')} footer={<Buttons channel={channel} />} onClose={onClose}>
       <div className={styles.icons} role="radiogroup" aria-label={t('channel.icon')}>
-        {ICONS.map((emoji) => (
+        {CHANNEL_ICONS.map((emoji) => (
           // biome-ignore lint/a11y/useSemanticElements: a button looks the same in every browser
           <button
             key={emoji}
@@ -41,7 +41,7 @@ export function ChannelCreateModal({ onClose }: { onClose(): void }) {
           placeholder={t('channel.namePlaceholder')}
           value={name}
           onChange={setName}
-          maxLength={MOST_OF_A_NAME}
+          maxLength={MAX_CHANNEL_NAME_CHARS}
           required
           autoComplete="off"
         />
@@ -51,7 +51,7 @@ export function ChannelCreateModal({ onClose }: { onClose(): void }) {
           value={description}
           onChange={setDescription}
           minRows={3}
-          maxLength={MOST_OF_A_DESCRIPTION}
+          maxLength={MAX_CHANNEL_DESCRIPTION_CHARS}
         />
         <SegmentedControl<'public' | 'private'>
           label={t('channel.type')}

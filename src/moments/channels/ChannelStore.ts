@@ -1,11 +1,11 @@
-/** The user's broadcast channels. They never leave this device. */
+/** The user's channels. They are stored on this device and never sent. */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import { includesDid, normalizeDid, sameDid, toDidSet, withoutDid } from '../../foundation/did';
 import { readBoolean, readDid, readFields, readList, readText, readTime, readWhole } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 
 export type ChannelRecord = {
-  /** "did:quor:channel:", the time at which it was made, and six random characters. */
+  /** "did:quor:channel:", followed by the time of its creation and six random characters. */
   id: Did;
   name: string;
   description: string;
@@ -53,7 +53,7 @@ const loadChannels = (): ChannelRecord[] =>
 
 const saveChannels = (channels: readonly ChannelRecord[]): void => void writeLocalJson(CHANNELS_KEY, channels);
 
-/** Null, and nothing is written, when there is no such channel. */
+/** Changes the subscribers of a channel. Returns null if the channel does not exist. */
 function changeSubscribers(id: Did, change: (subscribers: readonly Did[]) => Did[]): ChannelRecord | null {
   const channels = loadChannels();
   const channel = channels.find((one) => one.id === id);
@@ -65,7 +65,7 @@ function changeSubscribers(id: Did, change: (subscribers: readonly Did[]) => Did
 }
 
 export const ChannelStore = {
-  /** The newest first. */
+  /** All stored channels, the newest first. */
   loadChannels,
   saveChannels,
 

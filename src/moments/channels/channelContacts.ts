@@ -1,4 +1,4 @@
-/** Channels stand among the contacts. What makes one a channel is kept with it here, and not with the list. */
+/** Shows channels in the list of contacts. The fields that only channels have are stored by `ChannelStore`, not with the contacts. */
 import type { App } from '../../foundation/app';
 import { isChannelDid, sameDid } from '../../foundation/did';
 import type { Contact, Did } from '../../foundation/records';
@@ -18,7 +18,7 @@ const channelFields = ({ creatorDid, admins, subscriberCount }: ChannelRecord) =
   subscriberCount,
 });
 
-/** A channel of which only the row came along, from another device perhaps, is the user's own all the same. */
+/** Adds the missing fields to channels whose contact came without them, for example from another device. The user owns these channels. */
 function withChannelFields(contacts: readonly Contact[], me: Did): readonly Contact[] {
   const isBare = ({ did, isChannel }: Contact) => !isChannel && isChannelDid(did);
   if (!contacts.some(isBare)) return contacts;
@@ -40,7 +40,10 @@ function withNewChannels(contacts: readonly Contact[]): readonly Contact[] {
 
 const channelsIn = (contacts: readonly Contact[]) => contacts.flatMap(({ did }) => (isChannelDid(did) ? did : []));
 
-/** In every tab, whichever makes a channel or deletes its chat. Returns the undo. */
+/**
+ * Keeps contacts and channels in step, also with other tabs: a new channel gets a contact, and a deleted contact deletes its channel.
+ * Returns the function that stops this.
+ */
 export function followChannels({ store }: App): () => void {
   let last: readonly Contact[] | null = null;
   let shown: readonly Did[] = [];
@@ -50,7 +53,7 @@ export function followChannels({ store }: App): () => void {
     last = withChannelFields(store.get().contacts, store.get().myIdentity?.did ?? '');
     const before = shown;
     shown = channelsIn(last);
-    // Without its chat a channel is nothing.
+    // A channel cannot be opened without its contact, so it is deleted as well.
     for (const did of before) if (!shown.includes(did)) ChannelStore.removeChannel(did);
     store.set('contacts', last);
   }

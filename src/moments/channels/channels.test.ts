@@ -18,7 +18,7 @@ beforeEach(() => {
 const create = (name: string) =>
   ChannelStore.createChannel({ name, description: ' ', creatorDid: ME.toUpperCase(), isPublic: true });
 
-test('a channel has its creator alone until others subscribe, and whoever leaves may still publish', () => {
+test('a new channel has only its creator as subscriber, who may write even after unsubscribing', () => {
   const [news, notes] = [create('News'), create(' Notes ')];
   expect(ChannelStore.loadChannels()).toEqual([notes, news]);
   expect(notes).toMatchObject({ name: 'Notes', avatarEmoji: '📢', admins: [ME], subscriberCount: 1 });
@@ -38,21 +38,21 @@ test('a channel has its creator alone until others subscribe, and whoever leaves
   expect(ChannelStore.loadChannels()).toEqual([]);
 });
 
-test('every tab shows a channel as one, whichever made it, and none that was deleted', () => {
+test('every tab shows channels that another tab created, and no deleted ones', () => {
   const notes = create('Notes');
   const store = messagingStore({ contacts: [person(CAL, 'Cal')] });
   followChannels({ store, services: {} as never });
   const names = () => store.get().contacts.map(({ name, isChannel }) => (isChannel ? `#${name}` : name));
   expect(names()).toEqual(['#Notes', 'Cal']);
 
-  // Another tab makes one. Its row comes with the stored list, where it is a contact like any other.
+  // Another tab creates a channel. Its contact arrives without the fields that make it a channel.
   const news = create('News');
   store.set('contacts', (all): readonly Contact[] => [...all, person(news.id, 'News')]);
   tellTab({ key: CHANNELS_KEY });
   expect(names()).toEqual(['#Notes', 'Cal', '#News']);
   expect(store.get().contacts[2]).toMatchObject({ channelCreatorDid: ME, subscriberCount: 1 });
 
-  // Its chat is deleted, and with it the channel, whatever comes from other tabs.
+  // Deleting the chat also deletes the channel, even if another tab reports a change afterwards.
   store.set('contacts', (all) => all.filter(({ did }) => did !== notes.id));
   tellTab({ key: CHANNELS_KEY });
   expect([names(), ChannelStore.loadChannels()]).toEqual([['Cal', '#News'], [news]]);

@@ -5,13 +5,13 @@ import { useT } from '../../foundation/LocaleProvider';
 import { Button, FullScreenLayer, TextArea, useCloseLayer } from '../../ui';
 import styles from './MomentComposer.module.css';
 import { MomentOptionsPanel } from './MomentOptionsPanel';
-import { MOST_PHOTOS, type MomentDraftForm } from './useMomentDraft';
+import { MAX_PHOTOS_PER_POST, type MomentDraftForm } from './useMomentDraft';
 
-const MOST_CHARACTERS = 2_000;
+const MAX_POST_TEXT_CHARS = 2_000;
 
 type Props = { form: MomentDraftForm; onClose(): void };
 
-/** A few words and photos, for exactly the people whom the user means. Until a post is out, nothing leads away from here. */
+/** The editor for a new post. It cannot be closed while the post is being published. */
 export function MomentComposer({ form, onClose }: Props) {
   const t = useT();
   return (
@@ -53,7 +53,7 @@ function Form({ form, onPublished }: Pick<Props, 'form'> & { onPublished(): void
           onChange={(text) => change({ text })}
           minRows={4}
           maxRows={12}
-          maxLength={MOST_CHARACTERS}
+          maxLength={MAX_POST_TEXT_CHARS}
           autoFocus
         />
         <Photos form={form} />
@@ -85,15 +85,15 @@ function Photos({ form: { draft, addPhotos, removePhoto } }: Pick<Props, 'form'>
           </button>
         </div>
       ))}
-      {count < MOST_PHOTOS && (
+      {count < MAX_PHOTOS_PER_POST && (
         <button
           type="button"
           className={styles.add}
-          aria-label={`${t('moments.addPhotos')}, ${count}/${MOST_PHOTOS}`}
+          aria-label={`${t('moments.addPhotos')}, ${count}/${MAX_PHOTOS_PER_POST}`}
           onClick={() => void chooseFiles(PICTURE_FILES).then(addPhotos)}
         >
           <ImagePlus size={26} />
-          {count}/{MOST_PHOTOS}
+          {count}/{MAX_PHOTOS_PER_POST}
         </button>
       )}
     </div>
@@ -108,6 +108,6 @@ function Preview({ file }: { file: File }) {
     setUrl(url);
     return () => URL.revokeObjectURL(url);
   }, [file]);
-  // Not every browser can show what every phone takes.
+  // Some browsers cannot show every picture format that phones use, such as HEIC.
   return url && isShown && <img src={url} alt={file.name} onError={() => setShown(false)} />;
 }

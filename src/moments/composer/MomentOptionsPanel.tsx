@@ -13,17 +13,17 @@ import type { Draft } from './keptDraft';
 import styles from './MomentOptionsPanel.module.css';
 
 const MOMENTS_PRESET_LOCATIONS = ['上海 · 静安区', '北京 · 朝阳区', '深圳 · 南山区', '杭州 · 西湖区', '在家办公'];
-const MOST_CHARACTERS = 60;
+const MAX_LOCATION_CHARS = 60;
 
-const AUDIENCES: readonly [MomentVisibility, TextKey][] = [
+const AUDIENCE_BUTTONS: readonly [MomentVisibility, TextKey][] = [
   ['all', 'moments.chipAll'],
   ['private', 'moments.chipPrivate'],
   ['include', 'moments.chipInclude'],
   ['exclude', 'moments.chipExclude'],
 ];
 
-/** The present choice, with nobody chosen and with somebody. */
-const CHOSEN: Record<MomentVisibility, readonly [nobody: TextKey, some: TextKey]> = {
+/** Texts for the current visibility: the first if no friends are chosen, the second if some are. */
+const CURRENT_AUDIENCE_TEXT_KEYS: Record<MomentVisibility, readonly [nobody: TextKey, some: TextKey]> = {
   all: ['moments.viewAll', 'moments.viewAll'],
   private: ['moments.viewPrivate', 'moments.viewPrivate'],
   include: ['moments.viewIncludeNobody', 'moments.viewInclude'],
@@ -36,7 +36,7 @@ const toggleDidInList = (list: readonly Did[], did: Did): readonly Did[] =>
 type Panel = 'location' | 'visibility' | 'remind';
 type Props = { draft: Draft; change(fields: Partial<Draft>): void };
 
-/** Where, for whom, and who is to look at it. */
+/** The options of a new post: its location, who may see it, and who is mentioned. */
 export function MomentOptionsPanel({ draft, change }: Props) {
   const t = useT();
   const [open, setOpen] = useState<Panel | null>(null);
@@ -59,13 +59,13 @@ export function MomentOptionsPanel({ draft, change }: Props) {
         <SettingsRow
           icon={visibility === 'private' ? <Lock size={20} /> : <UsersRound size={20} />}
           title={t('moments.whoCanView')}
-          value={t(CHOSEN[visibility][selectedDids.length ? 1 : 0], { n: selectedDids.length })}
+          value={t(CURRENT_AUDIENCE_TEXT_KEYS[visibility][selectedDids.length ? 1 : 0], { n: selectedDids.length })}
           {...row('visibility')}
         >
           {open === 'visibility' && (
             <>
               <div className={styles.chips}>
-                {AUDIENCES.map(([audience, text]) => (
+                {AUDIENCE_BUTTONS.map(([audience, text]) => (
                   <Chip
                     key={audience}
                     selected={audience === visibility}
@@ -117,7 +117,7 @@ function Location({ location, change }: Pick<Draft, 'location'> & Pick<Props, 'c
         placeholder={t('moments.locationPlaceholder')}
         value={location}
         onChange={set}
-        maxLength={MOST_CHARACTERS}
+        maxLength={MAX_LOCATION_CHARS}
       />
       <div className={styles.chips}>
         <Chip selected={!location} onPress={() => set('')}>

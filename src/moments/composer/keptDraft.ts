@@ -1,6 +1,6 @@
 /**
- * What was begun and not posted outlives the feed and the page. The words are stored with each key, which local storage does at once;
- * the photos whenever others are chosen.
+ * Stores the draft of a post, so that it survives closing the feed or the page. The text is stored with each key press, the photos when
+ * they change.
  */
 import { kv } from '../../device/kv';
 import { readLocalJson, removeLocal, writeLocalJson } from '../../device/localStore';
@@ -15,21 +15,21 @@ export type Draft = {
   photos: readonly ChosenPhoto[];
   location: string;
   visibility: MomentVisibility;
-  /** One list: who may see it, or who may not. */
+  /** The friends whom the user selected. Depending on `visibility`, only they may see the post, or only they may not. */
   selectedDids: readonly Did[];
   reminderDids: readonly Did[];
 };
 
-const WORDS_KEY = 'halvex_moments_draft_v1';
-const PHOTOS_KEY = 'halvex_moments_draft_photos_v1';
-const MOST_DIDS = 5_000;
+const DRAFT_TEXT_KEY = 'halvex_moments_draft_v1';
+const DRAFT_PHOTOS_KEY = 'halvex_moments_draft_photos_v1';
+const MAX_CHOSEN_FRIENDS = 5_000;
 
-type Words = Omit<Draft, 'photos'>;
+type DraftWithoutPhotos = Omit<Draft, 'photos'>;
 
-const readDids = (value: unknown): readonly Did[] => readList(value, MOST_DIDS, readDid) ?? [];
+const readDids = (value: unknown): readonly Did[] => readList(value, MAX_CHOSEN_FRIENDS, readDid) ?? [];
 
-export function loadWords(): Words {
-  const fields = readFields(readLocalJson(WORDS_KEY));
+export function loadDraftText(): DraftWithoutPhotos {
+  const fields = readFields(readLocalJson(DRAFT_TEXT_KEY));
   return {
     text: readText(fields?.text) ?? '',
     location: readText(fields?.location) ?? '',
@@ -39,25 +39,25 @@ export function loadWords(): Words {
   };
 }
 
-/** Who may see the last post says nothing about one that nobody has begun. */
-export function keepWords({ photos, ...words }: Draft): void {
-  if (words.text || photos.length) writeLocalJson(WORDS_KEY, words);
-  else removeLocal(WORDS_KEY);
+/** An empty draft is deleted, so that the next post does not start with the audience of the last one. */
+export function storeDraftText({ photos, ...words }: Draft): void {
+  if (words.text || photos.length) writeLocalJson(DRAFT_TEXT_KEY, words);
+  else removeLocal(DRAFT_TEXT_KEY);
 }
 
-export const loadPhotos = (): Promise<readonly File[]> =>
-  kv.get(PHOTOS_KEY).then(
+export const loadDraftPhotos = (): Promise<readonly File[]> =>
+  kv.get(DRAFT_PHOTOS_KEY).then(
     (files) => (Array.isArray(files) ? files.filter((file) => file instanceof File) : []),
     () => [],
   );
 
-/** Where there is no room for them, they last as long as the feed is open. */
-export function keepPhotos(files: readonly File[]): void {
-  const isKept = files.length ? kv.put(PHOTOS_KEY, files) : kv.delete(PHOTOS_KEY);
+/** Errors are ignored: if the disk is full, the photos of the draft are kept only until the feed is closed. */
+export function storeDraftPhotos(files: readonly File[]): void {
+  const isKept = files.length ? kv.put(DRAFT_PHOTOS_KEY, files) : kv.delete(DRAFT_PHOTOS_KEY);
   isKept.catch(() => undefined);
 }
 
-export function forgetDraft(): void {
-  removeLocal(WORDS_KEY);
-  keepPhotos([]);
+export function deleteDraft(): void {
+  removeLocal(DRAFT_TEXT_KEY);
+  storeDraftPhotos([]);
 }

@@ -4,18 +4,26 @@ import { useServices } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { MediaDescriptor } from '../../foundation/records';
 import { isPicture } from '../../messaging/media/fileTypes';
-import { type ChosenPhoto, type Draft, forgetDraft, keepPhotos, keepWords, loadPhotos, loadWords } from './keptDraft';
+import {
+  type ChosenPhoto,
+  type Draft,
+  deleteDraft,
+  loadDraftPhotos,
+  loadDraftText,
+  storeDraftPhotos,
+  storeDraftText,
+} from './keptDraft';
 
-export const MOST_PHOTOS = 9;
+export const MAX_PHOTOS_PER_POST = 9;
 
 let lastPhoto = 0;
 const asPhoto = (file: File): ChosenPhoto => ({ id: `photo ${++lastPhoto}`, file });
 
-/** What the user is about to post. It is there until it was posted, whatever is closed meanwhile. */
+/** The draft of a new post. It is kept until it is published, even if the editor or the page is closed. */
 export function useMomentDraft() {
   const { momentsActions } = useServices();
-  const [draft, setDraft] = useState<Draft>(() => ({ ...loadWords(), photos: [] }));
-  /** Before that, those that were kept would be written over. */
+  const [draft, setDraft] = useState<Draft>(() => ({ ...loadDraftText(), photos: [] }));
+  /** False until the stored photos are loaded. Saving before that would overwrite them. */
   const [arePhotosThere, setPhotosThere] = useState(false);
   const [isPublishing, setPublishing] = useState(false);
   const [error, setError] = useState('');
@@ -23,21 +31,21 @@ export function useMomentDraft() {
 
   useEffect(() => {
     if (arePhotosThere) return;
-    void loadPhotos().then((files) => {
-      setDraft((old) => ({ ...old, photos: [...files.map(asPhoto), ...old.photos].slice(0, MOST_PHOTOS) }));
+    void loadDraftPhotos().then((files) => {
+      setDraft((old) => ({ ...old, photos: [...files.map(asPhoto), ...old.photos].slice(0, MAX_PHOTOS_PER_POST) }));
       setPhotosThere(true);
     });
   }, [arePhotosThere]);
-  // Before the next key: the page may end at any moment.
+  // A layout effect saves immediately after each key press, because the page may be closed at any moment.
   useLayoutEffect(() => {
-    if (arePhotosThere || draft.text) keepWords(draft);
+    if (arePhotosThere || draft.text) storeDraftText(draft);
   }, [draft, arePhotosThere]);
   const { photos } = draft;
   useEffect(() => {
-    if (arePhotosThere) keepPhotos(photos.map(({ file }) => file));
+    if (arePhotosThere) storeDraftPhotos(photos.map(({ file }) => file));
   }, [photos, arePhotosThere]);
 
-  /** True when it is out. */
+  /** Resolves to true if the post was published. */
   async function publish(): Promise<boolean> {
     setPublishing(true);
     setError('');
@@ -46,8 +54,8 @@ export function useMomentDraft() {
     try {
       for (const { file } of draft.photos) images.push(await momentsActions.addPhoto(file));
       await momentsActions.publish({ ...draft, images });
-      // The feed may have gone by now.
-      forgetDraft();
+      // The draft is also deleted from storage here, because the feed may have been closed meanwhile.
+      deleteDraft();
       change({ text: '', photos: [] });
       return true;
     } catch (problem) {
@@ -68,7 +76,7 @@ export function useMomentDraft() {
 
     addPhotos(files: readonly File[]): void {
       const chosen = files
-        .slice(0, MOST_PHOTOS - draft.photos.length)
+        .slice(0, MAX_PHOTOS_PER_POST - draft.photos.length)
         .filter(isPicture)
         .map(asPhoto);
       if (!chosen.length) return;

@@ -14,7 +14,7 @@ import styles from './MomentCard.module.css';
 import { MomentPhotoGrid } from './MomentPhotoGrid';
 import { PersonAvatar, useNames } from './people';
 
-const LONG_TEXT = { characters: 140, lines: 5 };
+const COLLAPSE_TEXT_BEYOND = { characters: 140, lines: 5 };
 
 export type CardActions = {
   toggleActions(post: MomentPost): void;
@@ -28,7 +28,7 @@ export type CardActions = {
 
 type Props = { post: MomentPost; areActionsOpen: boolean; actions: CardActions };
 
-/** One post, with what friends said under it. */
+/** One post of the feed with its likes and comments. */
 export const MomentCard = memo(function MomentCard({ post, areActionsOpen, actions }: Props) {
   const nameOf = useNames();
   const { authorDid, authorName, authorAvatar, text, images, likes, comments } = post;
@@ -36,7 +36,7 @@ export const MomentCard = memo(function MomentCard({ post, areActionsOpen, actio
   const showAuthor = () => actions.filterAuthor(authorDid, name);
   return (
     <article className={styles.card} aria-label={name} data-post={post.id}>
-      {/* The name beside it does the same. */}
+      {/* Hidden from screen readers, because the author's name next to it does the same. */}
       <button type="button" className={styles.avatar} tabIndex={-1} aria-hidden="true" onClick={showAuthor}>
         <PersonAvatar did={authorDid} name={name} photo={authorAvatar} size={42} />
       </button>
@@ -48,7 +48,7 @@ export const MomentCard = memo(function MomentCard({ post, areActionsOpen, actio
         <MomentPhotoGrid images={images} onOpenImage={(index) => actions.openImage(post, index)} />
         <Tags post={post} />
         <Footer post={post} areActionsOpen={areActionsOpen} actions={actions} />
-        {(likes.length > 0 || comments.length > 0) && <Words post={post} actions={actions} />}
+        {(likes.length > 0 || comments.length > 0) && <LikesAndComments post={post} actions={actions} />}
       </div>
     </article>
   );
@@ -57,7 +57,7 @@ export const MomentCard = memo(function MomentCard({ post, areActionsOpen, actio
 function Text({ text }: { text: string }) {
   const t = useT();
   const [isOpen, setOpen] = useState(false);
-  const isLong = text.length > LONG_TEXT.characters || text.split('\n').length > LONG_TEXT.lines;
+  const isLong = text.length > COLLAPSE_TEXT_BEYOND.characters || text.split('\n').length > COLLAPSE_TEXT_BEYOND.lines;
   return (
     <>
       <p className={styles.text} dir="auto" data-cut={(isLong && !isOpen) || undefined}>
@@ -72,19 +72,19 @@ function Text({ text }: { text: string }) {
   );
 }
 
-const AUDIENCE: Partial<Record<MomentVisibility, TextKey>> = {
+const AUDIENCE_TEXT_KEYS: Partial<Record<MomentVisibility, TextKey>> = {
   private: 'moments.isPrivate',
   include: 'moments.isSelected',
   exclude: 'moments.isExcluded',
 };
 
-/** Who may see a post is for its author alone to know. */
+/** The location, mentioned friends and visibility of a post. Only its author sees the visibility. */
 function Tags({ post: { authorDid, location, visibility, reminderDids = [] } }: { post: MomentPost }) {
   const t = useT();
   const nameOf = useNames();
   const me = useApp((state) => state.myIdentity?.did);
   const contacts = useApp((state) => state.contacts);
-  const audience = sameDid(authorDid, me) ? AUDIENCE[visibility] : undefined;
+  const audience = sameDid(authorDid, me) ? AUDIENCE_TEXT_KEYS[visibility] : undefined;
   if (!location && !reminderDids.length && !audience) return null;
   const mentioned = reminderDids.map((did) =>
     sameDid(did, me) || contactByDid(contacts, did) ? nameOf(did) : did.slice(-6),
@@ -197,7 +197,7 @@ function Interactions({ post, areActionsOpen, actions }: Props) {
   );
 }
 
-function Words({ post, actions }: Pick<Props, 'post' | 'actions'>) {
+function LikesAndComments({ post, actions }: Pick<Props, 'post' | 'actions'>) {
   const nameOf = useNames();
   return (
     <div className={styles.words}>

@@ -7,10 +7,10 @@ import styles from './MomentCommentBar.module.css';
 import { useNames } from './people';
 
 const MOMENTS_QUICK_EMOJI = ['👍', '❤️', '😂', '🎉', '🔥', '👏', '😭', '🥰'];
-const MOST_CHARACTERS = 500;
+const MAX_COMMENT_CHARS = 500;
 
 type Props = {
-  /** The comment to which this is the answer. */
+  /** The comment that the user is answering, if any. */
   answered?: MomentComment;
   text: string;
   onChangeText(text: string): void;
@@ -18,7 +18,7 @@ type Props = {
   onClose(): void;
 };
 
-/** Below the posts, while something is being said under one of them. */
+/** The text field for a comment, below the posts. */
 export function MomentCommentBar({ answered, text, onChangeText, onSend, onClose }: Props) {
   const t = useT();
   const nameOf = useNames();
@@ -35,7 +35,7 @@ export function MomentCommentBar({ answered, text, onChangeText, onSend, onClose
             key={emoji}
             type="button"
             onClick={() => {
-              onChangeText((text + emoji).slice(0, MOST_CHARACTERS));
+              onChangeText((text + emoji).slice(0, MAX_COMMENT_CHARS));
               field.current?.focus();
             }}
           >
@@ -51,12 +51,12 @@ export function MomentCommentBar({ answered, text, onChangeText, onSend, onClose
           placeholder={label}
           value={text}
           onChange={onChangeText}
-          maxLength={MOST_CHARACTERS}
+          maxLength={MAX_COMMENT_CHARS}
           autoComplete="off"
           autoFocus
           onKeyDown={(event) => {
             if (!isEnter(event)) return;
-            // It would go on to press the button that has the focus next.
+            // Sending moves the focus to a button, which would otherwise be pressed by the same Enter key.
             event.preventDefault();
             onSend();
           }}

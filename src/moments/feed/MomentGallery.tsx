@@ -7,7 +7,7 @@ import styles from './MomentGallery.module.css';
 
 type Props = { images: readonly MediaDescriptor[]; initialIndex: number };
 
-/** The photos of one post, one at a time over the whole window. */
+/** Shows the photos of one post on the full screen, one at a time. */
 export function MomentGallery({ onClose, ...photos }: Props & { onClose(): void }) {
   const t = useT();
   return (
@@ -24,7 +24,7 @@ function Photos({ images, initialIndex }: Props) {
   const [index, setIndex] = useState(Math.min(Math.max(0, initialIndex), last));
   const photo = images[index];
   const view = useMedia(photo);
-  /** Until the next one is there. */
+  /** The previous photo stays visible until the next one is loaded. */
   const [shown, setShown] = useState<string | null>(null);
   const url = view.status === 'ready' ? view.url : shown;
   if (view.status === 'ready' && shown !== view.url) setShown(view.url);
@@ -36,11 +36,11 @@ function Photos({ images, initialIndex }: Props) {
   });
   useEffect(() => {
     const listener = (event: KeyboardEvent) => onKeyDown(event);
-    // Before the layer, which keeps the arrows to itself.
+    // Listens in the capture phase, because the full-screen layer does not pass on arrow keys.
     addEventListener('keydown', listener, true);
     return () => removeEventListener('keydown', listener, true);
   }, []);
-  // Looking at it asks for it.
+  // Photos that are normally loaded by a tap are loaded immediately here.
   useEffect(() => {
     if (view.status === 'onRequest') view.load();
   }, [view]);

@@ -6,7 +6,7 @@ import styles from './MomentPhotoGrid.module.css';
 
 type GridProps = { images: readonly MediaDescriptor[]; onOpenImage(index: number): void };
 
-/** One photo keeps its shape, four stand two by two, and any others in rows of three. */
+/** A single photo keeps its proportions, four photos form a square, and all others form rows of three. */
 export function MomentPhotoGrid({ images, onOpenImage }: GridProps) {
   if (!images.length) return null;
   return (
@@ -30,7 +30,7 @@ function MomentPhotoTile({ mediaRef, onOpen }: { mediaRef: MediaDescriptor; onOp
     <button
       type="button"
       className={styles.tile}
-      // Its place is there before the photo is, and nothing jumps.
+      // Reserves the space of the photo before it is loaded, so that the posts below do not move.
       style={w && h ? ({ '--shape': `${w} / ${h}`, '--width': w / h } as CSSProperties) : undefined}
       aria-label={mediaRef.name || t('moments.photo')}
       onClick={press}

@@ -4,7 +4,7 @@ import { sameDid } from '../../foundation/did';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
 import { Avatar, Button, isEnter, TextField, useMedia } from '../../ui';
-import { FIRST_SIGNATURE, getUnreadCount } from '../momentsState';
+import { DEFAULT_SIGNATURE, getUnreadCount } from '../momentsState';
 import { coverGradient } from './coverThemes';
 import styles from './MomentsCover.module.css';
 import { PersonAvatar, useNames } from './people';
@@ -12,7 +12,7 @@ import { PersonAvatar, useNames } from './people';
 export type Author = { did: Did; name: string };
 
 type Props = {
-  /** Only their posts are shown. */
+  /** If set, only the posts of this person are shown. */
   authorFilter: Author | null;
   albumStats: { posts: number; photos: number };
   onClearFilter(): void;
@@ -21,7 +21,7 @@ type Props = {
   onOpenNotices(): void;
 };
 
-/** Above the posts: whose they are, under a picture that the user chose. */
+/** The top of the feed: the cover picture, and the name of the person whose posts are shown. */
 export function MomentsCover({ authorFilter, albumStats, ...on }: Props) {
   const t = useT();
   const { coverTheme, coverMedia } = useApp((state) => state.moments.profile);
@@ -81,7 +81,7 @@ function Signature() {
   const t = useT();
   const { momentsStore } = useServices();
   const stored = useApp((state) => state.moments.profile.signature);
-  const signature = stored === FIRST_SIGNATURE ? t('moments.firstSignature') : stored;
+  const signature = stored === DEFAULT_SIGNATURE ? t('moments.firstSignature') : stored;
   const [typed, setTyped] = useState<string | null>(null);
   if (typed === null)
     return (
@@ -111,7 +111,7 @@ function Signature() {
   );
 }
 
-/** What friends did since the user last looked. */
+/** A button that shows the number of new likes, comments and mentions. Hidden if there are none. */
 function News({ onOpen }: { onOpen(): void }) {
   const t = useT();
   const nameOf = useNames();

@@ -6,14 +6,14 @@ import type { MomentNotice } from '../momentsState';
 import { PostTime } from './MomentCard';
 import { PersonAvatar, useNames } from './people';
 
-const WORDS = {
+const NOTICE_TEXT_KEYS = {
   like: 'moments.liked',
   mention: 'moments.mentionedYou',
   post: 'moments.shared',
   comment: 'moments.commented',
 } as const;
 
-/** What friends did: likes, answers, and posts for the user. */
+/** Lists the likes, comments, mentions and posts of friends. */
 export function MomentsNoticeList({ onClose }: { onClose(): void }) {
   const t = useT();
   const { momentsStore } = useServices();
@@ -52,7 +52,7 @@ function NoticeRow({ notice }: { notice: MomentNotice }) {
     <ListRow
       avatar={<PersonAvatar did={actorDid} name={name} photo={actorAvatar} size={40} />}
       title={name}
-      second={t(WORDS[kind], { text: previewText })}
+      second={t(NOTICE_TEXT_KEYS[kind], { text: previewText })}
       right={<PostTime at={createdAt} />}
     />
   );

@@ -29,12 +29,12 @@ import { MomentsNoticeList } from './MomentsNoticeList';
 import styles from './MomentsShell.module.css';
 import { useMomentsSync } from './useMomentsSync';
 
-/** The bar over the cover needs a ground of its own from here on. */
-const COVER_PX = 130;
-/** Each post may bring nine photos, which load as soon as they are drawn. */
-const SLICES = { first: 5, more: 4, ahead: 500 };
+/** When the page is scrolled by more than this, the header has left the cover picture and gets its own background. */
+const COVER_HIDDEN_AT_SCROLL_PX = 130;
+/** Posts are drawn in small steps, because each one can load nine photos. `ahead` is in pixels. */
+const POSTS_TO_DRAW = { first: 5, more: 4, ahead: 500 };
 
-/** The feed, over the whole app until it is closed. */
+/** The feed, which covers the app until it is closed. */
 export function MomentsShell({ onClose }: { onClose(): void }) {
   const t = useT();
   return (
@@ -57,7 +57,7 @@ function Feed() {
   const [opened, setOpened] = useState<Opened>(null);
   const [gallery, setGallery] = useState<Gallery | null>(null);
   const [menu, setMenu] = useState<PostRef | null>(null);
-  // A photo that is looked at goes with its post.
+  // The gallery closes if its post is deleted meanwhile.
   const isGalleryThere = useApp(
     ({ moments }) => gallery !== null && findPost(moments.posts, gallery.post) !== undefined,
   );
@@ -120,11 +120,11 @@ function Feed() {
         onOpenNotices={openNotices}
         onPost={openComposer}
       />
-      {/* Another feed begins at its top. */}
+      {/* The key makes the list start at its top when another author is shown. */}
       <div
         key={author?.did}
         className={styles.page}
-        onScroll={({ currentTarget }: UIEvent) => setScrolled(currentTarget.scrollTop > COVER_PX)}
+        onScroll={({ currentTarget }: UIEvent) => setScrolled(currentTarget.scrollTop > COVER_HIDDEN_AT_SCROLL_PX)}
       >
         <MomentsCover
           authorFilter={author}
@@ -148,7 +148,7 @@ function Feed() {
         )}
       </div>
       {target && (
-        // Whatever is answered next, the field has the focus.
+        // The key creates a new text field, which takes the focus, when the user answers another comment.
         <MomentCommentBar
           key={target.answered?.id ?? target.post.id}
           answered={target.answered}
@@ -166,7 +166,7 @@ function Feed() {
   );
 }
 
-/** Everybody's, or one author's. */
+/** The posts of all authors, or only those of `author`, without blocked people. */
 function usePosts(author: Author | null): readonly MomentPost[] {
   const posts = useApp((state) => state.moments.posts);
   const blocked = useApp((state) => state.blockedPeers);
@@ -177,24 +177,24 @@ function usePosts(author: Author | null): readonly MomentPost[] {
   );
 }
 
-/** What is being said, and under which post. */
+/** The comment that the user is writing, and the post that it is for. */
 function useComment() {
   const { momentsActions } = useServices();
   const [target, setTarget] = useState<Target | null>(null);
-  /** What was begun under one post never stands under another. */
+  /** The typed text with its post, so that it never appears under another post. */
   const [typed, setTyped] = useState<{ post: PostRef; text: string } | null>(null);
   const posts = useApp((state) => state.moments.posts);
-  // It may have been deleted meanwhile.
+  // The post may have been deleted while the user was writing a comment.
   const post = target && findPost(posts, target.post);
   const text = post && typed && isPost(post)(typed.post) ? typed.text : '';
   const answeredId = target?.post.id;
   useEffect(() => {
     if (!answeredId) return;
     const card = document.querySelector(`[data-post="${CSS.escape(answeredId)}"]`);
-    // The bar has taken room from the posts: what is being answered stays in sight.
+    // The comment field covers part of the feed, so the post is scrolled into view.
     card?.scrollIntoView({ block: 'nearest' });
     return () => {
-      // The field is gone. The keyboard goes on at the post, unless it is somewhere else already.
+      // When the text field is closed, the focus returns to the post, unless the user has moved it elsewhere.
       if (!document.activeElement?.closest('button, input'))
         card?.querySelector<HTMLElement>('footer [aria-expanded]')?.focus({ preventScroll: true });
     };
@@ -215,7 +215,7 @@ function useComment() {
 }
 
 function Posts({ posts, menu, actions }: { posts: readonly MomentPost[]; menu: PostRef | null; actions: CardActions }) {
-  const { drawn, hasMore, end } = useSlices<HTMLDivElement>(posts.length, SLICES);
+  const { drawn, hasMore, end } = useSlices<HTMLDivElement>(posts.length, POSTS_TO_DRAW);
   return (
     <>
       {posts.slice(0, drawn).map((post) => (
@@ -233,7 +233,7 @@ function Posts({ posts, menu, actions }: { posts: readonly MomentPost[]; menu: P
 
 type BarProps = {
   author: Author | null;
-  /** Not over the cover any more. */
+  /** True when the header is no longer above the cover picture and needs its own background. */
   isSolid: boolean;
   isSyncing: boolean;
   onBack(): void;

@@ -1,4 +1,4 @@
-/** How people are named and shown in the feed: as everywhere else, and by what a post says of them only where nobody knows them. */
+/** Names and photos of people in the feed. Contacts look like everywhere in the app. For others, the post says the name and photo. */
 import { useApp } from '../../foundation/app';
 import { contactByDid } from '../../foundation/contactByDid';
 import { sameDid } from '../../foundation/did';
@@ -22,7 +22,7 @@ export function useNames(): (did: Did, given?: string) => string {
 
 type Props = { did: Did; name: string; photo?: MediaDescriptor; size: number };
 
-/** With the photo that they have now, rather than the one that came along. */
+/** Prefers the person's current photo to the one that was sent with the post. */
 export function PersonAvatar({ did, name, photo, size }: Props) {
   const me = useApp((state) => (sameDid(did, state.myIdentity?.did) ? state.myIdentity : null));
   const current = useApp((state) =>

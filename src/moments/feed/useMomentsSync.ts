@@ -5,29 +5,31 @@ import { useT } from '../../foundation/LocaleProvider';
 import { selectFriends } from '../../messaging/contacts/selectFriends';
 import { useBriefly } from '../../ui';
 
-const SYNC_EVERY_MS = 8_000;
-const MARK_MS = 1_200;
+const MIN_SYNC_INTERVAL_MS = 8_000;
+const SYNC_ANIMATION_MS = 1_200;
 
-/** The list of contacts is another one at every new name. */
+/** The DIDs of all friends as one text. Unlike the contact list, it does not change when a friend gets a new name. */
 const friendsKey = (state: Readonly<AppState>) =>
   selectFriends(state)
     .map(({ did }) => normalizeDid(did))
     .sort()
     .join();
 
-/** Asks friends for their posts when the feed opens, whenever there are other friends or a new connection, and when the user wants it. */
+/**
+ * Asks friends for their posts when the feed opens, when the list of friends or the connection changes, and when the user presses "Sync".
+ */
 export function useMomentsSync(): { isSyncing: boolean; sync(): void } {
   const t = useT();
   const { momentsActions, toast } = useServices();
   const friends = useApp(friendsKey);
   const isConnected = useApp((state) => state.gatewayStatus === 'ok');
-  const [isSyncing, setSyncing] = useBriefly<object>(MARK_MS);
+  const [isSyncing, setSyncing] = useBriefly<object>(SYNC_ANIMATION_MS);
   const lastAt = useRef(Number.NEGATIVE_INFINITY);
 
   const request = useCallback(
     (isWanted: boolean) => {
-      if (!isWanted && performance.now() - lastAt.current < SYNC_EVERY_MS) return;
-      // Without friends there is nobody to ask, and whoever wanted it sees that it was done.
+      if (!isWanted && performance.now() - lastAt.current < MIN_SYNC_INTERVAL_MS) return;
+      // Without friends nothing is requested, but a user who pressed the button still sees the animation.
       if (!momentsActions.requestMomentsSync(isWanted) && !isWanted) return;
       lastAt.current = performance.now();
       setSyncing({});

@@ -7,17 +7,17 @@ import { Button, IconButton, Tag } from '../../ui';
 import styles from './LiveRoomPanel.module.css';
 import type { LiveRoomState } from './liveRoomState';
 
-/** Whether somebody speaks, not how loud. */
-const BARS_PX = [8, 16, 24, 14, 28, 20, 12, 22, 16, 10];
-const STRATEGY = '发车 SOL 现价做多 目标125 止损98';
+/** The heights of the sound bars. They show whether the microphone is on, not how loud it is. */
+const SOUND_BAR_HEIGHTS_PX = [8, 16, 24, 14, 28, 20, 12, 22, 16, 10];
+const SAMPLE_TRADING_SIGNAL = '发车 SOL 现价做多 目标125 止损98';
 
 type Props = {
   room: LiveRoomState;
-  /** Sends it into the open conversation. */
+  /** Sends a text into the open conversation. */
   onDispatchStrategy(text: string): void;
 };
 
-/** The room in which the user speaks or listens, over whatever conversation is open. */
+/** The live room in which the user speaks or listens, shown above the open conversation. */
 export function LiveRoomPanel({ room, onDispatchStrategy }: Props) {
   const t = useT();
   const { liveRoom } = useServices();
@@ -59,7 +59,7 @@ export function LiveRoomPanel({ room, onDispatchStrategy }: Props) {
       </p>
       <p className={styles.second}>{t('live.onlyHere')}</p>
       <div className={styles.bars} data-muted={isMuted || undefined} aria-hidden="true">
-        {BARS_PX.map((height, i) => (
+        {SOUND_BAR_HEIGHTS_PX.map((height, i) => (
           <span key={i} style={{ height: isMuted ? 4 : height }} />
         ))}
       </div>
@@ -73,7 +73,7 @@ export function LiveRoomPanel({ room, onDispatchStrategy }: Props) {
               small
               onClick={() => {
                 Haptics.medium();
-                onDispatchStrategy(STRATEGY);
+                onDispatchStrategy(SAMPLE_TRADING_SIGNAL);
               }}
             >
               {t('live.signal')}

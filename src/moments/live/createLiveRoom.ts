@@ -1,6 +1,6 @@
 /**
- * The one live room in which this device takes part. Nothing of it leaves the device: there is no signalling yet, and the audience is
- * an estimate.
+ * The live room in which the user takes part. It exists only on this device: nothing is sent yet, and the number of listeners is an
+ * estimate.
  */
 import { acquireCallMedia, isScreenShareSupported, stopStream } from '../../calls/link/capture';
 import { Haptics } from '../../device/haptics';
@@ -11,8 +11,8 @@ import { translate } from '../../foundation/translate';
 import { createLiveRoomPolicy } from './liveRoomPolicy';
 import type { LiveRoomState } from './liveRoomState';
 
-/** A room about which this device knows nothing yet counts as having so many listeners. */
-const USUAL_AUDIENCE = 5;
+/** The estimated number of listeners in a room that this device does not know yet. */
+const DEFAULT_AUDIENCE_COUNT = 5;
 
 type Mode = LiveRoomState['mode'];
 type Room = { groupId: GroupId; groupName: string; mode?: Mode };
@@ -32,11 +32,11 @@ async function capture(mode: Mode, signal: AbortSignal): Promise<MediaStream | n
 
 export function createLiveRoom({ store }: { store: Store }) {
   const policy = createLiveRoomPolicy();
-  /** While the user is asked for the microphone. */
+  /** Set while the browser asks the user for the microphone. */
   let starting: AbortController | null = null;
 
   const getState = () => store.get().liveRoom;
-  /** Whoever goes from one room to another is heard only in the last one. */
+  /** Entering another room stops the microphone of the former one. */
   function enter(room: LiveRoomState | null) {
     stopStream(getState()?.localStream);
     store.set('liveRoom', room);
@@ -89,7 +89,7 @@ export function createLiveRoom({ store }: { store: Store }) {
     },
 
     joinBroadcast({ mode = 'audio', ...room }: Listener): Outcome {
-      const known = getState()?.audienceCount ?? USUAL_AUDIENCE;
+      const known = getState()?.audienceCount ?? DEFAULT_AUDIENCE_COUNT;
       const permission = policy.canJoinAudience(known);
       if (!permission.allowed) {
         Haptics.warning();
@@ -111,7 +111,7 @@ export function createLiveRoom({ store }: { store: Store }) {
       return { success: true };
     },
 
-    /** The host's microphone. */
+    /** Mutes the host's microphone. Listeners have none. */
     toggleMute(): void {
       const room = getState();
       if (!room?.isHost || !room.localStream) return;
@@ -126,7 +126,7 @@ export function createLiveRoom({ store }: { store: Store }) {
       Haptics.medium();
     },
 
-    /** The account ends, and nobody asked for it here. */
+    /** Leaves the room when the account is closed, without vibration. */
     end(): void {
       cancelStart();
       enter(null);

@@ -19,12 +19,12 @@ function LiveRoom() {
   return room && <LiveRoomPanel room={room} onDispatchStrategy={(text) => void messageSender.handleSend(text)} />;
 }
 
-/** A host speaks to a group. No screen starts a room yet. */
+/** Live rooms, in which a host speaks to a group. No screen starts one yet. */
 export const live = {
   state: () => ({ liveRoom: null }),
   sessionServices: async () => {
     const [{ createLiveRoom }, { liveTexts }] = await Promise.all([import('./createLiveRoom'), import('./texts')]);
-    // It speaks to the user before its panel is there.
+    // The service shows texts before the panel is loaded, so they are added here.
     addTexts({ live: liveTexts });
     return (app: App) => ({ liveRoom: createLiveRoom(app) });
   },

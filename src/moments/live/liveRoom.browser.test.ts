@@ -1,4 +1,4 @@
-/** With the browser's own microphone, which is a fake one here. */
+/** These tests use the fake microphone of the browser. */
 import { afterEach, expect, test } from 'vitest';
 import { BEA, GROUP, ME, messagingStore } from '../../messaging/testing/fixtures';
 import { createLiveRoom } from './createLiveRoom';
@@ -9,7 +9,7 @@ afterEach(() => {
   mediaDevices.getUserMedia = capture;
 });
 
-test('of two rooms one after the other only the last one hears the user, and none after leaving', async () => {
+test('only the live room that was started last hears the user, and leaving it closes the microphone', async () => {
   const streams: MediaStream[] = [];
   mediaDevices.getUserMedia = async (wish) => {
     const stream = await capture(wish);
@@ -22,7 +22,7 @@ test('of two rooms one after the other only the last one hears the user, and non
 
   expect(await room.startBroadcast({ ...host, isGroupOwner: false })).toMatchObject({ success: false });
   await room.startBroadcast(host);
-  // Impatient: the first answer comes too late.
+  // With two starts at the same time, the first one is cancelled.
   const [early, late] = await Promise.all([room.startBroadcast(host), room.startBroadcast(host)]);
   expect([early.success, late.success, live().length]).toEqual([false, true, 1]);
   room.toggleMute();

@@ -1,9 +1,9 @@
-/** Who may start a live room, and whether one more may listen. */
+/** Decides who may start a live room, and if another listener may join. */
 import { sameDid, toDidSet } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 
-/** People who may always start one. */
+/** People who may start live rooms in any group. */
 export const PRIVILEGED_LIVE_HOST_DIDS: readonly Did[] = [];
 export const LIVE_AUDIENCE_LIMIT = 25;
 
@@ -25,7 +25,7 @@ export function createLiveRoomPolicy(privileged: readonly Did[] = PRIVILEGED_LIV
         ? { allowed: true }
         : { allowed: false, reason: translate('live.isFull', { n: LIVE_AUDIENCE_LIMIT }) },
 
-    /** Holds for as long as the app runs. */
+    /** Allows a person to start live rooms until the app is closed. */
     grantHostPrivilege(did: Did): void {
       for (const one of toDidSet([did])) customAllowedDids.add(one);
     },

@@ -10,19 +10,19 @@ export type LiveRoomState = {
   isHost: boolean;
   isActive: true;
   mode: 'audio' | 'screen';
-  /** An estimate of this device. */
+  /** An estimate, because the devices in a room do not know each other yet. */
   audienceCount: number;
-  /** The host's microphone. Listeners have none. */
+  /** True if the host's microphone is muted. Always true for listeners. */
   isMuted: boolean;
   isScreenSharing: boolean;
   localStream: MediaStream | null;
-  /** When this device came in. */
+  /** When this device entered the room. */
   startedAt: number;
 };
 
 declare module '../../foundation/app' {
   interface AppState {
-    /** Null while this device takes part in none. */
+    /** The live room in which the user takes part, or null. */
     liveRoom: LiveRoomState | null;
   }
 }

@@ -1,6 +1,6 @@
 import type { Rows } from '../../foundation/texts/rows';
 
-/** A host speaks, and others listen. */
+/** Texts of live rooms, in which a host speaks and others listen. */
 export const liveTexts = {
   needIdentity: ['请先登录您的去中心化身份', 'Sign in to your decentralised identity first'],
   hostsOnly: [

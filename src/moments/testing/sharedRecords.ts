@@ -1,8 +1,8 @@
 import type { LocalRecords } from '../storedFeed';
 
 /**
- * Local storage as the tabs of one browser have it: each sees its own writes at once and those of the others a moment later, and the
- * last one written is what stays.
+ * Simulates the local storage of several tabs: each tab sees its own changes immediately and those of other tabs later, and the last write
+ * wins.
  */
 export function createSharedRecords(mostCharacters = Number.POSITIVE_INFINITY) {
   const views: Map<string, string>[] = [];
@@ -31,24 +31,24 @@ export function createSharedRecords(mostCharacters = Number.POSITIVE_INFINITY) {
       };
     },
 
-    /** Another tab signs out. */
+    /** Simulates signing out in another tab. */
     clear(): void {
       for (const key of views[0]!.keys()) onTheirWay.push({ from: -1, key, value: null });
     },
 
-    /** Until every tab has heard of everything. */
+    /** Delivers all pending changes to all tabs. */
     settle(): void {
       while (onTheirWay.length) {
         const writes = onTheirWay;
         onTheirWay = [];
         for (const { from, key, value } of writes) {
           views.forEach((view, index) => {
-            // A tab keeps what it has written later.
+            // If a tab has written the same record meanwhile, it keeps its own version.
             const isOlder = writes.some((one) => one.from === index && one.key === key && one.value !== value);
             if (index !== from && !isOlder) put(view, key, value);
           });
         }
-        // What was written last is what is stored.
+        // In the end, all tabs see the last write.
         for (const { key, value } of writes) for (const view of views) put(view, key, value);
         for (const tell of listeners.flat()) tell();
       }

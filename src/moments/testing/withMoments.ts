@@ -10,10 +10,10 @@ import type { LocalRecords } from '../storedFeed';
 import { createSharedRecords } from './sharedRecords';
 
 export type MomentsDisk = ReturnType<typeof createMomentsDisk>;
-/** What stays of Moments when the app ends. */
+/** The storage of the feed, which stays when the app is closed. */
 export const createMomentsDisk = () => ({ kv: createMemoryKv(), records: createSharedRecords() });
 
-/** Once the page is closed, nothing is written any more. */
+/** Opens the storage for a page. After the page is closed, nothing is written any more. */
 function openDisk({ kv, records }: MomentsDisk, page: { isClosed: boolean }) {
   const guarded = Object.entries(kv).map(([name, operation]) => [
     name,
@@ -25,7 +25,7 @@ function openDisk({ kv, records }: MomentsDisk, page: { isClosed: boolean }) {
   return { kv: Object.fromEntries(guarded) as typeof kv, records: { ...tab, write } };
 }
 
-/** Their device knows Moments from here on. The answer closes the page without a goodbye. */
+/** Adds the feed to a user's device. The returned function closes the page without any preparation. */
 export function addMoments({ store, services }: TestUser, disk = createMomentsDisk()): () => void {
   const page = { isClosed: false };
   const { kv, records } = openDisk(disk, page);

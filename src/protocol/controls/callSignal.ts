@@ -1,15 +1,15 @@
-/** What two devices say to each other to set up, change and end a call. */
+/** The signals by which two devices begin, change and end a call. */
 
 import { type Fields, readFields, readOneOf, readText, readTime, readWhole } from '../../foundation/readers';
 import type { Time } from '../../foundation/records';
 import { encodeControl } from './encodeControl';
 import type { CallMode } from './localNotices';
 
-const ACTIONS = ['invite', 'answer', 'reject', 'cancel', 'hangup', 'busy', 'ice', 'renegotiate'] as const;
+const CALL_ACTIONS = ['invite', 'answer', 'reject', 'cancel', 'hangup', 'busy', 'ice', 'renegotiate'] as const;
 
 export type CallSignal = {
   kind: 'call';
-  action: (typeof ACTIONS)[number];
+  action: (typeof CALL_ACTIONS)[number];
   callId: string;
   mode?: CallMode;
   sdp?: string;
@@ -18,7 +18,7 @@ export type CallSignal = {
   renegotiateType?: 'offer' | 'answer';
 };
 
-/** The fields of a network candidate; a value that is none gives nothing. */
+/** Reads a WebRTC network candidate; undefined if it is invalid. */
 export function readCandidate(value: unknown): RTCIceCandidateInit | undefined {
   const fields = readFields(value);
   const candidate = readText(fields?.candidate);
@@ -42,7 +42,7 @@ export const encodeCallControl = (signal: Omit<CallSignal, 'kind'>): string =>
     ren: signal.renegotiateType,
   });
 
-/** What stands in the clear on its envelope. Only an invitation wakes anybody. */
+/** The unencrypted fields on the envelope of a call signal. The gateway wakes the receiver's device only for an invitation. */
 export function callEnvelopeFields({ action, callId, mode = 'audio' }: Omit<CallSignal, 'kind'>, now: number) {
   const isInvite = action === 'invite';
   const fields = { kind: 'call', call_id: callId, call_action: action, timestamp: now, ts: now };
@@ -50,7 +50,7 @@ export function callEnvelopeFields({ action, callId, mode = 'audio' }: Omit<Call
 }
 
 export function parseCallSignal(fields: Fields): CallSignal | null {
-  const [action, callId] = [readOneOf(fields.a, ACTIONS), readText(fields.cid)];
+  const [action, callId] = [readOneOf(fields.a, CALL_ACTIONS), readText(fields.cid)];
   if (!action || !callId) return null;
   return {
     kind: 'call',

@@ -1,6 +1,6 @@
-/** The names under which texts travel that carry no chat message. */
+/** The names of all kinds of control messages. */
 
-/** What people's devices tell each other. */
+/** Signals that people's devices send each other. */
 export type PeerTag =
   | 'receipt'
   | 'delivered'
@@ -17,5 +17,5 @@ export type PeerTag =
   | 'p2p_direct'
   | 'moments';
 
-/** Rows that the app writes for its own user. */
+/** Notices that the app writes into a chat for its own user. */
 export type LocalTag = 'call_log' | 'sess' | 'dec_fail' | 'peer_off' | 'legacy';

@@ -1,15 +1,15 @@
-/** How two devices open a direct link between them. */
+/** The signals by which two devices open a direct connection to each other. */
 
 import { type Fields, readOneOf, readText, readTime } from '../../foundation/readers';
 import type { Time } from '../../foundation/records';
 import { readCandidate } from './callSignal';
 import { encodeControl } from './encodeControl';
 
-const ACTIONS = ['offer', 'answer', 'ice', 'ping', 'pong', 'close'] as const;
+const DIRECT_CONNECTION_ACTIONS = ['offer', 'answer', 'ice', 'ping', 'pong', 'close'] as const;
 
 export type DirectSignal = {
   kind: 'p2p_direct';
-  action: (typeof ACTIONS)[number];
+  action: (typeof DIRECT_CONNECTION_ACTIONS)[number];
   sessionId: string;
   sdp?: string;
   candidate?: RTCIceCandidateInit;
@@ -26,7 +26,7 @@ export const encodeP2pDirectControl = (signal: Omit<DirectSignal, 'kind'>): stri
   });
 
 export function parseDirectSignal(fields: Fields): DirectSignal | null {
-  const [action, sessionId] = [readOneOf(fields.act, ACTIONS), readText(fields.sid)];
+  const [action, sessionId] = [readOneOf(fields.act, DIRECT_CONNECTION_ACTIONS), readText(fields.sid)];
   if (!action || !sessionId) return null;
   return {
     kind: 'p2p_direct',

@@ -1,9 +1,9 @@
 import type { LocalTag, PeerTag } from './controlTags';
 
-/** Begins every text that carries no chat message. */
+/** Every control message begins with this. */
 export const CONTROL_PREFIX = '__hv:ctrl:v1:';
 
-/** `k` names the kind and stands first; a field without a value is left out. */
+/** The JSON of a control message. The kind `k` comes first; undefined fields are left out. */
 export const controlFields = (k: PeerTag | LocalTag, fields: object): string => JSON.stringify({ k, ...fields });
 
 export const encodeControl = (k: PeerTag | LocalTag, fields: object): string =>

@@ -1,11 +1,14 @@
-/** The answer to somebody who has shown a group's link and cannot be let in: the link has ended, or the group is full. */
+/**
+ * The answer to a person who wants to join a group by its invite link but cannot, because the link has expired or the
+ * group is full.
+ */
 import { type Fields, readGroupId, readText } from '../../foundation/readers';
 import type { GroupId } from '../../foundation/records';
 import { encodeControl } from './encodeControl';
 
 export type LinkOver = { kind: 'link_over'; groupId: GroupId; hash: string; isFull?: true };
 
-/** `hash`: that of its token. A newer link opens the group all the same. */
+/** `hash` is the hash of the link's token. It says which link was refused, because a newer link may still work. */
 export const encodeLinkOverControl = (groupId: GroupId, hash: string, isFull?: true): string =>
   encodeControl('link_over', { gid: groupId, h: hash, full: isFull });
 

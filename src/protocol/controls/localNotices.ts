@@ -1,4 +1,4 @@
-/** Rows that the app writes into a thread for its own user. They never travel; one that arrives from a peer is refused. */
+/** Notices that the app writes into a chat for its own user. They are never sent, and refused if a peer sends one. */
 import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
 import { type Fields, readOneOf, readText, readTrimmed, readWhole } from '../../foundation/readers';
 import { encodeControl } from './encodeControl';
@@ -49,8 +49,8 @@ export function parseCallLog(fields: Fields): ({ kind: 'call_log' } & CallLog) |
 
 const SESSION_NOTICES = ['peer', 'auto', 'manual', 'elsewhere', 'soft', 'hard'] as const;
 /**
- * Who renewed the encryption, or "elsewhere": another device of the user has a session of its own, and what came can be read only there.
- * The last two are only read.
+ * Who renewed the encrypted session. "elsewhere" means that the message can only be decrypted on another device of the
+ * user. "soft" and "hard" may be in stored chats, but are not written any more.
  */
 export type SessionNotice = (typeof SESSION_NOTICES)[number];
 
@@ -79,7 +79,7 @@ export function parsePeerOffline(fields: Fields) {
   return name ? { kind: 'peer_offline' as const, name } : null;
 }
 
-/** A text that came without encryption. The app shows such rows and writes none. */
+/** A message that arrived without encryption. The app shows such messages in stored chats, but does not write them any more. */
 export function parseLegacyPlain(fields: Fields) {
   const text = readText(fields.t, 4_000);
   return text ? { kind: 'legacy_plain' as const, text } : null;

@@ -1,4 +1,4 @@
-/** What the members of a group meeting say to each other. Every field is read under its short and its long name. */
+/** The signals between members of a group meeting. Each field can have a short or a long name. */
 import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
 import {
   type Fields,
@@ -16,14 +16,24 @@ import { readCandidate } from './callSignal';
 import { CONTROL_PREFIX, controlFields } from './encodeControl';
 import type { CallMode } from './localNotices';
 
-const ACTIONS = ['start', 'join', 'leave', 'end', 'offer', 'answer', 'ice', 'state_sync', 'screen_share'] as const;
+const MEETING_ACTIONS = [
+  'start',
+  'join',
+  'leave',
+  'end',
+  'offer',
+  'answer',
+  'ice',
+  'state_sync',
+  'screen_share',
+] as const;
 const MAX_PARTICIPANTS = 1_000;
-/** Devices remember many of them. */
-const MAX_ID_LENGTH = 500;
+/** Limits the length of meeting ids, because devices remember many of them. */
+const MAX_MEETING_ID_LENGTH = 500;
 
 export type MeetingSignal = {
   kind: 'group_meeting';
-  action: (typeof ACTIONS)[number];
+  action: (typeof MEETING_ACTIONS)[number];
   meetingId: string;
   groupId: GroupId;
   groupName?: string;
@@ -40,7 +50,7 @@ export type MeetingSignal = {
   ts: Time;
 };
 
-/** The JSON alone, without the prefix of a control message. */
+/** The JSON of a meeting signal without the prefix of control messages. */
 export const encodeGroupMeetingPayload = (signal: Omit<MeetingSignal, 'kind' | 'ts'> & { ts?: Time }): string =>
   controlFields('group_meeting', {
     act: signal.action,
@@ -70,9 +80,9 @@ export function parseMeetingSignal(fields: Fields): MeetingSignal | null {
   const didOf = (value: unknown) => readDid(readAsText(value));
   const name = (short: string, long: string) => readLine(optional(short, long), MAX_TOLD_NAME_LENGTH);
 
-  const action = readOneOf(fields.act ?? fields.action, ACTIONS);
+  const action = readOneOf(fields.act ?? fields.action, MEETING_ACTIONS);
   const [meetingId, groupId] = [required('mid', 'meetingId'), readGroupId(fields.gid ?? fields.groupId)];
-  if (!action || !meetingId || meetingId.length > MAX_ID_LENGTH || !groupId) return null;
+  if (!action || !meetingId || meetingId.length > MAX_MEETING_ID_LENGTH || !groupId) return null;
   return {
     kind: 'group_meeting',
     action,

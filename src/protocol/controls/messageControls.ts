@@ -1,4 +1,4 @@
-/** What people's devices tell each other about messages: read, delivered, being typed, reacted to, unsent, edited. */
+/** Signals about messages: delivered, read, being typed, reacted to, unsent and edited. */
 import { clampExpireSeconds } from '../../foundation/expiry';
 import { readNickname } from '../../foundation/nickname';
 import {
@@ -17,11 +17,11 @@ import { readMediaDescriptor } from '../media';
 import { PROTOCOL_VERSION } from '../protocolVersion';
 import { encodeControl } from './encodeControl';
 
-/** Longest text of an edit; a longer message cannot be edited. */
+/** The maximum length of an edited text. Longer messages cannot be edited. */
 export const MAX_EDIT_LENGTH = 4_000;
 const MAX_EMOJI_LENGTH = 16;
 
-/** Texts of one writer that never came: all those after the first id, up to the last. */
+/** A gap: messages of one writer that never arrived. Their ids are greater than `after` and at most `last`. */
 export type Gap = readonly [after: MessageId, last: MessageId];
 
 export const isInGap = (gaps: readonly Gap[] | undefined, id: MessageId): boolean =>
@@ -32,18 +32,19 @@ export function readGap(value: unknown): Gap | null {
   return after === undefined || last === undefined ? null : [after, last];
 }
 
-/** More than anybody names. */
-const MOST_MISSING = 100;
+/** The most gaps or message ids that a receipt can list. */
+const MAX_GAPS_PER_RECEIPT = 100;
 const encodeMissing = (gaps: readonly Gap[]) => ({ m: gaps.length ? gaps : undefined });
-const readMissing = ({ m }: Fields): Gap[] | undefined => readList(m, MOST_MISSING, readGap);
+const readMissing = ({ m }: Fields): Gap[] | undefined => readList(m, MAX_GAPS_PER_RECEIPT, readGap);
 
 /**
- * What a receipt does not cover. `missing`: texts that never came. `unseen`: the latest texts that came while their writer was blocked.
- * `stretches`: older ones of these, and texts that came only after later ones had been read.
+ * Messages that a receipt does not cover. `missing`: messages that never arrived. `unseen`: the latest messages that
+ * arrived while their writer was blocked. `stretches`: ranges with older ones of these, and with messages that arrived
+ * after later ones had been read.
  */
 export type Uncovered = { missing?: readonly Gap[]; unseen?: readonly MessageId[]; stretches?: readonly Gap[] };
 
-/** Everything else up to and including `upTo` was read. */
+/** Writes a read receipt. All messages up to and including `upTo` were read, except those listed. */
 export const encodeReceiptControl = (
   upTo: MessageId,
   groupId?: GroupId,
@@ -62,10 +63,10 @@ export function parseReceipt(
 ): ({ kind: 'receipt'; upTo: MessageId; groupId?: GroupId } & Uncovered) | null {
   const upTo = readTime(fields.upTo);
   if (upTo === undefined) return null;
-  const unseen = readList(fields.u, MOST_MISSING, readTime);
+  const unseen = readList(fields.u, MAX_GAPS_PER_RECEIPT, readTime);
   const groupId = readGroupId(fields.gid);
   if (readTrimmed(fields.gid) && !groupId) return null;
-  const stretches = readList(fields.n, MOST_MISSING, readGap);
+  const stretches = readList(fields.n, MAX_GAPS_PER_RECEIPT, readGap);
   return { kind: 'receipt', upTo, groupId, missing: readMissing(fields), unseen, stretches };
 }
 
@@ -78,7 +79,8 @@ export function parseDelivered(fields: Fields): { kind: 'delivered'; upTo: Messa
 }
 
 /**
- * The answer to gaps of a receipt: the sender's app has no more texts for them. `lost` is the last one that it should have, and has not.
+ * The answer to the gaps in a receipt: the writer's app cannot send more messages for them. `lost` is the last message
+ * that should exist but is lost.
  */
 export const encodeGapClosedControl = (gaps: readonly Gap[], groupId?: GroupId, lost?: MessageId): string =>
   encodeControl('gap_closed', { ...encodeMissing(gaps), gid: groupId || undefined, l: lost });
@@ -98,7 +100,10 @@ export function parseTyping(fields: Fields) {
   return active === undefined ? null : { kind: 'typing' as const, active };
 }
 
-/** The empty text withdraws the reaction. `author` is who wrote the message: others may bear the same id. */
+/**
+ * Writes a reaction to a message; an empty `emoji` removes it. `author` is the message's writer, because messages of
+ * different people can have the same id.
+ */
 export const encodeReactionControl = (msgId: MessageId, emoji: string, author?: Did): string =>
   encodeControl('react', { mid: Math.floor(msgId), e: emoji.slice(0, MAX_EMOJI_LENGTH), by: author });
 
@@ -108,7 +113,10 @@ export function parseReaction(fields: Fields): { kind: 'react'; msgId: MessageId
   return { kind: 'react', msgId, emoji: readText(fields.e, MAX_EMOJI_LENGTH) ?? '', author: readDid(fields.by) };
 }
 
-/** 0 switches disappearing messages off. `setAt` decides when both sides choose without a connection. */
+/**
+ * Sets after how many seconds messages disappear; 0 means never. If both people change it while offline, the later
+ * `setAt` counts.
+ */
 export const encodeExpireControl = (ttlSec: number, setAt?: MessageId): string =>
   encodeControl('expire', { ttl: clampExpireSeconds(ttlSec), at: setAt });
 
@@ -120,8 +128,8 @@ export function parseExpire(fields: Fields): { kind: 'expire'; ttlSec: number; s
 }
 
 /**
- * `v` tells friends what this app understands. They hear it after each update, since the text is another one then, and answer with their
- * own profile.
+ * Writes the user's profile with the protocol version of this app as `v`. So the signal changes with each such update:
+ * friends get it again and answer with their own profile.
  */
 export const encodeProfileControl = (nickname: string, avatar?: MediaDescriptor | null): string =>
   encodeControl('profile', {

@@ -1,4 +1,4 @@
-/** What friends' devices tell each other about the Moments feed. */
+/** The signals between friends' devices about the Moments feed. */
 import {
   type Fields,
   readBoolean,
@@ -13,10 +13,13 @@ import type { Did, Time } from '../../foundation/records';
 import { type MomentComment, type MomentPost, parseMomentComment, parseMomentPost, readMomentTime } from '../moments';
 import { encodeControl } from './encodeControl';
 
-/** Most posts in one answer to a request. */
+/** The most posts in one answer to a request for posts. */
 export const MAX_SYNCED_POSTS = 20;
 
-/** Two authors may use the same id, for posts as for comments. Without an author the signal means every post with this id. */
+/**
+ * Names a post by its id and author, because two authors may use the same id. Without an author, all posts with this id
+ * are meant.
+ */
 type OnPost = { postId: string; postAuthorDid?: Did };
 
 export type MomentsEvent = { kind: 'moments' } & (
@@ -24,7 +27,7 @@ export type MomentsEvent = { kind: 'moments' } & (
   | { action: 'sync_req'; since: Time; at: Time }
   | { action: 'sync_resp'; posts: MomentPost[]; at: Time }
   | ({ action: 'like'; liked: boolean; name?: string; at: Time } & OnPost)
-  /** Somebody has taken their like back, as the author of the post tells the others. */
+  /** A person removed their like. The author of the post tells the others who can see it. */
   | { action: 'del_like'; postId: string; likeAuthorDid: Did; likedAt: Time; at: Time }
   | ({ action: 'comment'; comment: MomentComment } & OnPost)
   | { action: 'delete'; postId: string; at: Time }
@@ -32,7 +35,7 @@ export type MomentsEvent = { kind: 'moments' } & (
 );
 
 type WithoutKind<E> = E extends { kind: 'moments' } ? Omit<E, 'kind'> : never;
-/** As its sender makes it. */
+/** A Moments signal without its `kind`, as the sender creates it. */
 export type NewMomentsEvent = WithoutKind<MomentsEvent>;
 
 const withoutAudience = (post: MomentPost): MomentPost => ({
@@ -41,7 +44,7 @@ const withoutAudience = (post: MomentPost): MomentPost => ({
   excludedDids: undefined,
 });
 
-/** Fields travel in the order in which the event has them. Who may see a post is never told. */
+/** Writes a Moments signal. The lists of who may see a post are removed. */
 export function encodeMomentsControl(event: NewMomentsEvent): string {
   if (event.action === 'post') return encodeControl('moments', { ...event, post: withoutAudience(event.post) });
   if (event.action === 'sync_resp')

@@ -7,12 +7,12 @@ import { noteOf } from './notes';
 import { parsePayload } from './parseGroupPayload';
 
 const [ANN, BOB, CAL, DAN] = [1, 2, 3, 4].map((n): Did => `did:quor:${String(n).repeat(32)}`) as [Did, Did, Did, Did];
-const LAB = groupIdOf(ANN, 'r');
+const LAB_GROUP_ID = groupIdOf(ANN, 'r');
 const MINUTE = 60_000;
 
 type Made = [minute: number, by: Did, change: GroupChange];
 
-/** The log of a group that Ann has founded, with a commit at each of these minutes. */
+/** The log of a group that Ann founded. Each commit has the minute in which it was made. */
 function logOf(members: readonly Did[], ...made: readonly Made[]): LoggedGroup {
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const founded: GroupChange = { kind: 'create', random: 'r', name: 'Lab', dids: [...members], link };
@@ -24,7 +24,7 @@ function logOf(members: readonly Did[], ...made: readonly Made[]): LoggedGroup {
       change,
       number: (noteOf(log.numbers, did) ?? 0) + 1,
     };
-    return applyCommit(LAB, log, next).log;
+    return applyCommit(LAB_GROUP_ID, log, next).log;
   }, emptyLog);
 }
 
@@ -32,7 +32,7 @@ const mute = (did: Did, until: number): GroupChange => ({ kind: 'mute', did, nam
 
 test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent: readonly number[] }]>([
   [
-    'between two mutes that ended by themselves',
+    'between two mutes that have expired',
     [
       [10, ANN, mute(CAL, 20)],
       [50, ANN, mute(CAL, 60)],
@@ -40,7 +40,7 @@ test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent
     { did: CAL, heard: [5, 30, 49, 70], silent: [55] },
   ],
   [
-    'before an admin lifts a mute that was over',
+    'before an admin lifts a mute that had expired',
     [
       [10, ANN, mute(CAL, 20)],
       [50, ANN, mute(CAL, -1)],
@@ -48,7 +48,7 @@ test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent
     { did: CAL, heard: [30, 49, 70], silent: [15] },
   ],
   [
-    'who owned the group while all others were muted',
+    'of somebody who was the owner while all members were muted',
     [
       [10, ANN, { kind: 'mute_all', muteAll: true }],
       [50, ANN, { kind: 'transfer', did: BOB, name: '' }],
@@ -56,7 +56,7 @@ test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent
     { did: ANN, heard: [5, 30, 49], silent: [55] },
   ],
   [
-    'who is back with their mute, once that has ended or an admin has lifted it',
+    'of somebody who left and came back while muted',
     [
       [10, ANN, mute(CAL, 90)],
       [20, CAL, { kind: 'leave' }],
@@ -68,7 +68,7 @@ test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent
     ],
     { did: CAL, heard: [5, 75], silent: [59, 66, 69] },
   ],
-])('is heard: %s', (_, made, { did, heard, silent }) => {
+])('a message of a muted member counts only outside the mute: %s', (_, made, { did, heard, silent }) => {
   const log = logOf([BOB, CAL, DAN], ...made);
   const isHeard = (minute: number) => !wasMuted(log, did, minute * MINUTE);
   expect(heard.filter((minute) => !isHeard(minute))).toEqual([]);
@@ -76,9 +76,9 @@ test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent
 });
 
 test.each<[string, GroupChange]>([
-  ['leaves and follows the link', { kind: 'add', dids: [CAL], names: [''], byLink: true }],
-  ['was put out by somebody who had no say', { kind: 'kick', did: DAN, name: '', known: [ANN, BOB, CAL, DAN] }],
-])('who is muted stays so, also who %s', (_, back) => {
+  ['leaves and joins again by the link', { kind: 'add', dids: [CAL], names: [''], byLink: true }],
+  ['comes back because their removal was undone', { kind: 'kick', did: DAN, name: '', known: [ANN, BOB, CAL, DAN] }],
+])('a muted member stays muted: the member %s', (_, back) => {
   const goes: Made =
     back.kind === 'add' ? [20, CAL, { kind: 'leave' }] : [20, DAN, { kind: 'kick', did: CAL, name: '' }];
   const muted: Made[] = [
@@ -91,29 +91,29 @@ test.each<[string, GroupChange]>([
   expect([15, 40].map((minute) => wasMuted(log, CAL, minute * MINUTE))).toEqual([true, true]);
 });
 
-test('whoever was let in late by somebody who goes takes nobody along whom they had added long before', () => {
+test('removing a member also removes people whom they added late, but not members whom those had added before', () => {
   const add = (did: Did): GroupChange => ({ kind: 'add', dids: [did], names: [''] });
   const log = logOf(
     [BOB, CAL],
     [1, BOB, add(DAN)],
     [2, BOB, { kind: 'leave' }],
-    // Ann has not read it when she removes Cal.
+    // Ann does not know of this commit when she removes Cal.
     [3, CAL, add(BOB)],
     [4, ANN, { kind: 'kick', did: CAL, name: '', known: [ANN, CAL, DAN] }],
   );
   expect(log.record?.members).toEqual([ANN, DAN]);
 });
 
-test('a removal also tells of those who go or come back with it', () => {
+test('notices also name people who leave or come back because another member was removed', () => {
   const log = logOf(
     [BOB, CAL],
     [1, ANN, { kind: 'admins', dids: [CAL] }],
-    // Ann has read neither.
+    // Ann does not know of these two commits when she removes Cal.
     [2, CAL, { kind: 'add', dids: [DAN], names: [''] }],
     [3, CAL, { kind: 'kick', did: BOB, name: '' }],
   );
   const change: GroupChange = { kind: 'kick', did: CAL, name: '', known: [ANN, BOB, CAL] };
-  const { verdict } = applyCommit(LAB, log, {
+  const { verdict } = applyCommit(LAB_GROUP_ID, log, {
     seq: 5,
     by: { did: ANN, name: 'Ann' },
     at: 4 * MINUTE,
@@ -128,37 +128,37 @@ test('a removal also tells of those who go or come back with it', () => {
   ]);
 });
 
-describe('a last word gives nobody more than they had', () => {
+describe('undoing the actions of a removed member gives nobody new rights', () => {
   const known = [ANN, BOB, CAL, DAN];
   const admins = (...dids: Did[]): GroupChange => ({ kind: 'admins', dids, known });
   const kick = (did: Did, knows?: Did[]): GroupChange => ({ kind: 'kick', did, name: '', known: knows });
   const founded: Made = [1, ANN, admins(CAL)];
 
-  test('whoever comes back by it is there once', () => {
+  test('a member who comes back because their removal was undone is listed once', () => {
     const log = logOf([BOB, CAL], founded, [2, CAL, kick(BOB)], [3, ANN, kick(CAL, [ANN, BOB, BOB])]);
     expect(log.record?.members).toEqual([ANN, BOB]);
   });
 
   test.each<[string, Did, GroupChange]>([
-    ['as they leave', CAL, { kind: 'leave', known }],
-    ['as another admin puts them out', DAN, kick(CAL, known)],
-  ])('whom an admin of old had put out does not come back %s', (_, by, last) => {
+    ['when that former admin leaves', CAL, { kind: 'leave', known }],
+    ['when that former admin is removed', DAN, kick(CAL, known)],
+  ])('a person whom a former admin had removed does not come back %s', (_, by, last) => {
     const demoted: Made = [3, ANN, { kind: 'admins', dids: [DAN] }];
     const log = logOf([BOB, CAL, DAN], founded, [2, CAL, kick(BOB)], demoted, [4, by, last]);
     expect(log.record?.members).toEqual([ANN, DAN]);
   });
 
-  test('what was in vain appoints nobody when it is handed in later', () => {
+  test('a commit that had no effect cannot make somebody an admin later', () => {
     const vain = (count: number) => Array.from({ length: count }, (): Made => [3, ANN, admins()]);
     for (const count of [1, 30]) {
       const again: GroupChange = { kind: 'add', dids: [CAL], names: [''] };
       const log = logOf([BOB, CAL], founded, founded, [2, CAL, { kind: 'leave' }], [2, BOB, again], ...vain(count));
       const next = { seq: log.seq + 1, by: { did: ANN }, at: 9 * MINUTE, change: admins(CAL), number: 3 };
-      expect(applyCommit(LAB, log, next).verdict).toBe('refused');
+      expect(applyCommit(LAB_GROUP_ID, log, next).verdict).toBe('refused');
     }
   });
 
-  test('nobody is kept out by those who fill their place', () => {
+  test('filling the group does not keep a wrongly removed member out', () => {
     const many = Array.from({ length: 198 }, (_, i): Did => `did:quor:${String(i).padStart(32, 'a')}`);
     const [victim] = many as [Did];
     const fill: GroupChange = { kind: 'add', dids: [DAN], names: [''] };

@@ -1,55 +1,62 @@
 /**
- * A group as its log makes it, commit by commit. Every member's app and the gateway go through here, so that whoever has read the
- * same commits has the same group.
+ * Builds a group from its log, commit by commit. All members' apps and the gateway use this, so everybody who has read
+ * the same commits has the same group.
  */
 import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupId, Time } from '../../foundation/records';
 import type { Group } from './bans';
 import type { GroupChange } from './groupChange';
 import { addPayload, kickPayload } from './groupPayloads';
-import { type Gone, isNew, lastWordsAfter, type Said, withoutAddedBy, withReturned } from './lastWord';
-import { type Notes, noteOf, toNotes, withNotes } from './notes';
+import {
+  type Departure,
+  isNew,
+  type PastRevocations,
+  rememberRevocation,
+  withoutAddedBy,
+  withReturned,
+} from './lastWord';
+import { type ImmutableMap, noteOf, toNotes, withEntries } from './notes';
 import type { Actor, Reduced } from './reduceGroup';
 import { foundGroup, reduceGroup } from './reduceGroup';
 
 export type LoggedGroup = {
-  /** Nothing before the first commit. */
+  /** The group; undefined before the first commit. */
   record?: Group;
-  /** The last commit that was read. */
+  /** The position of the last commit that was read. */
   seq: number;
-  /** The highest number of each sender. */
-  numbers: Notes<number>;
-  /** Who is out again, and since which commit. */
-  went: Notes<Gone>;
-  /** Who may not write, or could not for a while; all but the owner under `EVERYBODY`. */
-  mutes: Notes<Mute>;
-  /** Who owned the group before, and until when: nobody could mute them. */
-  owned: Notes<number>;
-  /** Who has added whom. */
-  added: Notes<Did>;
-  /** The changes by which somebody lost their say, for each sender and kind. */
-  lastWords: Notes<Said>;
+  /** The highest commit number of each member. */
+  numbers: ImmutableMap<number>;
+  /** People who left or were removed, with the commit that did it. */
+  went: ImmutableMap<Departure>;
+  /** Present and former mutes of members. The entry `ALL_MEMBERS` is for muting all members except the owner. */
+  mutes: ImmutableMap<Mute>;
+  /** Former owners, with the time at which each one handed the group on. Nobody could mute them while they owned it. */
+  owned: ImmutableMap<number>;
+  /** For each member, the person who added them. */
+  added: ImmutableMap<Did>;
+  /** Earlier changes that took away membership or rights, for each sender and kind of change. */
+  lastWords: ImmutableMap<PastRevocations>;
 };
 
-/** `until` is 0 for good. */
+/** The time of a mute. An `until` of 0 means without an end. */
 export type Mute = { from: number; until: Time };
-const EVERYBODY = 'everybody';
-const NONE: Notes<never> = toNotes();
+const ALL_MEMBERS = 'everybody';
+const EMPTY_MAP: ImmutableMap<never> = toNotes();
 
 export const emptyLog: LoggedGroup = {
   seq: 0,
-  numbers: NONE,
-  went: NONE,
-  mutes: NONE,
-  owned: NONE,
-  added: NONE,
-  lastWords: NONE,
+  numbers: EMPTY_MAP,
+  went: EMPTY_MAP,
+  mutes: EMPTY_MAP,
+  owned: EMPTY_MAP,
+  added: EMPTY_MAP,
+  lastWords: EMPTY_MAP,
 };
 
-/** `change` and `number` are missing where no valid signature stands under them: then it only counts as read. */
+/** The next commit to apply. Without a valid signature, `change` and `number` are missing, and the commit only counts as read. */
 export type NextCommit = { seq: number; by: Actor; at: Time; change?: GroupChange; number?: number };
 
-/** `more`: rows of those who went or came along with it. */
+/** The result of a commit. `more` has notices about further people who left or came back because of it. */
 export type Judgement = (Reduced & { more?: readonly string[] }) | 'repeat' | 'refused';
 
 export function applyCommit(
@@ -60,7 +67,7 @@ export function applyCommit(
   const { seq, by, at, change, number = 0 } = next;
   const sender = normalizeDid(by.did);
   if (!change || !isNew(log, change, sender, number)) return { log: { ...log, seq }, verdict: 'refused' };
-  const numbers = withNotes(log.numbers, [[sender, Math.max(number, noteOf(log.numbers, sender) ?? 0)]]);
+  const numbers = withEntries(log.numbers, [[sender, Math.max(number, noteOf(log.numbers, sender) ?? 0)]]);
   const founds = !log.record && seq === 1;
   const before = log.record && withReturned({ ...log, record: log.record }, change, sender);
   const verdict = founds
@@ -68,10 +75,10 @@ export function applyCommit(
     : before
       ? reduceGroup(before.record, change, by, at)
       : 'refused';
-  const isVain = typeof verdict === 'string';
-  const voided = isVain ? [] : (before?.voided ?? []);
-  const lastWords = lastWordsAfter(log, change, { by: sender, number, isVain, voided });
-  if (isVain) return { log: { ...log, seq, numbers, lastWords }, verdict };
+  const hadNoEffect = typeof verdict === 'string';
+  const voided = hadNoEffect ? [] : (before?.voided ?? []);
+  const lastWords = rememberRevocation(log, change, { by: sender, number, isVain: hadNoEffect, voided });
+  if (hadNoEffect) return { log: { ...log, seq, numbers, lastWords }, verdict };
 
   const present =
     change.kind === 'kick' && change.known
@@ -86,12 +93,12 @@ export function applyCommit(
       record,
       seq,
       numbers,
-      went: wentAfter(log, record, moved, gone),
+      went: departuresAfter(log, record, moved, gone),
       added: old
-        ? withNotes(log.added, [...noteAll(moved.left, undefined), ...noteAll(moved.came, sender)])
+        ? withEntries(log.added, [...noteAll(moved.left, undefined), ...noteAll(moved.came, sender)])
         : log.added,
       mutes: mutesAfter(log, record, moved, at),
-      owned: old && old.createdBy !== record.createdBy ? withNotes(log.owned, [[old.createdBy, at]]) : log.owned,
+      owned: old && old.createdBy !== record.createdBy ? withEntries(log.owned, [[old.createdBy, at]]) : log.owned,
       lastWords,
     },
     verdict: {
@@ -105,11 +112,11 @@ export function applyCommit(
   };
 }
 
-/** Whoever came or left with a change. */
-type Moved = { came: readonly Did[]; left: readonly Did[] };
+/** The people who joined and left by one change. */
+type MembershipChanges = { came: readonly Did[]; left: readonly Did[] };
 
 function missingIn(some: readonly Did[] = [], all: readonly Did[] = []): readonly Did[] {
-  // Most lists differ in one place.
+  // Skip the equal beginning and end, because most lists differ in one place only.
   let [start, end, last] = [0, all.length, some.length];
   while (start < end && all[start] === some[start]) start++;
   while (end > start && all[end - 1] === some[last - 1]) {
@@ -123,36 +130,41 @@ function missingIn(some: readonly Did[] = [], all: readonly Did[] = []): readonl
 
 const noteAll = <V>(dids: readonly Did[], note: V) => dids.map((did) => [did, note] as const);
 
-/** Whom nobody named, and who is in or out by it. */
-const rowsOfOthers = (id: GroupId, { did, name = '' }: Actor, { came, left }: Moved): readonly string[] => [
+/** Notices about people who joined or left because of a change that did not name them. */
+const rowsOfOthers = (id: GroupId, { did, name = '' }: Actor, { came, left }: MembershipChanges): readonly string[] => [
   ...(came.length ? [addPayload(id, came, [], did, name)] : []),
   ...left.map((one) => kickPayload(id, one, '', did, name)),
 ];
 
-function wentAfter({ record: before, went }: LoggedGroup, { isClosed }: Group, { came, left }: Moved, now: Gone) {
-  if (isClosed) return before?.isClosed ? went : withNotes(went, noteAll(before?.members ?? [], now));
+function departuresAfter(
+  { record: before, went }: LoggedGroup,
+  { isClosed }: Group,
+  { came, left }: MembershipChanges,
+  now: Departure,
+) {
+  if (isClosed) return before?.isClosed ? went : withEntries(went, noteAll(before?.members ?? [], now));
   const back = came.filter((did) => noteOf(went, did));
-  return withNotes(went, [...noteAll(back, undefined), ...noteAll(left, now)]);
+  return withEntries(went, [...noteAll(back, undefined), ...noteAll(left, now)]);
 }
 
-/** A text that was on its way when its writer was muted still counts. */
-const CROSSING_MS = 15_000;
+/** A message that arrives shortly after its writer was muted still counts, because it may have been sent before. */
+const MUTE_GRACE_PERIOD_MS = 15_000;
 
-/** Whether somebody could not write there when the gateway took their text. */
+/** Whether this person was muted at the time `at`, when the gateway accepted their message. */
 export function wasMuted({ record, mutes, owned }: LoggedGroup, did: Did, at: number): boolean {
   const covers = (mute: Mute | undefined) =>
-    mute !== undefined && at > mute.from + CROSSING_MS && (mute.until === 0 || at < mute.until);
-  const isOwner = did === record?.createdBy || at <= (noteOf(owned, did) ?? 0) + CROSSING_MS;
-  return covers(noteOf(mutes, did)) || (!isOwner && covers(noteOf(mutes, EVERYBODY)));
+    mute !== undefined && at > mute.from + MUTE_GRACE_PERIOD_MS && (mute.until === 0 || at < mute.until);
+  const isOwner = did === record?.createdBy || at <= (noteOf(owned, did) ?? 0) + MUTE_GRACE_PERIOD_MS;
+  return covers(noteOf(mutes, did)) || (!isOwner && covers(noteOf(mutes, ALL_MEMBERS)));
 }
 
 const untilOf = (record: Group | undefined, did: Did): number | undefined =>
-  did === EVERYBODY ? (record?.muteAll ? 0 : undefined) : record?.mutedMembers?.[did];
+  did === ALL_MEMBERS ? (record?.muteAll ? 0 : undefined) : record?.mutedMembers?.[did];
 
 const lasts = (until: Time, at: number) => until === 0 || until > at;
 
-/** Whoever comes back is muted until the same time as when they went. */
-function withFormerMutes({ mutes }: LoggedGroup, after: Group, { came }: Moved, at: number): Group {
+/** Mutes a member who comes back until the same time as before they left. */
+function withFormerMutes({ mutes }: LoggedGroup, after: Group, { came }: MembershipChanges, at: number): Group {
   const ends = came.flatMap((did): [Did, Time][] => {
     const mute = noteOf(mutes, did);
     return mute && lasts(mute.until, at) ? [[did, mute.until]] : [];
@@ -160,21 +172,26 @@ function withFormerMutes({ mutes }: LoggedGroup, after: Group, { came }: Moved, 
   return ends.length ? { ...after, mutedMembers: { ...after.mutedMembers, ...Object.fromEntries(ends) } } : after;
 }
 
-/** Whoever leaves stays noted with their mute. */
-function mutesAfter({ record: before, mutes }: LoggedGroup, after: Group, { came }: Moved, at: number): Notes<Mute> {
+/** Updates the mutes after a change. Those of people who left are kept, in case they come back. */
+function mutesAfter(
+  { record: before, mutes }: LoggedGroup,
+  after: Group,
+  { came }: MembershipChanges,
+  at: number,
+): ImmutableMap<Mute> {
   if (before?.mutedMembers === after.mutedMembers && before?.muteAll === after.muteAll) return mutes;
   const next = new Map<Did, Mute>();
-  const isIn = (did: Did) => did === EVERYBODY || after.members.includes(did);
-  const dids = [EVERYBODY, ...Object.keys(before?.mutedMembers ?? {}), ...Object.keys(after.mutedMembers ?? {})];
+  const isIn = (did: Did) => did === ALL_MEMBERS || after.members.includes(did);
+  const dids = [ALL_MEMBERS, ...Object.keys(before?.mutedMembers ?? {}), ...Object.keys(after.mutedMembers ?? {})];
   for (const did of new Set(dids)) {
     const [old, until] = [untilOf(before, did), untilOf(after, did)];
-    // One that has ended by itself stays in the record.
+    // An expired mute is still in the group's record, so a mute after it is a new one.
     const isNew = old === undefined || (old > 0 && old <= at);
     if (old === until || !isIn(did) || (isNew && until === undefined)) continue;
-    // Whoever is back was muted all the time.
+    // A member who left and came back was muted all the time.
     const goesOn = came.includes(did) || !isNew;
     const from = (goesOn ? noteOf(mutes, did)?.from : undefined) ?? at;
     next.set(did, { from, until: until ?? at });
   }
-  return withNotes(mutes, next);
+  return withEntries(mutes, next);
 }

@@ -1,25 +1,25 @@
 /**
- * Whoever was removed stays on the list of their group, and thousands may stand there. So they are notes while its log is read, and a list
- * where it is stored and shown.
+ * The people who were removed from a group and cannot come back. There may be thousands, so they are an immutable map
+ * while the log is read, and a list when they are stored or shown.
  */
 import type { Did, GroupRecord } from '../../foundation/records';
-import { type Notes, noteOf, toNotes, toPlain, withNotes } from './notes';
+import { type ImmutableMap, noteOf, toNotes, toPlain, withEntries } from './notes';
 
-type Bans = readonly Did[] | Notes<true>;
+type Bans = readonly Did[] | ImmutableMap<true>;
 
-/** A group while its log is read. */
+/** A group as it is while its log is read. */
 export type Group = Omit<GroupRecord, 'bannedDids'> & { bannedDids: Bans };
 
-/** `did` as it is compared. */
+/** Whether this person was removed from the group. `did` has to be normalized. */
 export const isBanned = (bans: Bans, did: Did): boolean =>
   'latest' in bans ? noteOf(bans, did) === true : bans.includes(did);
 
 export function withBan(bans: Bans, did: Did): Bans {
   const notes = 'latest' in bans ? bans : toNotes(Object.fromEntries(bans.map((one) => [one, true as const])));
-  return withNotes(notes, [[did, true]]);
+  return withEntries(notes, [[did, true]]);
 }
 
 export const listOf = (bans: Bans): Did[] => ('latest' in bans ? Object.keys(toPlain(bans)) : [...bans]);
 
-/** As it is stored and shown. */
+/** The group in the form in which it is stored and shown. */
 export const toRecord = (group: Group): GroupRecord => ({ ...group, bannedDids: listOf(group.bannedDids) });

@@ -1,40 +1,47 @@
-/** What can be changed in a group. A commit carries one of these; who made it is proven by its signature. */
+/** All changes that can be made to a group. Each commit contains one, and its signature proves who made it. */
 import type { Did, MediaDescriptor, Time } from '../../foundation/records';
 
-/** The log knows no more of an invite link than this: whoever shows the token proves that a member gave it to them. */
+/**
+ * What the log contains about an invite link: only the hash of its token. A person who shows the token proves that a
+ * member gave it to them.
+ */
 export type CommittedLink = { hash: string; expiresAt: Time };
 
 /**
- * Whoever takes somebody their say names all members of whom they had read. Whomever else the one who is put out had
- * let in goes with them, and whom they had put out comes back.
+ * `known` lists the members whom the sender knew of, in a change that removes somebody or takes away rights. People
+ * whom the affected member had added without the sender's knowledge are removed too, and known members whom they had
+ * removed come back.
  */
-export type Known = { known?: Did[] };
+export type KnownMembers = { known?: Did[] };
 
 export type GroupChange =
-  /** The group's id is a hash of its founder and this random text. */
+  /** The first commit. The group's id is a hash of its founder's DID and this random text. */
   | { kind: 'create'; random: string; name: string; dids: Did[]; link: CommittedLink }
-  /** `byLink`: they came by themselves, and whoever commits it only opened the door. */
+  /** With `byLink`, the people joined by the invite link, and the sender of the commit only let them in. */
   | { kind: 'add'; dids: Did[]; names: string[]; byLink?: true }
-  /** With a new link, since they know the old one; with none where there was none. */
-  | ({ kind: 'kick'; did: Did; name: string; link?: CommittedLink } & Known)
-  /** An owner who leaves hands the group on. */
-  | ({ kind: 'leave' } & Known)
+  /**
+   * Removes a member. The group gets a new invite link, because the removed person knows the old one; if there was no
+   * link, it gets none.
+   */
+  | ({ kind: 'kick'; did: Did; name: string; link?: CommittedLink } & KnownMembers)
+  /** The sender leaves the group. If they own it, another member becomes the owner. */
+  | ({ kind: 'leave' } & KnownMembers)
   | { kind: 'rename'; name: string }
   | { kind: 'avatar'; avatar: MediaDescriptor }
-  /** An empty text removes it. */
+  /** Sets the group's notice; an empty text removes it. */
   | { kind: 'notice'; text: string }
-  | ({ kind: 'admins'; dids: Did[] } & Known)
-  | ({ kind: 'transfer'; did: Did; name: string } & Known)
+  | ({ kind: 'admins'; dids: Did[] } & KnownMembers)
+  | ({ kind: 'transfer'; did: Did; name: string } & KnownMembers)
   | { kind: 'mute_all'; muteAll: boolean }
-  /** Until then, 0 for good, below it not any longer. */
+  /** Mutes a member until `expiresAt`; 0 means without an end, and a negative number unmutes them. */
   | { kind: 'mute'; did: Did; name: string; expiresAt: Time }
-  /** None: revoked. */
+  /** Sets a new invite link. Without `link`, the present one is revoked. */
   | { kind: 'link'; link?: CommittedLink }
   | { kind: 'dissolve' };
 
 /**
- * The `PROTOCOL_VERSION` that it takes to read each kind. An older app cannot tell what such a change makes of the group, so it stops reading
- * the log there until it is updated. These numbers stay as they are: what a new field would change takes a new kind.
+ * The `PROTOCOL_VERSION` that an app needs to understand each kind of change. An older app stops reading the log at
+ * such a change until it is updated. Never change these numbers: a new field that matters needs a new kind of change.
  */
 export const VERSION_NEEDED: Readonly<Record<GroupChange['kind'], number>> = {
   create: 1,

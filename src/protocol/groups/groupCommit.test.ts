@@ -5,26 +5,32 @@ import { claimOf } from './groupCommit';
 import { groupIdOf } from './groupId';
 
 const ANN = `did:quor:${'a'.repeat(32)}`;
-const LAB = groupIdOf(ANN, 'r');
-const FOUNDED = { kind: 'create', random: 'r', name: 'Lab', dids: [], link: { hash: 'a'.repeat(64), expiresAt: 0 } };
+const LAB_GROUP_ID = groupIdOf(ANN, 'r');
+const FOUNDING_CHANGE = {
+  kind: 'create',
+  random: 'r',
+  name: 'Lab',
+  dids: [],
+  link: { hash: 'a'.repeat(64), expiresAt: 0 },
+};
 
-/** The group after these commits of its owner, each with its number. */
+/** The group's name after these commits of its owner, each with its commit number. */
 function read(...commits: readonly (readonly [number: number, change: object])[]) {
   let log = emptyLog;
-  for (const [number, change] of [[1, FOUNDED] as const, ...commits]) {
+  for (const [number, change] of [[1, FOUNDING_CHANGE] as const, ...commits]) {
     const proof = { id: 'x', number, identityKey: 'a'.repeat(64), signature: 'b'.repeat(128) };
     const payload = toHex(
-      utf8(JSON.stringify({ kind: 'sk_dist_v1', protocolVersion: 1, needs: 1, groupId: LAB, change, proof })),
+      utf8(JSON.stringify({ kind: 'sk_dist_v1', protocolVersion: 1, needs: 1, groupId: LAB_GROUP_ID, change, proof })),
     );
-    const claim = claimOf(LAB, payload);
+    const claim = claimOf(LAB_GROUP_ID, payload);
     const said = claim && { change: claim.change, number: claim.proof.number };
-    log = applyCommit(LAB, log, { seq: log.seq + 1, by: { did: ANN }, at: 0, ...said }).log;
+    log = applyCommit(LAB_GROUP_ID, log, { seq: log.seq + 1, by: { did: ANN }, at: 0, ...said }).log;
   }
   return log.record?.name;
 }
 const rename = (name: string) => ({ kind: 'rename', name });
 
-test('a change about a name that every object has counts for nothing', () => {
+test('a commit about a member called "constructor" or "__proto__" has no effect', () => {
   for (const did of ['constructor', '__proto__'])
     for (const kind of ['kick', 'transfer', 'mute'])
       expect(read([9, { kind, did, name: '', expiresAt: 0 }], [5, rename('Den')]), `${kind} ${did}`).toBe('Den');

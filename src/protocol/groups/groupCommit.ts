@@ -1,6 +1,6 @@
 /**
- * One entry of a group's log: what its sender changed, signed. It carries no copy of the group, because in a large group the copy alone
- * would exceed the size limit of a commit.
+ * A commit: one signed change in the log of a group. It contains no copy of the group, because that would exceed the
+ * size limit of a commit in a large group.
  */
 import { fromHex, fromUtf8, toHex, utf8 } from '../../foundation/bytes';
 import { sameDid } from '../../foundation/did';
@@ -20,17 +20,17 @@ import { type GroupChange, VERSION_NEEDED } from './groupChange';
 import { checkGroupProtocolVersion, GROUP_PROTOCOL_VERSION } from './groupProtocol';
 import { readGroupChange } from './readGroupChange';
 
-/** What makes a commit its sender's own, and new. */
+/** Proves who made a commit, and that it is new. */
 export type CommitProof = {
-  /** By this the sender knows their own commit again. */
+  /** A random id, by which the sender recognises their own commit in the log. */
   id: string;
-  /** One more than that of the sender's last one in this log: an old commit counts for nothing when it comes again. */
+  /** Counts the sender's commits in this log. An old commit that is handed in again has an old number and is ignored. */
   number: number;
   identityKey: string;
   signature: string;
 };
 
-/** What somebody changes, before they sign it. `byName`: what they call themselves. */
+/** A commit before it is signed. `byName` is the name that the sender gave themselves. */
 export type UnsignedCommit = {
   groupId: GroupId;
   byName?: string;
@@ -38,24 +38,29 @@ export type UnsignedCommit = {
   proof: Omit<CommitProof, 'signature'>;
 };
 
-const KIND = 'sk_dist_v1';
-const SIGNATURE = /^[0-9a-f]{128}$/;
-/** Ours have four. Thousands can be written on some devices alone, and everybody has to read the same. */
-const MOST_LEVELS = 32;
+const COMMIT_KIND = 'sk_dist_v1';
+const SIGNATURE_FORMAT = /^[0-9a-f]{128}$/;
+/**
+ * The deepest nesting of objects in a commit; those of this app have four levels. Only some devices could read
+ * thousands, but all must read the same.
+ */
+const MAX_JSON_DEPTH = 32;
 
-const isFlat = (value: unknown, levels = MOST_LEVELS): boolean =>
-  typeof value !== 'object' || !value || (levels > 0 && Object.values(value).every((one) => isFlat(one, levels - 1)));
+const isWithinDepth = (value: unknown, levels = MAX_JSON_DEPTH): boolean =>
+  typeof value !== 'object' ||
+  !value ||
+  (levels > 0 && Object.values(value).every((one) => isWithinDepth(one, levels - 1)));
 
-/** The body without its signature, as both sides write it. */
+/** The text that is signed: the commit without its signature. Writers and readers build it in the same way. */
 function signedText({ proof, ...body }: Fields): string {
   const { signature: _, ...claims } = readFields(proof) ?? {};
   return JSON.stringify({ ...body, proof: claims });
 }
 
-/** `sign` answers with the signature in hex. */
+/** Signs a commit and encodes it. `sign` returns the signature in hex. */
 export async function encodeCommit(commit: UnsignedCommit, sign: (text: string) => Promise<string>): Promise<string> {
   const needs = VERSION_NEEDED[commit.change.kind];
-  const body = { kind: KIND, protocolVersion: GROUP_PROTOCOL_VERSION, needs, ...commit };
+  const body = { kind: COMMIT_KIND, protocolVersion: GROUP_PROTOCOL_VERSION, needs, ...commit };
   const signature = await sign(signedText(body));
   return toHex(utf8(JSON.stringify({ ...body, proof: { ...body.proof, signature } })));
 }
@@ -64,12 +69,17 @@ function readProof(value: unknown): CommitProof | undefined {
   const proof = readFields(value);
   const [id, number] = [readText(proof?.id, 64), readWhole(proof?.number)];
   const [identityKey, signature] = [readText(proof?.identityKey), readText(proof?.signature)];
-  if (!id || number === undefined || !/^[0-9a-f]{64}$/.test(identityKey ?? '') || !SIGNATURE.test(signature ?? ''))
+  if (
+    !id ||
+    number === undefined ||
+    !/^[0-9a-f]{64}$/.test(identityKey ?? '') ||
+    !SIGNATURE_FORMAT.test(signature ?? '')
+  )
     return undefined;
   return { id, number, identityKey: identityKey!, signature: signature! };
 }
 
-/** What a commit is worth to whoever keeps a log. `signed` is the text under the signature. */
+/** The content of a commit that was read. `signed` is the text that its signature has to fit. */
 export type Claim = { change: GroupChange; byName: string; proof: CommitProof; signed: string };
 
 function bodyOf(payloadHex: string): Fields | null {
@@ -78,18 +88,19 @@ function bodyOf(payloadHex: string): Fields | null {
 }
 
 /**
- * The protocol version that a commit needs, where this app is older. The gateway has read it, so it is no member's invention; a gateway that
- * lies about it could as well keep the log to itself.
+ * The protocol version that a commit needs, if this app is older; otherwise undefined. No member can invent it, because
+ * the gateway has read the commit too. A dishonest gateway could do no more with it than by withholding the log.
  */
 export function newerVersionOf(payloadHex: string): number | undefined {
   const needs = readWhole(bodyOf(payloadHex)?.needs);
   return needs !== undefined && needs > PROTOCOL_VERSION ? needs : undefined;
 }
 
-/** Null when it says nothing about this group, or needs another version than it says. */
+/** Reads a commit. Null if it is invalid, belongs to another group, or names a wrong protocol version. */
 export function claimOf(groupId: GroupId, payloadHex: string): Claim | null {
   const fields = bodyOf(payloadHex);
-  if (fields?.kind !== KIND || !sameDid(readGroupId(fields.groupId), groupId) || !isFlat(fields)) return null;
+  if (fields?.kind !== COMMIT_KIND || !sameDid(readGroupId(fields.groupId), groupId) || !isWithinDepth(fields))
+    return null;
   const [change, proof] = [readGroupChange(fields.change), readProof(fields.proof)];
   if (!change || !proof || !checkGroupProtocolVersion(fields.protocolVersion).ok) return null;
   if (fields.needs !== VERSION_NEEDED[change.kind]) return null;

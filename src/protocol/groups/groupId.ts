@@ -1,14 +1,17 @@
-/** A group's name for machines, and the token that lets people in. */
+/** The id of a group, and the token of its invite link. */
 import { randomHex, sha256Hex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupId, GroupRecord, InviteLink } from '../../foundation/records';
 import type { CommittedLink } from './groupChange';
 
-/** A hash of who founded the group and a text drawn for it, which its first commit names: no other log can take its place. */
+/**
+ * The group's id: a hash of its founder's DID and a random text, both of which are in its first commit. So no other log
+ * can claim the same id.
+ */
 export const groupIdOf = (founder: Did, random: string): GroupId =>
   `did:quor:group:${sha256Hex(`halvex/group/1 ${normalizeDid(founder)} ${random}`).slice(0, 16)}`;
 
-/** So long that its hash, which the gateway can read, gives nothing away. */
+/** The random token of an invite link. It is so long that nobody can guess it from its hash, which the gateway sees. */
 export const randomInviteToken = (): string => randomHex(16);
 
 export const createInviteLink = (createdBy: Did, expiresAt = 0, now = Date.now()): InviteLink => ({
@@ -20,7 +23,7 @@ export const createInviteLink = (createdBy: Did, expiresAt = 0, now = Date.now()
 
 export const hashOfToken = (token: string): string => sha256Hex(`halvex/invite/1 ${token}`);
 
-/** What the log says of a link. */
+/** The part of an invite link that is written into the log. */
 export const committedLink = ({ token, expiresAt }: InviteLink): CommittedLink => ({
   hash: hashOfToken(token),
   expiresAt,
@@ -28,6 +31,6 @@ export const committedLink = ({ token, expiresAt }: InviteLink): CommittedLink =
 
 export const isOver = ({ expiresAt }: CommittedLink, now: number): boolean => expiresAt !== 0 && now >= expiresAt;
 
-/** Whether who shows this token was given it by a member, and is not late. */
+/** Whether this token belongs to the present invite link and has not expired. */
 export const opensGroup = ({ link }: Pick<GroupRecord, 'link'>, token: string, now: number): boolean =>
   link !== undefined && !isOver(link, now) && hashOfToken(token) === link.hash;

@@ -6,14 +6,14 @@ import { readGroupChange } from './readGroupChange';
 
 const ANN = `did:quor:${'a'.repeat(32)}`;
 const BOB = `did:quor:${'b'.repeat(32)}`;
-const LAB = 'did:quor:group:0123456789abcdef';
+const LAB_GROUP_ID = 'did:quor:group:0123456789abcdef';
 const json = (fields: object) => JSON.stringify(fields);
 
-test('what is written is read again, cut to its lengths', () => {
+test('payloads of groups are written and read back, with long names cut', () => {
   const link = { token: 'ab', createdAt: 1, expiresAt: 0, createdBy: ANN };
-  const key = { group_id: LAB, sender_did: ANN, chain_id: 'c'.repeat(22), more: 1 };
+  const key = { group_id: LAB_GROUP_ID, sender_did: ANN, chain_id: 'c'.repeat(22), more: 1 };
   const group: GroupRecord = {
-    id: LAB,
+    id: LAB_GROUP_ID,
     name: 'Lab',
     members: [ANN],
     createdBy: ANN,
@@ -25,13 +25,13 @@ test('what is written is read again, cut to its lengths', () => {
   };
   const cases: [string, object][] = [
     [
-      payloads.renamePayload(LAB, 'n'.repeat(40), ANN, 'Ann'),
+      payloads.renamePayload(LAB_GROUP_ID, 'n'.repeat(40), ANN, 'Ann'),
       { kind: 'group_rename', name: 'n'.repeat(32), byDid: ANN },
     ],
-    [payloads.leavePayload(LAB, ANN, 'n'.repeat(100)), { leaverName: 'n'.repeat(64) }],
-    [payloads.muteMemberPayload(LAB, ANN, '', Number.NaN, ANN, ''), { expiresAt: 0 }],
+    [payloads.leavePayload(LAB_GROUP_ID, ANN, 'n'.repeat(100)), { leaverName: 'n'.repeat(64) }],
+    [payloads.muteMemberPayload(LAB_GROUP_ID, ANN, '', Number.NaN, ANN, ''), { expiresAt: 0 }],
     [payloads.createdPayload('Lab', 0.4), { n: 1 }],
-    [payloads.addPayload(LAB, [LAB, ANN.toUpperCase()], ['Ann'], ANN, ''), { added: [ANN] }],
+    [payloads.addPayload(LAB_GROUP_ID, [LAB_GROUP_ID, ANN.toUpperCase()], ['Ann'], ANN, ''), { added: [ANN] }],
     [
       payloads.invitePayload(group, { seq: 4, inviteLink: link }),
       { groupName: 'Lab', epoch: 3, muteAll: true, seq: 4, inviteLink: link },
@@ -40,19 +40,19 @@ test('what is written is read again, cut to its lengths', () => {
     [payloads.keySyncPayload('Lab', 3, 'onchain'), { term: 'onchain', seq: 3 }],
   ];
   for (const [text, fields] of cases) expect(parsePayload(text)).toMatchObject(fields);
-  // An admin could otherwise make it as long as they please.
+  // The invitation leaves out the removed people, because an admin could make that list arbitrarily long.
   expect(payloads.invitePayload({ ...group, bannedDids: [BOB] })).not.toContain(BOB);
 });
 
-test('names from others are one line that turns no letters around, also in changes of a group', () => {
+test('names from other people lose line breaks and characters that reverse text', () => {
   const [bad, good] = ['Ann\u202e\n(owner)', 'Ann (owner)'];
   const rows: [string, object][] = [
-    [payloads.renamePayload(LAB, bad, ANN, bad), { name: good, byName: good }],
-    [payloads.addPayload(LAB, [ANN], [bad], ANN, bad), { addedNames: [good], byName: good }],
-    [payloads.kickPayload(LAB, ANN, bad, ANN, bad), { kickedName: good }],
-    [json({ kind: 'group_invite', groupId: LAB, groupName: bad }), { groupName: good }],
-    // It is still no plain text.
-    [payloads.renamePayload(LAB, '\u202e', ANN, ''), { kind: 'group_rename', name: '' }],
+    [payloads.renamePayload(LAB_GROUP_ID, bad, ANN, bad), { name: good, byName: good }],
+    [payloads.addPayload(LAB_GROUP_ID, [ANN], [bad], ANN, bad), { addedNames: [good], byName: good }],
+    [payloads.kickPayload(LAB_GROUP_ID, ANN, bad, ANN, bad), { kickedName: good }],
+    [json({ kind: 'group_invite', groupId: LAB_GROUP_ID, groupName: bad }), { groupName: good }],
+    // With an empty name left, it is still a group notice and no plain text.
+    [payloads.renamePayload(LAB_GROUP_ID, '\u202e', ANN, ''), { kind: 'group_rename', name: '' }],
   ];
   for (const [text, fields] of rows) expect(parsePayload(text)).toMatchObject(fields);
   expect(readGroupChange({ kind: 'add', dids: [ANN, ANN], names: ['\u202e', bad] })).toMatchObject({
@@ -60,24 +60,26 @@ test('names from others are one line that turns no letters around, also in chang
   });
   expect(readGroupChange({ kind: 'transfer', did: ANN, name: bad })).toMatchObject({ name: good });
 
-  // Devices judge by the name as it was signed.
+  // The name in a commit stays as it was signed, because devices compare it.
   expect(readGroupChange({ kind: 'rename', name: bad })).toMatchObject({ name: bad });
 });
 
-test('what is no payload is plain text, and a newer protocol is named', () => {
+test('an invalid payload is plain text, and one of a newer protocol is marked as unsupported', () => {
   const plain = [
     '{ not json group_',
-    json({ kind: 'group_rename', groupId: LAB, name: '  ' }),
+    json({ kind: 'group_rename', groupId: LAB_GROUP_ID, name: '  ' }),
     json({ kind: 'group_created', groupName: 'Lab', n: 'many' }),
-    json({ kind: 'constructor', groupId: LAB }),
+    json({ kind: 'constructor', groupId: LAB_GROUP_ID }),
   ];
   for (const text of plain) expect(parsePayload(text)).toEqual({ kind: 'plain', text });
-  expect(parsePayload(json({ kind: 'group_invite', groupId: LAB, crypto: 'mls_v1' }))).toEqual({
+  expect(parsePayload(json({ kind: 'group_invite', groupId: LAB_GROUP_ID, crypto: 'mls_v1' }))).toEqual({
     kind: 'group_unsupported',
     protocolVersion: 2,
     rawKind: 'group_invite',
   });
-  expect(parsePayload(json({ kind: 'group_invite', groupId: LAB, protocolVersion: '1', epoch: 0.5 }))).toMatchObject({
+  expect(
+    parsePayload(json({ kind: 'group_invite', groupId: LAB_GROUP_ID, protocolVersion: '1', epoch: 0.5 })),
+  ).toMatchObject({
     epoch: 1,
   });
 });

@@ -1,6 +1,6 @@
 /**
- * The small JSON texts of groups. Invitations, keys and requests travel with them from one member to another; what changed in a
- * group stands so in its rows, and is turned into a sentence when it is drawn.
+ * Writes the JSON texts of groups. Some are sent between members: invitations, keys and requests. Others are notices in
+ * the chat about a change of the group; they become sentences when they are shown.
  */
 import { normalizeDid } from '../../foundation/did';
 import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
@@ -11,17 +11,20 @@ import { GROUP_PROTOCOL_VERSION, groupSuiteForVersion, parseGroupProtocolVersion
 export const GROUP_NAME_LENGTH = 32;
 export const NOTICE_LENGTH = 1_000;
 
-/** As the crypto core made it; nobody else reads it. */
+/** A sender key as the crypto core made it. Only the crypto core reads its content. */
 export type Distribution = Readonly<Record<string, unknown>>;
-/** How far its sender had read the group's log, and what they know beside it: a member who is behind can tell. */
-export type KnownSoFar = { seq?: number; inviteLink?: InviteLink; timer?: GroupTimer };
+/**
+ * What the sender of a key or invitation knows about the group: how far they have read its log, the invite link, and
+ * the timer for disappearing messages. So a member who has missed something notices it.
+ */
+export type SharedState = { seq?: number; inviteLink?: InviteLink; timer?: GroupTimer };
 
-/** Keys and requests for them. */
+/** Signals that hand out sender keys or request them. */
 export const KEY_TAGS = ['group_sk_dist', 'group_sk_request'] as const;
-/** What one member sends another. */
+/** All signals that one group member sends to another. */
 export const LETTER_TAGS = [...KEY_TAGS, 'group_invite', 'group_join', 'group_kick', 'group_missed'] as const;
 export type LetterTag = (typeof LETTER_TAGS)[number];
-/** What goes to a whole group, and what its rows say. */
+/** Signals to a whole group, and notices in its chat. */
 type OtherTag =
   | 'group_link'
   | 'group_created'
@@ -39,7 +42,7 @@ type OtherTag =
   | 'group_seq_fallback';
 export type GroupTag = LetterTag | OtherTag;
 
-/** `kind` stands first; a field without a value is left out. */
+/** The JSON of a payload. The `kind` comes first; undefined fields are left out. */
 const tagged = (kind: GroupTag, fields: object): string => JSON.stringify({ kind, ...fields });
 const payload = (kind: GroupTag, fields: object): string =>
   tagged(kind, { protocolVersion: GROUP_PROTOCOL_VERSION, ...fields });
@@ -51,10 +54,10 @@ const by = (byDid: Did, byName: string) => ({ byDid, byName: cut(byName) });
 const normal = (did: Did) => normalizeDid(did) || did;
 
 /**
- * `at`: when the user let them in, and so before whatever they wrote there since. Whoever was removed stands in the log, and there may be
- * thousands.
+ * An invitation to a group. `at` is the time at which the user let the person in, which is before anything that they
+ * wrote there. The list of removed people is left out, because it may have thousands of entries and is in the log.
  */
-export const invitePayload = (group: Group, { at, ...soFar }: KnownSoFar & { at?: Time } = {}): string => {
+export const invitePayload = (group: Group, { at, ...soFar }: SharedState & { at?: Time } = {}): string => {
   const protocolVersion = parseGroupProtocolVersion(group.protocolVersion);
   return payload('group_invite', {
     protocolVersion,
@@ -74,20 +77,24 @@ export const invitePayload = (group: Group, { at, ...soFar }: KnownSoFar & { at?
   });
 };
 
-/** What the chat notes of an invitation: all else of it stands in the log, and its sender could write any length. */
+/**
+ * The notice about an invitation in the chat. It has only a few fields: the rest is in the log, and the sender could
+ * make it arbitrarily long.
+ */
 export const invitedPayload = (invited: Invited): string => {
   const { protocolVersion, groupId, groupName, createdBy, createdAt } = invited;
   return tagged('group_invite', { protocolVersion, groupId, groupName, createdBy, createdAt });
 };
 
-/** What is noted of somebody who wanted to bring the user into a group that only a newer app can read. */
+/** The notice about an invitation to a group that only a newer app can read. */
 export const unsupportedPayload = (protocolVersion: number): string => tagged('group_invite', { protocolVersion });
 
-export const senderKeyPayload = (distribution: Distribution, soFar: KnownSoFar = {}): string =>
+export const senderKeyPayload = (distribution: Distribution, soFar: SharedState = {}): string =>
   payload('group_sk_dist', { distribution, ...soFar });
 
 /**
- * `chainId` names the key that is missing. `taken`: the key is there, and these messages are older; the gateway took them at these times.
+ * Requests a missing sender key or group messages. `chainId` is the id of the key. With `taken`, the key is there but
+ * begins after these messages; the times are those at which the gateway accepted them.
  */
 export const skRequestPayload = (
   groupId: GroupId,
@@ -95,8 +102,9 @@ export const skRequestPayload = (
 ): string => payload('group_sk_request', { groupId, ...more });
 
 /**
- * Texts that went to the whole group, for one member who could not read them. Of those that they asked for, `unsent` and `gone` name the
- * rest: the writer has unsent them, or their app has them no more. `lostKey`: the writer has this key no more, and can be asked for the texts.
+ * Sends group messages again to one member who could not read them. Of the requested messages, `unsent` names those
+ * that their writer has unsent, and `gone` those that the writer's app does not have any more. `lostKey` is a key that
+ * the writer's app has lost, so the member should request the messages instead.
  */
 export const missedPayload = (
   groupId: GroupId,
@@ -108,11 +116,11 @@ export const missedPayload = (
   },
 ): string => tagged('group_missed', { groupId, ...answer });
 
-/** Tells those who belong to the group already of its new link. */
+/** Tells the present members the group's new invite link. */
 export const linkPayload = (groupId: GroupId, inviteLink: InviteLink): string =>
   tagged('group_link', { groupId, inviteLink });
 
-/** Without a valid token nobody is let in. */
+/** Asks a member to let the user into the group. Without a valid token of the invite link, nobody is let in. */
 export const joinPayload = (groupId: GroupId, memberDid: Did, memberName: string, token?: string): string =>
   payload('group_join', { groupId, memberDid, memberName: cut(memberName), token });
 
@@ -121,7 +129,7 @@ export const leavePayload = (groupId: GroupId, leaverDid: Did, leaverName: strin
 
 export const dissolvePayload = (groupId: GroupId, byDid: Did): string => payload('group_dissolve', { groupId, byDid });
 
-/** `byLink`: they showed the link, as whoever let them in says. */
+/** The notice about new members. With `byLink`, they joined by the invite link, according to the member who let them in. */
 export const addPayload = (
   groupId: GroupId,
   added: readonly Did[],
@@ -163,7 +171,7 @@ export const muteAllPayload = (groupId: GroupId, muteAll: boolean, byDid: Did, b
 export const adminsPayload = (groupId: GroupId, admins: readonly Did[], byDid: Did, byName: string): string =>
   payload('group_set_admins', { groupId, admins: admins.map(normal), ...by(byDid, byName) });
 
-/** 0: for good; below it: no longer. */
+/** The notice about a muted member. An `expiresAt` of 0 means without an end; a negative number means that the mute has ended. */
 export const muteMemberPayload = (
   groupId: GroupId,
   targetDid: Did,

@@ -1,13 +1,13 @@
-/** Which way of keeping a group secret its members use. The second is known and not spoken yet. */
+/** The versions of group encryption. Version 2 is recognised, but not supported yet. */
 export const GROUP_PROTOCOL_V1 = 1;
 export const GROUP_PROTOCOL_V2 = 2;
-/** Written into every payload and commit. */
+/** The version that this app writes into every group payload and commit. */
 export const GROUP_PROTOCOL_VERSION = GROUP_PROTOCOL_V1;
 export const GROUP_PROTOCOL_MAX_SUPPORTED = GROUP_PROTOCOL_V1;
 
-const SUITES: Readonly<Record<number, string>> = { 1: 'sender_keys_v1', 2: 'mls_v1' };
+const GROUP_CIPHER_SUITES: Readonly<Record<number, string>> = { 1: 'sender_keys_v1', 2: 'mls_v1' };
 
-export const groupSuiteForVersion = (version: number): string | undefined => SUITES[version];
+export const groupSuiteForVersion = (version: number): string | undefined => GROUP_CIPHER_SUITES[version];
 
 export function parseGroupProtocolVersion(value: unknown): number {
   const number = typeof value === 'string' && value.trim() ? Number(value) : value;

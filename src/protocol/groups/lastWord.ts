@@ -1,36 +1,44 @@
 /**
- * What takes somebody their say: they are put out, leave, are no admin any longer, or have handed the group on. Whoever makes such a
- * change names all members of whom they had read. What was done behind their back is void then, be it because the gateway filed it
- * late or because it was brought back from a copy that knows nothing of this change yet: whom somebody who is put out has let in goes
- * with them, and whom they have put out comes back.
+ * Changes that take away membership or rights: removing a member, leaving, choosing admins, and handing the group on.
+ * Their sender names all members whom they knew of. What the affected person did without the sender's knowledge is
+ * undone, even if the gateway accepted it late or had lost this change for a while: people whom a removed member had
+ * added go too, and members whom they had removed come back.
  */
 import { normalizeDid } from '../../foundation/did';
 import type { Did, Time } from '../../foundation/records';
 import { type Group, listOf } from './bans';
 import type { GroupChange } from './groupChange';
-import { type Notes, noteOf, toPlain, withNotes } from './notes';
+import { type ImmutableMap, noteOf, toPlain, withEntries } from './notes';
 import { withoutMember } from './reduceGroup';
 import { groupRoleOf, MAX_GROUP_MEMBERS } from './roles';
 
-export type LastWord = Extract<GroupChange, { kind: 'kick' | 'leave' | 'admins' | 'transfer' }>;
+export type Revocation = Extract<GroupChange, { kind: 'kick' | 'leave' | 'admins' | 'transfer' }>;
 
-/** When the gateway took the change that put somebody out, and who did it if it was not they themselves. */
-export type Gone = { at: Time; seq: number; by?: Did };
+/** The commit by which a person left the group: its time and position, and who made it if it was somebody else. */
+export type Departure = { at: Time; seq: number; by?: Did };
 
-/** What one member said in last words of one kind: the highest number that counted, and what was in vain. */
-export type Said = { last: number; vain: readonly Vain[] };
-type Vain = readonly [number: number, about: Did];
+/**
+ * What is remembered of one member's changes of one kind: the highest number that took effect, and in `vain` those
+ * changes that had no effect.
+ */
+export type PastRevocations = { last: number; vain: readonly IneffectiveRevocation[] };
+type IneffectiveRevocation = readonly [number: number, about: Did];
 
 type Logged = {
   record?: Group;
-  numbers: Notes<number>;
-  went: Notes<Gone>;
-  added: Notes<Did>;
-  lastWords: Notes<Said>;
+  numbers: ImmutableMap<number>;
+  went: ImmutableMap<Departure>;
+  added: ImmutableMap<Did>;
+  lastWords: ImmutableMap<PastRevocations>;
 };
 
-const KINDS: Readonly<Record<LastWord['kind'], true>> = { kick: true, leave: true, admins: true, transfer: true };
-export const isLastWord = (change: GroupChange): change is LastWord => Object.hasOwn(KINDS, change.kind);
+const REVOCATION_KINDS: Readonly<Record<Revocation['kind'], true>> = {
+  kick: true,
+  leave: true,
+  admins: true,
+  transfer: true,
+};
+export const isLastWord = (change: GroupChange): change is Revocation => Object.hasOwn(REVOCATION_KINDS, change.kind);
 
 const knownIn = (change: GroupChange) => (isLastWord(change) ? change.known : undefined);
 
@@ -43,56 +51,64 @@ export function withoutKnown(change: GroupChange): GroupChange {
   return bare;
 }
 
-const slotOf = (kind: LastWord['kind'], by: Did) => `${kind} ${by}`;
-const NOTHING: Said = { last: 0, vain: [] };
+const revocationKeyOf = (kind: Revocation['kind'], by: Did) => `${kind} ${by}`;
+const NO_REVOCATIONS: PastRevocations = { last: 0, vain: [] };
 /**
- * So many words in vain are remembered for each member and kind. When there are more, all up to the oldest are over.
+ * How many changes without effect are remembered for each member and kind. Beyond that, the oldest number and all lower
+ * ones are refused.
  */
-const MOST_VAIN = 20;
-/** An owner could otherwise use up the number of a handover by one to themselves. */
-const aboutWhom = (change: LastWord): Did => (change.kind === 'transfer' ? normalizeDid(change.did) : '');
+const MAX_REMEMBERED_REVOCATIONS = 20;
+/**
+ * The number of a handover is remembered together with the new owner. Otherwise an owner could use the number for a
+ * handover to themselves, and the real one would be refused later.
+ */
+const aboutWhom = (change: Revocation): Did => (change.kind === 'transfer' ? normalizeDid(change.did) : '');
 
 /**
- * A change counts once, since its number does. A last word also counts behind later numbers of its maker: else they could use up its
- * number once the gateway has lost it.
+ * Whether a commit is new and counts. Its number has to be higher than that of the sender's last commit. Changes that
+ * take away membership or rights may have a lower one: otherwise their sender could make them invalid by new commits,
+ * after the gateway has lost them.
  */
 export function isNew({ numbers, lastWords }: Logged, change: GroupChange, by: Did, number: number): boolean {
   if (number > (noteOf(numbers, by) ?? 0)) return true;
   if (!isLastWord(change) || !change.known) return false;
-  const { last, vain } = noteOf(lastWords, slotOf(change.kind, by)) ?? NOTHING;
+  const { last, vain } = noteOf(lastWords, revocationKeyOf(change.kind, by)) ?? NO_REVOCATIONS;
   const about = aboutWhom(change);
   return number > last && !vain.some((one) => one[0] === number && one[1] === about);
 }
 
-/** Removals hold for good, so that their order is all the same. What was in vain, or is void, is not to come again. */
-export function lastWordsAfter(
+/**
+ * Remembers a change that takes away membership or rights, so that it cannot be handed in again if it had no effect or
+ * was undone. Removals that took effect are permanent and need no entry.
+ */
+export function rememberRevocation(
   { numbers, lastWords }: Logged,
   change: GroupChange,
   { by, number, isVain, voided }: { by: Did; number: number; isVain: boolean; voided: readonly Did[] },
 ): Logged['lastWords'] {
   if (!isLastWord(change)) return lastWords;
-  const next = new Map<string, Said>();
-  const slot = slotOf(change.kind, by);
-  const { last, vain } = noteOf(lastWords, slot) ?? NOTHING;
+  const next = new Map<string, PastRevocations>();
+  const slot = revocationKeyOf(change.kind, by);
+  const { last, vain } = noteOf(lastWords, slot) ?? NO_REVOCATIONS;
   if (isVain) {
-    const all: Vain[] = [...vain, [number, aboutWhom(change)]];
-    const [over = 0] = (all.length > MOST_VAIN && all.shift()) || [];
+    const all: IneffectiveRevocation[] = [...vain, [number, aboutWhom(change)]];
+    const [over = 0] = (all.length > MAX_REMEMBERED_REVOCATIONS && all.shift()) || [];
     next.set(slot, { last: Math.max(last, over), vain: all });
   } else if (change.kind !== 'kick') next.set(slot, { last: number, vain });
-  for (const did of voided) next.set(slotOf('kick', did), { last: noteOf(numbers, did) ?? 0, vain: [] });
-  return withNotes(lastWords, next);
+  for (const did of voided) next.set(revocationKeyOf('kick', did), { last: noteOf(numbers, did) ?? 0, vain: [] });
+  return withEntries(lastWords, next);
 }
 
-/** Who has no say any more, or less of it. */
-export function silencedBy({ members, createdBy, admins = [] }: Group, change: LastWord, by: Did): readonly Did[] {
+/** The people who lose membership or rights by a change. */
+export function silencedBy({ members, createdBy, admins = [] }: Group, change: Revocation, by: Did): readonly Did[] {
   switch (change.kind) {
     case 'kick':
     case 'leave': {
       const did = change.kind === 'kick' ? normalizeDid(change.did) : by;
-      // A plain member had none to lose: whom they put out as an admin stays out.
+      // A plain member had no rights. People whom they removed earlier, while they were an admin, stay out.
       return members.includes(did) && groupRoleOf(did, createdBy, admins) === 'member' ? [] : [did];
     }
-    // Whoever held it by then.
+    // The sender, and the present owner if that is somebody else by now.
     case 'transfer':
       return [by, createdBy];
     case 'admins': {
@@ -102,27 +118,33 @@ export function silencedBy({ members, createdBy, admins = [] }: Group, change: L
   }
 }
 
-/** Whom somebody has put out who is still out, the last ones first. Whoever takes them their say can name these, too: then they are back. */
+/**
+ * The people whom this member removed and who are still out, latest first. If a change that removes this member names
+ * them as known, they come back.
+ */
 export const putOutBy = ({ went }: Pick<Logged, 'went'>, did: Did): readonly Did[] =>
   Object.entries(toPlain(went))
     .filter(([, gone]) => gone.by === did)
     .sort(([, one], [, other]) => other.seq - one.seq)
     .map(([gone]) => gone);
 
-/** Whom they had put out, as members without a say, and whose removals are void by that. */
+/**
+ * Brings back the known members whom the affected person had removed, as plain members. `voided` are the people whose
+ * removals were undone.
+ */
 export function withReturned(
   { record, went, added }: Logged & { record: Group },
   change: GroupChange,
   by: Did,
 ): { record: Group; voided: readonly Did[] } {
   const known = knownIn(change);
-  const silenced = new Set(known && silencedBy(record, change as LastWord, by));
+  const silenced = new Set(known && silencedBy(record, change as Revocation, by));
   if (!silenced.size) return { record, voided: [] };
   const removerOf = (did: Did) => noteOf(went, did)?.by;
   const isBack = (did: Did) => silenced.has(removerOf(did) ?? '') && !silenced.has(did);
   const all = [...new Set(known)].filter((did) => isBack(did) && !record.members.includes(did));
   if (!all.length) return { record, voided: [] };
-  // Nobody keeps them out by filling the group with others, who go now.
+  // Members who leave by this change make room first. Otherwise the affected person could fill the group to keep the others out.
   const gone = change.kind === 'kick' ? normalizeDid(change.did) : change.kind === 'leave' ? by : '';
   const rest = withoutMember(record, gone);
   const { members } = change.kind === 'kick' ? withoutAddedBy(rest, added, gone, known!) : rest;
@@ -139,8 +161,8 @@ export function withReturned(
 }
 
 /**
- * The members whom somebody has brought in, and whom these have, but for those who are `known`. They may have come by a link, which that
- * member's app opened for them.
+ * The members whom this person added, directly or through others, except the `known` ones. They may have joined by the
+ * invite link, if this person's app let them in.
  */
 export const addedBy = (
   { record, added }: Pick<Logged, 'record' | 'added'>,
@@ -152,8 +174,8 @@ export const addedBy = (
 };
 
 /**
- * Without those whom somebody who is put out has added, and whom these have, but for those who are `known` or were appointed. So nobody
- * comes in by a change that was dated back to before a removal.
+ * Removes the members whom a removed person had added, directly or through others, except `known` members and admins.
+ * So nobody gets in by a commit that was dated back to before the removal.
  */
 export function withoutAddedBy(record: Group, added: Logged['added'], did: Did, known: readonly Did[]): Group {
   const mayGo = (one: Did) => !known.includes(one) && groupRoleOf(one, record.createdBy, record.admins) === 'member';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { noteOf, toNotes, toPlain, withNotes } from './notes';
+import { noteOf, toNotes, toPlain, withEntries } from './notes';
 
-test('the last note of each name counts, and what there was before stays as it was', () => {
+test('changing an immutable map leaves all earlier versions unchanged', () => {
   const plain = new Map<string, number>();
   let notes = toNotes<number>();
   const former: [typeof notes, object][] = [];
@@ -9,7 +9,7 @@ test('the last note of each name counts, and what there was before stays as it w
     const name = `did:${(i * 7) % 600}`;
     if (i % 5) plain.set(name, i);
     else plain.delete(name);
-    notes = withNotes(notes, [[name, i % 5 ? i : undefined]]);
+    notes = withEntries(notes, [[name, i % 5 ? i : undefined]]);
     expect(noteOf(notes, name)).toBe(plain.get(name));
     if (i % 100 === 0) former.push([notes, Object.fromEntries(plain)]);
   }

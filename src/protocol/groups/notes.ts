@@ -1,23 +1,23 @@
 /**
- * What a log notes of people, of whom thousands may have come and gone. Nothing in it ever changes: whoever tries something out goes on
- * from what there was. A new note copies only the latest of them, and all of them now and then.
+ * An immutable map for what a group's log knows about people. Thousands of people may have joined and left, so a change
+ * must not copy all entries: it copies only the latest ones, and all of them once in a while.
  */
 import type { Did } from '../../foundation/records';
 
-/** As it is stored. */
-export type Plain<V> = Readonly<Record<string, V>>;
-export type Notes<V> = {
-  readonly all: Plain<V>;
-  /** They count before what stands in `all`; nothing, where a note was struck out. */
+/** The map in its stored form. */
+export type StoredMap<V> = Readonly<Record<string, V>>;
+export type ImmutableMap<V> = {
+  readonly all: StoredMap<V>;
+  /** The latest changes, which replace entries of `all`. Undefined means deleted. */
   readonly latest: ReadonlyMap<string, V | undefined>;
 };
 
-/** When there are more of the latest, all are copied: where thousands came and went, neither costs more than the other. */
-const MOST_LATEST = 250;
+/** Above this number of recent changes, all entries of the map are copied once. */
+const MAX_RECENT_CHANGES = 250;
 
-export const toNotes = <V>(all: Plain<V> = {}): Notes<V> => ({ all, latest: new Map() });
+export const toNotes = <V>(all: StoredMap<V> = {}): ImmutableMap<V> => ({ all, latest: new Map() });
 
-export function toPlain<V>({ all, latest }: Notes<V>): Plain<V> {
+export function toPlain<V>({ all, latest }: ImmutableMap<V>): StoredMap<V> {
   if (!latest.size) return all;
   const next: Record<string, V> = { ...all };
   for (const [name, note] of latest)
@@ -26,20 +26,20 @@ export function toPlain<V>({ all, latest }: Notes<V>): Plain<V> {
   return next;
 }
 
-export function noteOf<V>({ all, latest }: Notes<V>, name: Did): V | undefined {
+export function noteOf<V>({ all, latest }: ImmutableMap<V>, name: Did): V | undefined {
   if (latest.has(name)) return latest.get(name);
   return Object.hasOwn(all, name) ? all[name] : undefined;
 }
 
-/** The same when there is nothing new. */
-export function withNotes<V>(
-  notes: Notes<V>,
+/** The map with these changes. Returns the same map if there are none. */
+export function withEntries<V>(
+  notes: ImmutableMap<V>,
   changes: Iterable<readonly [name: string, note: V | undefined]>,
-): Notes<V> {
+): ImmutableMap<V> {
   const news = [...changes];
   if (!news.length) return notes;
   const latest = new Map(notes.latest);
   for (const [name, note] of news) latest.set(name, note);
   const next = { all: notes.all, latest };
-  return latest.size > MOST_LATEST ? toNotes(toPlain(next)) : next;
+  return latest.size > MAX_RECENT_CHANGES ? toNotes(toPlain(next)) : next;
 }

@@ -1,4 +1,4 @@
-/** Reads what `groupPayloads` writes, here or at a peer. */
+/** Reads the JSON that `groupPayloads` writes, on this device or on that of a peer. */
 import { isUserDid, normalizeDid } from '../../foundation/did';
 import { clampExpireSeconds } from '../../foundation/expiry';
 import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
@@ -23,12 +23,12 @@ import type { Did, GroupTimer, InviteLink } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import { GROUP_NAME_LENGTH, type GroupTag, NOTICE_LENGTH } from './groupPayloads';
 import { checkGroupProtocolVersion, parseGroupProtocolVersion } from './groupProtocol';
-import { readEnd } from './readEnd';
+import { readExpiry } from './readExpiry';
 import { readNotice } from './readNotice';
 import { readOfChain } from './readOfChain';
 import { MAX_GROUP_MEMBERS } from './roles';
 
-/** So many texts are asked for and answered at once. */
+/** The most missing group messages in one request and in its answer. */
 export const MOST_MISSED_TIMES = 500;
 
 const did = (value: unknown): Did | undefined => {
@@ -44,7 +44,7 @@ export function readInviteLink(value: unknown): InviteLink | undefined {
   const link = readFields(value);
   const token = readText(link?.token, 64);
   if (!link || !token) return undefined;
-  const [createdAt, expiresAt] = [readTime(link.createdAt) ?? 0, readEnd(link.expiresAt) ?? 0];
+  const [createdAt, expiresAt] = [readTime(link.createdAt) ?? 0, readExpiry(link.expiresAt) ?? 0];
   return {
     token,
     createdAt,
@@ -58,15 +58,15 @@ function readTimer(value: unknown): GroupTimer | undefined {
   const [seconds, setAt] = [readWhole(timer?.seconds), readTime(timer?.setAt)];
   return seconds === undefined || setAt === undefined ? undefined : { seconds: clampExpireSeconds(seconds), setAt };
 }
-/** What travels with keys and invitations. */
+/** Reads what the sender knows about the group; keys and invitations contain it. */
 export const readSoFar = (fields: Fields) => ({
   seq: readWhole(fields.seq),
   inviteLink: readInviteLink(fields.inviteLink),
   timer: readTimer(fields.timer),
 });
 
-/** One reader for each kind; null where a field is missing that it cannot do without. */
-const READERS = {
+/** One reader for each kind of payload. Null if a required field is missing. */
+const PAYLOAD_READERS = {
   group_invite(fields: Fields) {
     const groupId = readGroupId(fields.groupId);
     const version = checkGroupProtocolVersion(fields.protocolVersion);
@@ -200,25 +200,25 @@ const READERS = {
   group_mute_member(fields: Fields) {
     const [groupId, targetDid] = [readGroupId(fields.groupId), did(fields.targetDid)];
     if (!groupId || targetDid === undefined) return null;
-    const [targetName, expiresAt] = [name(fields.targetName), readEnd(fields.expiresAt) ?? 0];
+    const [targetName, expiresAt] = [name(fields.targetName), readExpiry(fields.expiresAt) ?? 0];
     return { kind: 'group_mute_member' as const, groupId, targetDid, targetName, expiresAt, ...actor(fields) };
   },
 } satisfies { [T in GroupTag]: (fields: Fields) => { kind: T } | null };
 
 type Kind = GroupTag;
-type Read<K extends Kind> = Sparse<NonNullable<ReturnType<(typeof READERS)[K]>>>;
+type Read<K extends Kind> = Sparse<NonNullable<ReturnType<(typeof PAYLOAD_READERS)[K]>>>;
 export type PayloadOf<K extends Kind> = Read<K>;
 export type GroupPayload =
   | { [K in Kind]: Read<K> }[Kind]
   | { kind: 'group_unsupported'; protocolVersion: number; rawKind: string }
   | { kind: 'plain'; text: string };
 
-const isKind = (kind: unknown): kind is Kind => typeof kind === 'string' && Object.hasOwn(READERS, kind);
+const isKind = (kind: unknown): kind is Kind => typeof kind === 'string' && Object.hasOwn(PAYLOAD_READERS, kind);
 
-/** Anything that is no valid payload is "plain". */
+/** Reads a payload. Any other text is "plain". */
 export function parsePayload(text: string): GroupPayload {
   const plain = { kind: 'plain' as const, text };
-  // Most texts are plain: they are told apart without parsing.
+  // Quick check without parsing, because most messages are plain text.
   const fields = text.startsWith('{') && text.includes('group_') ? parseFields(text) : null;
   if (!fields || !isKind(fields.kind)) return plain;
   if (fields.kind === 'group_invite' || fields.kind === 'group_sk_dist') {
@@ -226,5 +226,5 @@ export function parsePayload(text: string): GroupPayload {
     const version = checkGroupProtocolVersion(said);
     if (!version.ok) return { kind: 'group_unsupported', protocolVersion: version.version, rawKind: fields.kind };
   }
-  return (READERS[fields.kind](fields) as GroupPayload | null) ?? plain;
+  return (PAYLOAD_READERS[fields.kind](fields) as GroupPayload | null) ?? plain;
 }

@@ -3,16 +3,19 @@ import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
 import { type Fields, readBoolean, readDid, readFields, readLine, readList, readText } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
-import type { CommittedLink, GroupChange, Known } from './groupChange';
+import type { CommittedLink, GroupChange, KnownMembers } from './groupChange';
 import { GROUP_NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
-import { readEnd } from './readEnd';
+import { readExpiry } from './readExpiry';
 import { MAX_GROUP_MEMBERS } from './roles';
 
 const did = (value: unknown): Did | undefined => {
   const read = readDid(value);
   return read && normalizeDid(read);
 };
-/** One more than allowed, so that too many are refused and not cut. What is none keeps its place, since names go with them. */
+/**
+ * Reads a list of members. It keeps one entry more than allowed, so that a list that is too long is refused and not
+ * cut. Invalid entries become empty texts, because the list of names has the same order.
+ */
 const dids = (value: unknown) => readList(value, MAX_GROUP_MEMBERS + 1, (entry) => did(entry) ?? '');
 const name = (value: unknown) => readLine(value, MAX_TOLD_NAME_LENGTH) ?? '';
 
@@ -20,19 +23,22 @@ function link(value: unknown): CommittedLink | undefined {
   const fields = readFields(value);
   const hash = readText(fields?.hash);
   if (!hash || !/^[0-9a-f]{64}$/.test(hash)) return undefined;
-  return { hash, expiresAt: readEnd(fields?.expiresAt) ?? 0 };
+  return { hash, expiresAt: readExpiry(fields?.expiresAt) ?? 0 };
 }
 
-/** A changed app may name nobody. Members must be able to hand in its change as well when the gateway has lost it. */
-const known = (fields: Fields): Known => ({ known: dids(fields.known) ?? [] });
+/**
+ * Reads the members whom the sender knew of. A modified app may leave them out. They then become an empty list, so that
+ * other members can still hand in the commit again if the gateway loses it.
+ */
+const known = (fields: Fields): KnownMembers => ({ known: dids(fields.known) ?? [] });
 
 type Readers = { [K in GroupChange['kind']]: (fields: Fields) => Extract<GroupChange, { kind: K }> | null };
 
 /**
- * A change without a reader does not compile. The group's name stays as it was signed, because all devices compare it when they judge a
- * rename: it is cleaned where it is shown.
+ * One reader for each kind of change. The group's name is not cleaned here but where it is shown, because all devices
+ * must compare the same signed name when they judge a rename.
  */
-const READERS: Readers = {
+const CHANGE_READERS: Readers = {
   create(fields) {
     const [random, members, invite] = [readText(fields.random, 64), dids(fields.dids), link(fields.link)];
     if (!random || !members || !invite) return null;
@@ -81,7 +87,7 @@ const READERS: Readers = {
     return muteAll === undefined ? null : { kind: 'mute_all', muteAll };
   },
   mute(fields) {
-    const [muted, expiresAt] = [did(fields.did), readEnd(fields.expiresAt)];
+    const [muted, expiresAt] = [did(fields.did), readExpiry(fields.expiresAt)];
     if (!muted || expiresAt === undefined) return null;
     return { kind: 'mute', did: muted, name: name(fields.name), expiresAt };
   },
@@ -89,10 +95,11 @@ const READERS: Readers = {
   dissolve: () => ({ kind: 'dissolve' }),
 };
 
-const isKind = (kind: unknown): kind is GroupChange['kind'] => typeof kind === 'string' && Object.hasOwn(READERS, kind);
+const isKind = (kind: unknown): kind is GroupChange['kind'] =>
+  typeof kind === 'string' && Object.hasOwn(CHANGE_READERS, kind);
 
-/** Null for what no member of ours makes. */
+/** Reads a group change; null if it is invalid. */
 export function readGroupChange(value: unknown): GroupChange | null {
   const fields = readFields(value);
-  return fields && isKind(fields.kind) ? READERS[fields.kind](fields) : null;
+  return fields && isKind(fields.kind) ? CHANGE_READERS[fields.kind](fields) : null;
 }

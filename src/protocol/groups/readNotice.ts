@@ -4,7 +4,10 @@ import { readDid, readFields, readLine, readTime, readTrimmed } from '../../foun
 import type { GroupNotice, GroupRecord } from '../../foundation/records';
 import { NOTICE_LENGTH } from './groupPayloads';
 
-/** A notice may come as plain text: then the time and the owner of the group stand for its own. A blank one is none. */
+/**
+ * Reads the notice of a group. Undefined if it is blank. A notice that is only a text gets the group's owner and
+ * creation time as its author and time.
+ */
 export function readNotice(
   value: unknown,
   { createdAt, createdBy }: Pick<GroupRecord, 'createdAt' | 'createdBy'>,

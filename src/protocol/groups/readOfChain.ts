@@ -1,7 +1,10 @@
 import { readChainId, readDid, readFields, readGroupId, readText } from '../../foundation/readers';
 import type { GroupCiphertext, OfChain } from '../../foundation/records';
 
-/** Of a key for a group, or of a text that was encrypted with one. */
+/**
+ * Reads the fields that sender keys and encrypted group messages have in common: the group, the sender, and the id of
+ * the key.
+ */
 export function readOfChain(value: unknown): OfChain | null {
   const fields = readFields(value);
   const [group_id, chain_id] = [readGroupId(fields?.group_id), readChainId(fields?.chain_id)];

@@ -1,6 +1,7 @@
 /**
- * What a change makes of a group: the one place where it is judged, by every member's app and by the gateway, so that all who read
- * the same log see the same group. Pure: the same record, change, actor and time give the same answer everywhere.
+ * Decides whether a change of a group is allowed, and what the group is afterwards. All members' apps and the gateway
+ * use it, so everybody who has read the same log sees the same group. Pure: the same group, change, actor and time
+ * always give the same result.
  */
 import { normalizeDid, PERSON_DID, sameDid, toDidSet, withoutDid } from '../../foundation/did';
 import { normalizeGroupName } from '../../foundation/groupName';
@@ -38,16 +39,16 @@ import {
   MAX_GROUP_MEMBERS,
 } from './roles';
 
-/** The group afterwards, and the text of the row that tells of it; some changes are not told. */
+/** The group after the change, and the notice for the chat. Some changes have no notice. */
 export type Reduced = { record: Group; row?: string };
 export type Verdict = Reduced | 'repeat' | 'refused';
 
-/** Who made a change, as its signature proves, and what they call themselves. */
+/** The person who made a change, proven by its signature, and the name that they gave themselves. */
 export type Actor = { did: Did; name?: string };
 
 const people = (dids: readonly Did[]): Did[] => [...toDidSet(dids)].filter((did) => PERSON_DID.test(did));
 
-/** The first commit of a log. Null when it is none, or belongs to another group. */
+/** Creates a group from the first commit of its log. Null if the commit is invalid or belongs to another group. */
 export function foundGroup(groupId: GroupId, change: GroupChange, by: Actor, at: number): Reduced | null {
   if (change.kind !== 'create' || !sameDid(groupIdOf(by.did, change.random), groupId)) return null;
   const founder = normalizeDid(by.did);
@@ -69,7 +70,7 @@ export function foundGroup(groupId: GroupId, change: GroupChange, by: Actor, at:
   return { record, row: createdPayload(name, members.length) };
 }
 
-/** Whoever goes is no admin any longer, and what they were forbidden is forgotten. */
+/** Removes a member, with their rights as an admin and their mute. */
 export function withoutMember(group: Group, did: Did): Group {
   if (!group.members.includes(did)) return group;
   const { [did]: _, ...mutedMembers } = group.mutedMembers ?? {};
@@ -81,13 +82,13 @@ export function withoutMember(group: Group, did: Did): Group {
   };
 }
 
-/** Nobody could let an owner speak again who was muted before. */
+/** Makes this member the owner. Their mute ends, because nobody could unmute an owner. */
 export function ownedBy(group: Group, did: Did): Group {
   const { [did]: _, ...mutedMembers } = group.mutedMembers ?? {};
   return { ...group, createdBy: did, admins: withoutDid(group.admins, did), mutedMembers };
 }
 
-/** What becomes of `group` by `change`, which `by` made at `at`. */
+/** Applies a change that `by` made at the time `at`. */
 export function reduceGroup(group: Group, change: GroupChange, by: Actor, at: number): Verdict {
   const me = normalizeDid(by.did);
   const { id } = group;
@@ -118,11 +119,11 @@ export function reduceGroup(group: Group, change: GroupChange, by: Actor, at: nu
       const did = normalizeDid(change.did);
       if (did === me || !PERSON_DID.test(did) || !canKickMember(role, roleOf(did))) return 'refused';
       if (isBanned(group.bannedDids, did)) return 'repeat';
-      // A link that was revoked in the same moment stays revoked.
+      // If somebody else has revoked the invite link meanwhile, it stays revoked.
       const link = group.link && change.link;
       return {
         record: { ...withoutMember(group, did), bannedDids: withBan(group.bannedDids, did), link },
-        // Thousands who never were there can be removed, too.
+        // People who never were members can be banned, too. That needs no notice, because there may be thousands.
         row: has(did) ? kickPayload(id, did, change.name, me, name) : undefined,
       };
     }

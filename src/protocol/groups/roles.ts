@@ -1,9 +1,9 @@
-/** Who belongs to a group, and what they may do there. */
+/** The roles in a group and what each of them may do. */
 import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
 import type { Did, GroupRecord } from '../../foundation/records';
 import { type Group, isBanned } from './bans';
 
-/** The largest group, the user included. */
+/** The most members of a group, including the user. */
 export const MAX_GROUP_MEMBERS = 200;
 
 export const MUTE_DURATIONS_MS = { '1h': 3_600_000, '24h': 86_400_000, '7d': 604_800_000 } as const;
@@ -15,7 +15,7 @@ export function groupRoleOf(did: Did, createdBy: Did | undefined, admins?: reado
   return includesDid(admins, did) ? 'admin' : 'member';
 }
 
-/** The owner belongs to the group even where the list does not say so; nobody does who was removed. */
+/** Whether this person is a member. The owner always is, even if the list does not contain them; removed people never are. */
 export function isGroupMember(
   group: Pick<Group, 'members' | 'createdBy' | 'bannedDids'> | null | undefined,
   did: Did | null | undefined,
@@ -36,7 +36,7 @@ export const canTransferOwnership = canSetAdmins;
 export const canDissolveGroup = canSetAdmins;
 export const canMuteAll = canSetAdmins;
 
-/** 0 stands for a mute without an end. */
+/** Whether this member is muted. A stored time of 0 means without an end. */
 export function isMemberMuted(mutedMembers: GroupRecord['mutedMembers'], did: Did, now = Date.now()): boolean {
   const until = mutedMembers?.[normalizeDid(did)];
   return until !== undefined && (until === 0 || now < until);

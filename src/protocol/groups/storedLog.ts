@@ -1,13 +1,13 @@
-/** A log as apps and gateways store it. */
+/** The log of a group in the form in which apps and gateways store it. */
 import type { Did, GroupRecord } from '../../foundation/records';
 import type { LoggedGroup, Mute } from './applyCommit';
 import { toRecord } from './bans';
-import type { Gone, Said } from './lastWord';
-import { type Plain, toNotes, toPlain } from './notes';
+import type { Departure, PastRevocations } from './lastWord';
+import { type StoredMap, toNotes, toPlain } from './notes';
 
 /**
- * By which rules a log is read. Raise it whenever the same commits would make another group than before, as with a new kind of change: what
- * other rules have made of a log is stored no longer, and the log is read again.
+ * The version of the rules by which a log is read. Raise it if the same commits would lead to another group than
+ * before, for example with a new kind of change. Apps and gateways then read all logs again.
  */
 const LOG_RULES = 1;
 
@@ -15,12 +15,12 @@ export type StoredLog = {
   rules: number;
   record?: GroupRecord;
   seq: number;
-  numbers: Plain<number>;
-  went: Plain<Gone>;
-  added: Plain<Did>;
-  mutes: Plain<Mute>;
-  owned: Plain<number>;
-  lastWords: Plain<Said>;
+  numbers: StoredMap<number>;
+  went: StoredMap<Departure>;
+  added: StoredMap<Did>;
+  mutes: StoredMap<Mute>;
+  owned: StoredMap<number>;
+  lastWords: StoredMap<PastRevocations>;
 };
 
 export const toStoredLog = (log: LoggedGroup): StoredLog => ({

@@ -28,7 +28,7 @@ const stopped: KeepAliveHealthStats = {
   ...{ unexpectedKillCount: 0, batteryWhitelisted: true, exactAlarmAllowed: true, brand: '', manufacturer: '' },
 };
 
-test('what the phone says late, or before its service has begun, does not turn the switch back', async () => {
+test('an outdated answer of the phone does not turn off the switch of the background service', async () => {
   const answers: ((health: KeepAliveHealthStats) => void)[] = [];
   const ask = vi.spyOn(KeepAliveBridge, 'getHealthStats');
   ask.mockImplementation(() => new Promise((answer) => answers.push(answer)));
@@ -50,7 +50,7 @@ test('what the phone says late, or before its service has begun, does not turn t
   expect(late).not.toEqual([]);
   await service.click();
   await expect.element(service).toBeChecked();
-  // Those that were asked last come first.
+  // The phone answers the latest questions first.
   for (const answer of answers.splice(0)) answer({ ...stopped, wsConnected: true });
   await expect.element(page.getByText('Connected to the gateway')).toBeVisible();
   for (const answer of late) answer(stopped);
@@ -59,7 +59,7 @@ test('what the phone says late, or before its service has begun, does not turn t
   await expect.element(page.getByText('Connected to the gateway')).toBeVisible();
   expect(start).toHaveBeenCalledTimes(1);
 
-  // Later its own word holds again.
+  // A few seconds after the user pressed the switch, the phone's answer counts again.
   ask.mockResolvedValue(stopped);
   await expect.element(service).not.toBeChecked();
 });

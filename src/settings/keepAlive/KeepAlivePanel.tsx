@@ -12,15 +12,18 @@ import styles from './KeepAlivePanel.module.css';
 import { KeepAliveWizard } from './KeepAliveWizard';
 import { useKeepAlive } from './useKeepAlive';
 
-const DISMISSED_KILLS_KEY: LocalKey = 'halvex_phantom_ui_dismiss_kills_v1';
-const USUAL_DOZE_SEC = 75;
+const DISMISSED_SERVICE_KILLS_KEY: LocalKey = 'halvex_phantom_ui_dismiss_kills_v1';
+const DEFAULT_DOZE_INTERVAL_SEC = 75;
 
-/** Keeps messages coming while the phone sleeps: whether it works, and what the phone still has to allow. */
+/**
+ * Controls the phone's background service, which receives messages while the phone sleeps. Shows whether it works and which permissions it
+ * lacks.
+ */
 export function KeepAlivePanel() {
   const t = useT();
   const { toast } = useServices();
   const { state, refresh, switchTo } = useKeepAlive();
-  const [dismissed, setDismissed] = useState(() => Number(readLocal(DISMISSED_KILLS_KEY)) || 0);
+  const [dismissed, setDismissed] = useState(() => Number(readLocal(DISMISSED_SERVICE_KILLS_KEY)) || 0);
   if (!state) return null;
   const { isRunning, health } = state;
   const kills = health?.unexpectedKillCount ?? 0;
@@ -33,7 +36,7 @@ export function KeepAlivePanel() {
   function dismiss() {
     setDismissed(kills);
     KeepAliveBridge.acknowledgeKills(kills);
-    writeLocal(DISMISSED_KILLS_KEY, String(kills));
+    writeLocal(DISMISSED_SERVICE_KILLS_KEY, String(kills));
   }
 
   return (
@@ -92,7 +95,7 @@ function Health({ onRefresh, ...health }: KeepAliveHealthStats & { onRefresh(): 
         </div>
         <div>
           <dt>{t('keepAlive.dozePeriod')}</dt>
-          <dd>{t('keepAlive.seconds', { n: dozeIntervalSec || USUAL_DOZE_SEC })}</dd>
+          <dd>{t('keepAlive.seconds', { n: dozeIntervalSec || DEFAULT_DOZE_INTERVAL_SEC })}</dd>
         </div>
         <div>
           <dt>{t('keepAlive.killed')}</dt>

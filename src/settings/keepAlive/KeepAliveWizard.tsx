@@ -7,7 +7,10 @@ import styles from './KeepAlivePanel.module.css';
 import type { KeepAliveState } from './useKeepAlive';
 import { keepAliveVendorTips } from './vendorTips';
 
-/** Leads through the phone's settings. It opens by itself while something is wrong, until the user opens or closes it. */
+/**
+ * Explains the phone settings that the background service needs. It is open while one of them is missing, until the user opens or closes
+ * it.
+ */
 export function KeepAliveWizard({ state, hasNewKills }: { state: KeepAliveState; hasNewKills: boolean }) {
   const { t, locale } = useLocale();
   const [choice, setChoice] = useState<boolean | null>(null);
@@ -82,7 +85,7 @@ export function KeepAliveWizard({ state, hasNewKills }: { state: KeepAliveState;
 type StepProps = {
   number: number;
   title: string;
-  /** What to say in place of the button. */
+  /** The text that replaces the button when this step is done. */
   done?: string | false;
   action?: { label: string; run(): Promise<void> };
   children: ReactNode;

@@ -1,6 +1,6 @@
 import { translate } from '../../foundation/translate';
 
-/** Goes by the clock of this phone, like the service. */
+/** Uses the phone's own clock, because the background service also does. */
 export function formatHeartbeatAgo(at: number | undefined, now = Date.now()): string {
   if (!at || at < 0) return translate('keepAlive.noHeartbeat');
   const seconds = Math.max(0, Math.floor((now - at) / 1_000));

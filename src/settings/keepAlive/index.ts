@@ -9,7 +9,7 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-/** The phone's background service, and what its system must allow. Elsewhere nothing of this is fetched. */
+/** The phone's background service and the permissions that it needs. In a browser, none of this code is loaded. */
 export const keepAlive = {
   texts: async (): Promise<Namespaces> =>
     KeepAliveBridge.isSupported() ? { keepAlive: (await import('./texts')).keepAliveTexts } : {},

@@ -16,11 +16,11 @@ test.each([
   [60_000, '1 分钟前'],
   [3_599_999, '59 分钟前'],
   [3_600_000, '1 小时前'],
-])('a heartbeat of %i ms ago', (age, text) => {
+])('the time since a heartbeat %i ms ago is shown in seconds, minutes or hours', (age, text) => {
   expect(formatHeartbeatAgo(1_000_000_000 - age, 1_000_000_000)).toBe(text);
 });
 
-test('none yet', () => {
+test('without a heartbeat, the app says that it waits for the first one', () => {
   for (const at of [undefined, 0, -1]) expect(formatHeartbeatAgo(at)).toBe('等待首次心跳');
 });
 
@@ -30,6 +30,6 @@ test.each([
   ['Google', 'google', 'Google'],
   ['', 'Fairphone', 'Fairphone'],
   ['', '', 'Android 设备'],
-])('a phone by %s, sold as %s, gets the directions of %s', (manufacturer, brand, label) => {
+])('a phone made by %s and sold as %s gets the instructions for %s', (manufacturer, brand, label) => {
   expect(keepAliveVendorTips(manufacturer, brand, 'zh').brandLabel).toBe(label);
 });

@@ -1,4 +1,4 @@
-/** The phone's background service goes on after each login, and is looked after whenever the app is in front. */
+/** Resumes the phone's background service after each login, and checks it each time the app comes to the front. */
 import { KeepAliveBridge } from '../../device/keepAliveBridge';
 import { nativeBridge } from '../../device/nativeBridge';
 import type { App } from '../../foundation/app';

@@ -1,6 +1,6 @@
 import type { Rows } from '../../foundation/texts/rows';
 
-/** The phone's background connection. */
+/** Texts about the phone's background service. */
 export const keepAliveTexts = {
   title: ['后台保活通道', 'Background Keep-Alive Channel'],
   desc: ['保持低功耗加密连接，锁屏时也能提醒你', 'Maintains low-power encrypted connection for lockscreen alerts'],

@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { KeepAliveBridge, type KeepAliveHealthStats } from '../../device/keepAliveBridge';
 
-const REFRESH_MS = 5_000;
-/** The service takes a moment to show what the switch has made it do. */
-const SETTLE_MS = 3_000;
+const SERVICE_STATE_REFRESH_INTERVAL_MS = 5_000;
+/** After the user turned the service on or off, the phone may still report the former state for this long. */
+const SERVICE_SWITCH_DELAY_MS = 3_000;
 
-/** What the phone says of its service. `health` is null where the shell has no figures. */
+/** The state of the phone's background service. `health` is null if the phone's app shell does not measure it. */
 export type KeepAliveState = {
   isRunning: boolean;
   isBatteryReady: boolean;
@@ -27,15 +27,17 @@ async function ask(hasFigures: boolean): Promise<KeepAliveState | null> {
   return { isRunning, isBatteryReady, isAlarmReady: true, health: null };
 }
 
-/** The one who asks the phone: switch, figures and wizard show the same answer. Null until the first one. */
+/**
+ * Reads the state of the background service for the whole panel, so that all its parts show the same answer. Null until the first answer.
+ */
 export function useKeepAlive() {
   const [state, setState] = useState<KeepAliveState | null>(null);
   const hasFigures = useRef(false);
-  /** Questions by their number: an answer counts unless that to a later one is there already. */
+  /** Requests are numbered, so that a late answer to an earlier request is ignored. */
   const asked = useRef(0);
   const answered = useRef(0);
   const isSwitching = useRef(false);
-  /** What came of the last switch, and how long that holds. */
+  /** The result of the user's last switch. It overrides the phone's answers until the given time. */
   const switched = useRef({ isRunning: false, until: 0 });
 
   const refresh = useCallback(async () => {
@@ -52,7 +54,7 @@ export function useKeepAlive() {
   useEffect(() => {
     const look = () => void refresh();
     look();
-    const timer = setInterval(look, REFRESH_MS);
+    const timer = setInterval(look, SERVICE_STATE_REFRESH_INTERVAL_MS);
     addEventListener('focus', look);
     document.addEventListener('visibilitychange', look);
     return () => {
@@ -62,7 +64,7 @@ export function useKeepAlive() {
     };
   }, [refresh]);
 
-  /** Answers whether the phone did it, and null for a tap while it still works on the last one. */
+  /** Turns the service on or off. Resolves to false if the phone refuses, and to null if the former switch is still in progress. */
   const switchTo = useCallback(
     async (isRunning: boolean): Promise<boolean | null> => {
       if (isSwitching.current) return null;
@@ -70,8 +72,8 @@ export function useKeepAlive() {
       const isDone = await (isRunning ? KeepAliveBridge.start() : KeepAliveBridge.stop());
       isSwitching.current = false;
       const now = isDone ? isRunning : !isRunning;
-      switched.current = { isRunning: now, until: performance.now() + SETTLE_MS };
-      // Whatever was asked before is old.
+      switched.current = { isRunning: now, until: performance.now() + SERVICE_SWITCH_DELAY_MS };
+      // Answers to requests from before the switch are outdated.
       answered.current = asked.current + 1;
       setState((old) => old && { ...old, isRunning: now });
       void refresh();

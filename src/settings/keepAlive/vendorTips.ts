@@ -1,12 +1,12 @@
-/** Where each maker hides what ends apps in the background. */
+/** For each phone maker, the settings that stop apps in the background and where to find them. */
 import type { Row } from '../../foundation/texts/rows';
 import type { Locale } from '../../foundation/translate';
 
 export type VendorTips = { brandLabel: string; autoStartSteps: string; lockTaskTip: string };
 type Maker = { words: RegExp; brand: Row; autoStart: Row; lockTask: Row };
 
-/** The first whose words occur. */
-const MAKERS: readonly Maker[] = [
+/** The first maker whose pattern matches the phone is used. */
+const PHONE_MAKERS: readonly Maker[] = [
   {
     words: /xiaomi|redmi|poco/,
     brand: ['小米 / 红米 (HyperOS / MIUI)', 'Xiaomi / Redmi (HyperOS / MIUI)'],
@@ -90,7 +90,7 @@ const MAKERS: readonly Maker[] = [
   },
 ];
 
-const OTHERS: Omit<Maker, 'words'> = {
+const UNKNOWN_MAKER: Omit<Maker, 'words'> = {
   brand: ['Android 设备', 'Android device'],
   autoStart: [
     '在系统「应用详情 → 电池」中选择「不受限制」，并在手机管家中允许后台自启动',
@@ -104,8 +104,8 @@ const OTHERS: Omit<Maker, 'words'> = {
 
 export function keepAliveVendorTips(manufacturer: string, brand: string, locale: Locale): VendorTips {
   const phone = `${manufacturer} ${brand}`.toLowerCase();
-  const known = MAKERS.find(({ words }) => words.test(phone));
-  const tips = known ?? OTHERS;
+  const known = PHONE_MAKERS.find(({ words }) => words.test(phone));
+  const tips = known ?? UNKNOWN_MAKER;
   const language = locale === 'zh' ? 0 : 1;
   return {
     brandLabel: (!known && (manufacturer || brand)) || tips.brand[language],

@@ -7,9 +7,9 @@ import { gatewayHostLabel } from './gatewayHostLabel';
 import styles from './lab.module.css';
 import type { GatewayTestResult } from './useMeshMetrics';
 
-/** A gateway that was never measured has a latency of 9999. */
-const NO_LATENCY = 9_000;
-const POINTS_PER_FAIL = 30;
+/** Higher latencies are not shown, because a gateway that was never measured has 9999. */
+const MAX_SHOWN_LATENCY_MS = 9_000;
+const SCORE_LOSS_PER_FAILURE = 30;
 
 type Props = {
   activeGatewayUrl: string;
@@ -20,7 +20,7 @@ type Props = {
   testResult: GatewayTestResult | null;
 };
 
-/** The gateways that the app may use, and a form for one's own. */
+/** Lists the gateways that the app may use, and lets the user add one. */
 export function GatewayCandidatePanel(props: Props) {
   const t = useT();
   const { activeGatewayUrl, candidates, onSetPrimary } = props;
@@ -45,18 +45,18 @@ export function GatewayCandidatePanel(props: Props) {
   );
 }
 
-/** The active one cannot be chosen. */
+/** Without `onSetPrimary`, the gateway is the active one and cannot be chosen. */
 function Node({ node, onSetPrimary }: { node: GatewayNode; onSetPrimary?(): void }) {
   const t = useT();
   const { wsUrl, isAlive, latencyMs, consecutiveFails } = node;
-  const ms = latencyMs > 0 && latencyMs < NO_LATENCY ? `${latencyMs}ms` : '--';
+  const ms = latencyMs > 0 && latencyMs < MAX_SHOWN_LATENCY_MS ? `${latencyMs}ms` : '--';
   return (
     <li data-active={onSetPrimary ? undefined : ''}>
       <span className={styles.dot} data-alive={isAlive} role="img" aria-label={t(isAlive ? 'lab.alive' : 'lab.dead')} />
       <div>
         <strong>{gatewayHostLabel(wsUrl)}</strong> {!onSetPrimary && <Tag tone="accent">ACTIVE</Tag>}
         <p>
-          <span>{t('lab.score', { n: Math.max(0, 100 - POINTS_PER_FAIL * consecutiveFails) })}</span>
+          <span>{t('lab.score', { n: Math.max(0, 100 - SCORE_LOSS_PER_FAILURE * consecutiveFails) })}</span>
           <span>{t('lab.latency', { ms })}</span>
           {consecutiveFails > 0 && <span data-tone="danger">{t('lab.fails', { n: consecutiveFails })}</span>}
         </p>
@@ -88,7 +88,7 @@ function AddGateway({ onAddGateway, isTesting, testResult }: Props) {
         autoComplete="off"
         spellCheck={false}
         placeholder="https://gateway.example.com"
-        // Disabled, it would lose the keyboard's focus.
+        // A disabled field would lose the keyboard focus.
         readOnly={isTesting}
         value={typed}
         onChange={setTyped}

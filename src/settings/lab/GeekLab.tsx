@@ -10,7 +10,7 @@ import styles from './lab.module.css';
 
 type Entry = { sheet: SheetName; Icon: LucideIcon; title: TextKey; text?: TextKey; badge?: string };
 
-const TOOLS: readonly Entry[] = [
+const DEVELOPER_TOOLS: readonly Entry[] = [
   {
     ...{ sheet: 'networkTopology', Icon: Radar, badge: 'TOPOLOGY' },
     ...{ title: 'lab.topology', text: 'lab.topologyText' },
@@ -24,14 +24,14 @@ const TOOLS: readonly Entry[] = [
     ...{ title: 'lab.quorSync', text: 'lab.quorSyncText' },
   },
 ];
-/** They are built, and no screen of the app leads to them. */
-const ONLY_HERE: readonly Entry[] = [
+/** Finished sheets that no other screen of the app opens. */
+const SHEETS_WITHOUT_OTHER_ENTRY: readonly Entry[] = [
   { sheet: 'auditLog', Icon: ScrollText, title: 'lab.auditLog' },
   { sheet: 'vaultArchive', Icon: Archive, title: 'lab.vaultArchive' },
   { sheet: 'assistantKey', Icon: KeyRound, title: 'lab.assistantKey', text: 'lab.assistantKeyText' },
 ];
 
-/** Each tool opens above it. */
+/** The menu of developer tools. Each tool opens above it. */
 export function GeekLab({ onClose }: { onClose(): void }) {
   const t = useT();
   return (
@@ -48,11 +48,11 @@ export function GeekLab({ onClose }: { onClose(): void }) {
             <strong>{t('lab.noticeLead')}</strong> {t('lab.notice')}
           </Banner>
         </div>
-        {TOOLS.map((tool) => (
+        {DEVELOPER_TOOLS.map((tool) => (
           <Tool key={tool.sheet} {...tool} />
         ))}
         <h3>{t('lab.onlyHere')}</h3>
-        {ONLY_HERE.map((tool) => (
+        {SHEETS_WITHOUT_OTHER_ENTRY.map((tool) => (
           <Tool key={tool.sheet} {...tool} />
         ))}
         <p className={styles.hint}>{t('lab.offHint')}</p>

@@ -3,14 +3,14 @@ import { Tag } from '../../ui';
 import styles from './lab.module.css';
 import type { MeshMetricsSnapshot } from './useMeshMetrics';
 
-const DID_START = 18;
+const SHOWN_DID_CHARS = 18;
 
 type Props = Pick<
   MeshMetricsSnapshot,
   'directPeersCount' | 'lanPeers' | 'totalP2pTransfers' | 'savedGatewayBandwidthKb'
 >;
 
-/** What goes from device to device, without a gateway. */
+/** Lists devices nearby, and estimates how much data went directly between devices. */
 export function LanPeerPanel({ directPeersCount, lanPeers, totalP2pTransfers, savedGatewayBandwidthKb }: Props) {
   const t = useT();
   return (
@@ -41,7 +41,7 @@ export function LanPeerPanel({ directPeersCount, lanPeers, totalP2pTransfers, sa
             <li key={did}>
               <div>
                 <strong>{nickname || t('lab.someNode')}</strong>
-                <p>{did.slice(0, DID_START)}...</p>
+                <p>{did.slice(0, SHOWN_DID_CHARS)}...</p>
               </div>
               <Tag tone="success">{t('lab.linkReady')}</Tag>
             </li>

@@ -5,9 +5,9 @@ import { drawRadar, RADAR_HEIGHT, RADAR_WIDTH } from './drawRadar';
 import styles from './lab.module.css';
 import type { MeshMetricsSnapshot } from './useMeshMetrics';
 
-const RADIANS_PER_MS = 1.2 / 1_000;
+const SWEEP_RADIANS_PER_MS = 1.2 / 1_000;
 
-/** The sweep goes on through all snapshots, and rests while nobody sees it or wants motion. */
+/** The animated radar. It keeps turning when the data changes, and stops while it is hidden or the user prefers reduced motion. */
 export function MeshRadar({ snapshot }: { snapshot: MeshMetricsSnapshot }) {
   const t = useT();
   const { layers } = useServices().overlays;
@@ -30,12 +30,12 @@ export function MeshRadar({ snapshot }: { snapshot: MeshMetricsSnapshot }) {
       !calm.matches && !document.hidden && layers.depth() === ownDepth && layers.canClose() && canvas.current !== null;
     const draw = () => canvas.current && drawRadar(canvas.current, shown.current, angle);
     function step(now: number) {
-      angle += (lastAt && now - lastAt) * RADIANS_PER_MS;
+      angle += (lastAt && now - lastAt) * SWEEP_RADIANS_PER_MS;
       lastAt = now;
       draw();
       frame = mayMove() ? requestAnimationFrame(step) : 0;
     }
-    function settle() {
+    function startIfVisible() {
       if (frame || !mayMove()) return;
       lastAt = 0;
       frame = requestAnimationFrame(step);
@@ -44,14 +44,14 @@ export function MeshRadar({ snapshot }: { snapshot: MeshMetricsSnapshot }) {
       if (!frame) draw();
     };
     draw();
-    settle();
-    calm.addEventListener('change', settle);
-    document.addEventListener('visibilitychange', settle);
-    const stop = layers.subscribe(settle);
+    startIfVisible();
+    calm.addEventListener('change', startIfVisible);
+    document.addEventListener('visibilitychange', startIfVisible);
+    const stop = layers.subscribe(startIfVisible);
     return () => {
       cancelAnimationFrame(frame);
-      calm.removeEventListener('change', settle);
-      document.removeEventListener('visibilitychange', settle);
+      calm.removeEventListener('change', startIfVisible);
+      document.removeEventListener('visibilitychange', startIfVisible);
       stop();
     };
   }, [layers]);

@@ -11,7 +11,7 @@ import { useMeshMetrics } from './useMeshMetrics';
 
 type Tab = 'radar' | 'gateways' | 'peers';
 
-/** The gateways and devices that the app knows of, drawn and listed. */
+/** Shows the gateways and devices that the app knows, as a radar and as lists. */
 export function NetworkTopologyModal({ onClose }: { onClose(): void }) {
   const t = useT();
   return (

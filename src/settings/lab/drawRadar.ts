@@ -3,28 +3,28 @@ import type { MeshMetricsSnapshot } from './useMeshMetrics';
 
 export const RADAR_WIDTH = 340;
 export const RADAR_HEIGHT = 320;
-const CENTRE = { x: RADAR_WIDTH / 2, y: RADAR_HEIGHT / 2 };
-const RADIUS = Math.min(CENTRE.x, CENTRE.y) - 20;
-const FULL = 2 * Math.PI;
+const RADAR_CENTRE = { x: RADAR_WIDTH / 2, y: RADAR_HEIGHT / 2 };
+const RADAR_RADIUS = Math.min(RADAR_CENTRE.x, RADAR_CENTRE.y) - 20;
+const FULL_CIRCLE_RADIANS = 2 * Math.PI;
 
 type Spot = { x: number; y: number };
 const spotAt = (angle: number, distance: number): Spot => ({
-  x: CENTRE.x + Math.cos(angle) * distance * RADIUS,
-  y: CENTRE.y + Math.sin(angle) * distance * RADIUS,
+  x: RADAR_CENTRE.x + Math.cos(angle) * distance * RADAR_RADIUS,
+  y: RADAR_CENTRE.y + Math.sin(angle) * distance * RADAR_RADIUS,
 });
 
-/** This device in the middle, what is near around it, and the gateways at the rim. */
+/** Draws this device in the middle, devices nearby around it, and gateways at the edge. */
 export function drawRadar(canvas: HTMLCanvasElement, snapshot: MeshMetricsSnapshot, sweepAngle: number): void {
   const pen = canvas.getContext('2d');
   if (!pen) return;
   const scale = devicePixelRatio || 1;
-  // Another size is another canvas: only when the window has moved to another screen.
+  // Setting the size clears the canvas, so it is only done when the window has moved to a screen with another resolution.
   if (canvas.width !== Math.round(RADAR_WIDTH * scale)) {
     canvas.width = Math.round(RADAR_WIDTH * scale);
     canvas.height = Math.round(RADAR_HEIGHT * scale);
   }
   pen.setTransform(scale, 0, 0, scale, 0, 0);
-  // The style sheet gives the canvas the colours of the theme, under these names.
+  // The style sheet passes the colors of the theme by these CSS properties of the canvas.
   const { color: text, caretColor: accent, borderTopColor: line, backgroundColor: ground } = getComputedStyle(canvas);
 
   function dot({ x, y }: Spot, radius: number, color: string, glows: boolean) {
@@ -32,11 +32,11 @@ export function drawRadar(canvas: HTMLCanvasElement, snapshot: MeshMetricsSnapsh
     if (glows) Object.assign(pen!, { shadowColor: color, shadowBlur: 10 });
     pen!.fillStyle = color;
     pen!.beginPath();
-    pen!.arc(x, y, radius, 0, FULL);
+    pen!.arc(x, y, radius, 0, FULL_CIRCLE_RADIANS);
     pen!.fill();
     pen!.restore();
   }
-  /** Beside its dot, and never past the edge. */
+  /** Writes a text next to its dot, moved as far as needed to stay within the canvas. */
   function label(words: string, { x, y }: Spot, color: string) {
     pen!.font = '10px ui-monospace, monospace';
     pen!.fillStyle = color;
@@ -54,7 +54,10 @@ export function drawRadar(canvas: HTMLCanvasElement, snapshot: MeshMetricsSnapsh
   pen.fillRect(0, 0, RADAR_WIDTH, RADAR_HEIGHT);
   pen.strokeStyle = line;
   for (const part of [0.25, 0.5, 0.75, 1])
-    path(() => pen.arc(CENTRE.x, CENTRE.y, RADIUS * part, 0, FULL), part === 1 ? 2 : 1);
+    path(
+      () => pen.arc(RADAR_CENTRE.x, RADAR_CENTRE.y, RADAR_RADIUS * part, 0, FULL_CIRCLE_RADIANS),
+      part === 1 ? 2 : 1,
+    );
   for (const angle of [0, Math.PI / 2])
     path(() => {
       const [from, to] = [spotAt(angle, 1), spotAt(angle + Math.PI, 1)];
@@ -63,41 +66,41 @@ export function drawRadar(canvas: HTMLCanvasElement, snapshot: MeshMetricsSnapsh
     });
 
   pen.save();
-  pen.translate(CENTRE.x, CENTRE.y);
+  pen.translate(RADAR_CENTRE.x, RADAR_CENTRE.y);
   pen.rotate(sweepAngle);
-  const fade = pen.createRadialGradient(0, 0, 0, 0, 0, RADIUS);
+  const fade = pen.createRadialGradient(0, 0, 0, 0, 0, RADAR_RADIUS);
   fade.addColorStop(0, accent);
   fade.addColorStop(1, 'transparent');
   pen.fillStyle = fade;
   pen.globalAlpha = 0.3;
   pen.beginPath();
   pen.moveTo(0, 0);
-  pen.arc(0, 0, RADIUS, 0, Math.PI / 4);
+  pen.arc(0, 0, RADAR_RADIUS, 0, Math.PI / 4);
   pen.fill();
   pen.globalAlpha = 1;
   pen.strokeStyle = accent;
   path(() => {
     pen.moveTo(0, 0);
-    pen.lineTo(Math.cos(Math.PI / 4) * RADIUS, Math.sin(Math.PI / 4) * RADIUS);
+    pen.lineTo(Math.cos(Math.PI / 4) * RADAR_RADIUS, Math.sin(Math.PI / 4) * RADAR_RADIUS);
   });
   pen.restore();
 
-  dot(CENTRE, 6, accent, true);
+  dot(RADAR_CENTRE, 6, accent, true);
   const { lanPeers, gatewayCandidates, activeGatewayUrl } = snapshot;
   for (const [i, { nickname }] of lanPeers.entries()) {
-    const spot = spotAt((i * FULL) / lanPeers.length + 0.3, 0.4);
+    const spot = spotAt((i * FULL_CIRCLE_RADIANS) / lanPeers.length + 0.3, 0.4);
     dot(spot, 5, accent, true);
     label(nickname || 'LAN-Peer', spot, text);
   }
   for (const [i, { wsUrl }] of gatewayCandidates.entries()) {
-    const spot = spotAt((i * FULL) / gatewayCandidates.length + 0.8, 0.85);
+    const spot = spotAt((i * FULL_CIRCLE_RADIANS) / gatewayCandidates.length + 0.8, 0.85);
     const isActive = wsUrl === activeGatewayUrl;
     if (isActive) {
       pen.save();
       pen.setLineDash([4, 4]);
       pen.strokeStyle = accent;
       path(() => {
-        pen.moveTo(CENTRE.x, CENTRE.y);
+        pen.moveTo(RADAR_CENTRE.x, RADAR_CENTRE.y);
         pen.lineTo(spot.x, spot.y);
       });
       pen.restore();

@@ -1,2 +1,2 @@
-/** A gateway's address as people know it. */
+/** The address of a gateway without protocol and path. */
 export const gatewayHostLabel = (wsUrl: string): string => wsUrl.replace(/^wss?:\/\//, '').replace(/\/ws$/, '');

@@ -14,7 +14,7 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-/** What developer mode opens. It shows and tests; it guards nothing. */
+/** Developer tools, which the user turns on in the settings. */
 export const lab = {
   texts: () => import('./texts').then(({ labTexts }) => ({ lab: labTexts })),
   sheets: {

@@ -1,6 +1,6 @@
 import type { Rows } from '../../foundation/texts/rows';
 
-/** Tools for developers. */
+/** Texts of the developer tools. */
 export const labTexts = {
   row: ['🔬 极客实验室', '🔬 GeekLab'],
   title: ['🔬 极客实验室 (GeekLab)', '🔬 GeekLab'],

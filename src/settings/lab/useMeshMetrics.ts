@@ -5,27 +5,27 @@ import { translate } from '../../foundation/translate';
 import type { LanPeer } from '../../gateway/direct/LanMeshDiscovery';
 import type { GatewayNode } from '../../gateway/GatewayPool';
 
-const REFRESH_MS = 3_000;
-const PACKETS_PER_LINK = 12;
-const PACKETS_PER_NEIGHBOUR = 4;
-const KB_PER_PACKET = 64;
-/** Gateways that do not say their version count as this one. */
-const FIRST_VERSION = '0.3.0';
+const METRICS_REFRESH_INTERVAL_MS = 3_000;
+const ESTIMATED_PACKETS_PER_LINK = 12;
+const ESTIMATED_PACKETS_PER_NEARBY_DEVICE = 4;
+const ESTIMATED_KB_PER_PACKET = 64;
+/** The version that is shown for gateways that do not report theirs. */
+const DEFAULT_GATEWAY_VERSION = '0.3.0';
 
 export type MeshMetricsSnapshot = {
   activeGatewayUrl: string;
   gatewayCandidates: readonly GatewayNode[];
-  /** Another tab has the connection, and with it what was measured. */
+  /** True if another tab is connected to the gateway. This tab then has no measurements. */
   isFollower: boolean;
   directPeersCount: number;
   lanPeers: readonly LanPeer[];
-  /** Worked out from the two before; nothing is counted. */
+  /** An estimate from the number of connections and nearby devices, because packets are not counted. */
   totalP2pTransfers: number;
   savedGatewayBandwidthKb: number;
 };
 export type GatewayTestResult = { url: string; ok: boolean; message: string };
 
-/** What the app knows of the network around it, as long as somebody looks. */
+/** Gateways and devices that the app knows, updated while the screen is open. */
 export function useMeshMetrics() {
   const services = useServices();
 
@@ -34,14 +34,15 @@ export function useMeshMetrics() {
     const pool = gateway?.getGatewayPool();
     const directPeersCount = services.p2pDirectMesh.sessions.size;
     const lanPeers = services.lanMeshDiscovery.getDiscoveredPeers();
-    const totalP2pTransfers = PACKETS_PER_LINK * directPeersCount + PACKETS_PER_NEIGHBOUR * lanPeers.length;
+    const totalP2pTransfers =
+      ESTIMATED_PACKETS_PER_LINK * directPeersCount + ESTIMATED_PACKETS_PER_NEARBY_DEVICE * lanPeers.length;
     return {
       activeGatewayUrl: pool?.getActiveWsUrl() ?? '',
-      // Copies: the pool changes its own.
+      // The gateways are copied, because the pool changes its own objects.
       gatewayCandidates: pool?.getCandidates().map((node) => ({ ...node })) ?? [],
       isFollower: gateway?.isFollowerProxy ?? false,
       ...{ directPeersCount, lanPeers, totalP2pTransfers },
-      savedGatewayBandwidthKb: KB_PER_PACKET * totalP2pTransfers,
+      savedGatewayBandwidthKb: ESTIMATED_KB_PER_PACKET * totalP2pTransfers,
     };
   }, [services]);
 
@@ -51,7 +52,7 @@ export function useMeshMetrics() {
   const refreshMetrics = useCallback(() => setSnapshot(take()), [take]);
 
   useEffect(() => {
-    const timer = setInterval(refreshMetrics, REFRESH_MS);
+    const timer = setInterval(refreshMetrics, METRICS_REFRESH_INTERVAL_MS);
     const stopWatching = services.lanMeshDiscovery.onPeersChanged(refreshMetrics);
     return () => {
       clearInterval(timer);
@@ -67,12 +68,12 @@ export function useMeshMetrics() {
     const pool = services.session?.gateway.getGatewayPool();
     const isKnown = pool?.addCandidate(origin) || pool?.getCandidates().some(({ url }) => url === origin);
     const message = isKnown
-      ? translate('lab.added', { version: nodeVersion ?? FIRST_VERSION })
+      ? translate('lab.added', { version: nodeVersion ?? DEFAULT_GATEWAY_VERSION })
       : translate('lab.notAdded');
     return { url: origin, ok: Boolean(isKnown), message };
   }
 
-  /** Answers whether it is in the pool now. */
+  /** Tests a gateway and adds it to the pool. Resolves to true if it is in the pool now. */
   async function testAndAddGateway(typed: string): Promise<boolean> {
     const address = typed.trim();
     if (!/^https?:\/\//.test(address)) {

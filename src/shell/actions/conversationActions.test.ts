@@ -53,7 +53,7 @@ function start({ agrees = true, state = everything } = {}) {
   return { store, calls, actions: createConversationActions({ store, services: { ...services, unread } } as never) };
 }
 
-test('nothing is deleted, cleared or blocked before the user agreed', async () => {
+test('a chat is not deleted, cleared or blocked until the user confirms it', async () => {
   const { store, calls, actions } = start({ agrees: false });
   const before = store.get();
   await actions.deleteConversationLocal(BEA);
@@ -64,7 +64,7 @@ test('nothing is deleted, cleared or blocked before the user agreed', async () =
   for (const question of calls) expect(question).toContain('“Bee”');
 });
 
-test('where there is no room for it, nobody is called blocked, and their chat stays', async () => {
+test('a person is not blocked, and their chat stays, if there is no room to store the block', async () => {
   const { store, actions } = start();
   const before = store.get();
   vi.stubGlobal('localStorage', undefined);
@@ -89,7 +89,7 @@ const onlyCal = {
   typed: '',
 };
 
-test('a deleted chat leaves nothing behind, its waiting messages and its session included', async () => {
+test('deleting a chat also deletes its draft, its waiting messages and its encryption session', async () => {
   const { store, calls, actions } = start();
   await actions.deleteConversationLocal(BEA.toUpperCase());
   expect(left(store.get())).toEqual(onlyCal);
@@ -97,7 +97,7 @@ test('a deleted chat leaves nothing behind, its waiting messages and its session
   expect(calls).toEqual(expect.arrayContaining(['outbox', 'verified', 'session']));
 });
 
-test('somebody who is blocked goes with their request; the session stays in step', async () => {
+test('blocking a friend deletes their chat and friend request, but keeps the encryption session', async () => {
   const { store, calls, actions } = start();
   await actions.blockContact(BEA);
   expect(left(store.get())).toEqual(onlyCal);
@@ -110,7 +110,7 @@ test('somebody who is blocked goes with their request; the session stays in step
   expect(store.get().blockedPeers).toEqual([]);
 });
 
-test('a cleared chat stays in the list, empty', async () => {
+test('a cleared chat stays in the list without messages', async () => {
   const { store, calls, actions } = start();
   await actions.clearChatLocal(BEA);
   expect(store.get().conversations).toEqual({ [BEA]: [], [CAL]: everything.conversations?.[CAL] });
@@ -118,7 +118,7 @@ test('a cleared chat stays in the list, empty', async () => {
   expect(calls).toContain('outbox');
 });
 
-test('marks that only this device knows', () => {
+test('a chat can be pinned, muted, archived, and marked as read or unread', () => {
   const { store, actions } = start();
   const bea = () => store.get().contacts[0];
   actions.togglePinContact(BEA);

@@ -1,4 +1,4 @@
-/** What the user does to a conversation on this device only. Nobody else is told. */
+/** What the user does to a conversation on their own side: pin, mute, clear, delete, block. Other people are not told. */
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
@@ -19,8 +19,7 @@ import { unreadCountFor } from '../../messaging/stored/historyStore';
 import { unmarkVerified } from '../../messaging/stored/verifiedMarks';
 import { decide } from './decide';
 
-/** Long enough to read the line and press its button. */
-const OFFER_MS = 8_000;
+const UNBLOCKED_TOAST_MS = 8_000;
 
 export type ConversationActions = ReturnType<typeof createConversationActions>;
 
@@ -68,7 +67,7 @@ export function createConversationActions(app: Deps) {
     );
   }
 
-  /** Removes everything this device knows of a conversation, its waiting messages included. */
+  /** Removes everything that this device has of a conversation, including messages that wait to be sent. */
   async function purgePeerLocal(did: Did, dropSession: boolean): Promise<void> {
     if (sameDid(store.get().activeContactDid, did)) {
       store.set('inThread', false);
@@ -89,7 +88,7 @@ export function createConversationActions(app: Deps) {
 
   const nameOf = (did: Did) => displayNameForDid(store.get().contacts, did);
 
-  /** The question about somebody stands out; what it would do follows in plain letters. */
+  /** Shows the question as the dialog's title, and the explanation after it as ordinary text. */
   async function agrees(question: string, confirmLabel: string): Promise<boolean> {
     const [, title = question, text] = /^(.*”.*?[?？])\s*(.*)$/s.exec(question) ?? [];
     const agreed = await services.overlays.confirm({ title, text, confirmLabel, danger: true });
@@ -114,12 +113,12 @@ export function createConversationActions(app: Deps) {
         : await agrees(translate('confirm.deleteChat', { name: nameOf(did) }) + more, translate('common.delete'));
       if (!agreed) return;
       try {
-        // Nobody else has to hear of it: whoever lets the user in all the same sees them leave.
+        // Nobody else is told. If the group lets the user in anyway, the app leaves it again.
         await services.groupLogs.withdraw(did);
       } catch (error) {
         return services.toast(errorMessageFor(error, 'profile.saveFail'));
       }
-      // Later it would leave its row in a chat that is gone.
+      // Leave a call first. If it ended later, its entry would appear in the deleted chat.
       void services.calls?.leave(did);
       await purgePeerLocal(did, true);
     },
@@ -130,7 +129,7 @@ export function createConversationActions(app: Deps) {
       store.set('conversations', (conversations) => clearConversation(conversations, did));
       clearUnread(did);
       clearDraft(did);
-      // What waits there would still leave.
+      // Clear the chat's outbox, too. Otherwise waiting messages would still be sent.
       const problem = await services.messageOutbox.dropConversation(did).then(
         () => null,
         (error) => errorMessageFor(error, 'profile.saveFail'),
@@ -138,14 +137,14 @@ export function createConversationActions(app: Deps) {
       services.toast(problem ?? translate('toast.clearedLocal'));
     },
 
-    /** The encrypted session stays, so that it is in step should they become friends again. */
+    /** Keeps the encryption session, so that it still matches the other side's if they become friends again. */
     async blockContact(did: Did): Promise<void> {
       const contact = findContact(store.get().contacts, did);
       if (!contact || conversationKind(contact) !== 'person') return;
       const name = nameOf(did);
       if (!(await agrees(translate('confirm.block', { name }), translate('sessionMenu.block')))) return;
       if (!decide(app, 'blockedPeers', (blocked) => blockPeer(blocked, did, name, sharedNow()))) return;
-      // From here on nothing of theirs arrives, not even that they hang up.
+      // Leave a call now, because nothing more arrives from a blocked person, not even that they hang up.
       void services.calls?.leave(did);
       store.set('friendReqs', (requests) => removeFriendRequest(requests, did));
       await purgePeerLocal(did, false);
@@ -155,8 +154,8 @@ export function createConversationActions(app: Deps) {
     unblockContact(did: Did): void {
       const name = store.get().blockedPeers.find((peer) => sameDid(peer.did, did))?.name;
       if (!decide(app, 'blockedPeers', (blocked) => unblockPeer(blocked, did))) return;
-      // They are in no list any more, so this is where they can be added again.
-      services.toast(translate('toast.unblocked'), OFFER_MS, {
+      // An unblocked person is in no list, so the toast offers to add them as a friend.
+      services.toast(translate('toast.unblocked'), UNBLOCKED_TOAST_MS, {
         label: translate('chats.addFriendCta'),
         onPress: () => void services.friendActions?.sendFriendRequest(did, name),
       });
@@ -169,7 +168,7 @@ export function createConversationActions(app: Deps) {
       services.toast(translate('toast.allRead'));
     },
 
-    /** The latest pin stands on top. */
+    /** Pinned chats are sorted by `pinnedAt`, the latest first. */
     togglePinContact: (did: Did): void =>
       change(did, ({ pinned }) => ({ pinned: !pinned, pinnedAt: pinned ? undefined : Date.now() })),
 

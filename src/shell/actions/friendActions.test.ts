@@ -68,7 +68,7 @@ function start(
 
 const sentTo = (sent: FriendRequestEnvelope[]) => sent.map(({ action, recipient_did }) => [action, recipient_did]);
 
-test('a request goes to a person, once, and is kept until it was answered', async () => {
+test('a friend request by handle is sent once, and kept until it is answered', async () => {
   const { store, actions, sent, toasts } = start();
   await actions.sendFriendRequest('@cal');
   expect(sent).toMatchObject([{ action: 'req', sender_did: ME, recipient_did: CAL, quor_id: 'me' }]);
@@ -77,7 +77,7 @@ test('a request goes to a person, once, and is kept until it was answered', asyn
   expect(toasts).toEqual([translate('toast.friendSent')]);
 });
 
-test('whoever is asked from a card is written to beside that, and no friend before they answer', async () => {
+test('adding a person from a chat sends a request and opens their chat, but they are no friend before they accept', async () => {
   const { store, actions, sent, opened } = start();
   await actions.sendFriendRequest(CAL, 'Cal', 'chat');
   expect([sentTo(sent), opened, store.get().openSheets]).toEqual([[['req', CAL]], [CAL], []]);
@@ -90,13 +90,13 @@ test.each([
   ['half a number', BEA.slice(0, 20), 'addFriend.notFound'],
   ['an unknown handle', '@nobody', 'addFriend.notFound'],
   ['nonsense', '!', 'addFriend.notFound'],
-] as const)('no request goes to %s', async (_who, input, toast) => {
+] as const)('no friend request is sent if the user enters %s', async (_who, input, toast) => {
   const { store, actions, sent, toasts } = start();
   await actions.sendFriendRequest(input);
   expect([sent, store.get().friendReqs, toasts]).toEqual([[], [], [translate(toast)]]);
 });
 
-test('a friend is written to, a stranger who wrote is asked', async () => {
+test('adding a friend again opens their chat, adding a stranger who wrote sends a friend request', async () => {
   const friend = start({ contacts: [person(BEA, 'Bea')] });
   await friend.actions.sendFriendRequest(BEA);
   expect([friend.opened, friend.sent]).toEqual([[BEA], []]);
@@ -106,7 +106,7 @@ test('a friend is written to, a stranger who wrote is asked', async () => {
   expect(sentTo(stranger.sent)).toEqual([['req', BEA]]);
 });
 
-test('whoever is blocked stays so unless the user agrees', async () => {
+test('a blocked person gets a friend request only if the user agrees to unblock them', async () => {
   for (const agrees of [false, true]) {
     const { store, actions, sent } = start({ blockedPeers: [{ did: BEA, name: 'Bea' }] }, { agrees });
     await actions.sendFriendRequest(BEA);
@@ -114,7 +114,7 @@ test('whoever is blocked stays so unless the user agrees', async () => {
   }
 });
 
-test('asking somebody who has asked already accepts them', async () => {
+test('adding a person who has already sent a friend request accepts that request', async () => {
   for (const contacts of [[], [person(BEA, 'User bbbbbb', { unconfirmed: true })]]) {
     const { store, actions, sent, opened } = start({ contacts, friendReqs: [request(BEA, 'in')] });
     await actions.sendFriendRequest(BEA);
@@ -123,7 +123,7 @@ test('asking somebody who has asked already accepts them', async () => {
   }
 });
 
-test('what is asked and answered without a connection goes out with the next login, once', async () => {
+test('friend requests and acceptances made offline are sent once after the next login', async () => {
   const { store, actions, sent, toasts, goOnline } = start({ friendReqs: [request(BEA, 'in')] }, { isReady: false });
   await actions.acceptFriend(BEA);
   await actions.sendFriendRequest(CAL, 'Cal');
@@ -143,13 +143,13 @@ test('what is asked and answered without a connection goes out with the next log
   expect(store.get().friendReqs.map(({ did, unsent }) => [did, unsent])).toEqual([[CAL, undefined]]);
 });
 
-test('a request made while the page still connects goes out at once', async () => {
+test('a friend request made while the page is connecting is sent as soon as it is connected', async () => {
   const { actions, sent, toasts } = start({}, { isReady: false, connects: true });
   await actions.sendFriendRequest(BEA);
   expect([sentTo(sent), toasts]).toEqual([[['req', BEA]], [translate('toast.friendSent')]]);
 });
 
-test('whoever is accepted before the gateway has answered is not told to wait', async () => {
+test('a request that was accepted before the gateway confirmed it causes no toast that it was sent', async () => {
   const { store, actions, toasts } = start();
   const asking = actions.sendFriendRequest(BEA);
   store.set('friendReqs', []);
@@ -157,7 +157,7 @@ test('whoever is accepted before the gateway has answered is not told to wait', 
   expect(toasts).toEqual([]);
 });
 
-test('a decline tells no more than that, and a request withdrawn on its way does not come back', async () => {
+test('a decline reveals neither handle nor keys, and a request withdrawn while it is sent does not come back', async () => {
   const { store, actions, sent } = start({ friendReqs: [request(BEA, 'in'), request(CAL, 'out', { unsent: true })] });
   actions.declineFriend(BEA);
   expect(sent).toMatchObject([{ action: 'decline', bundle: undefined, quor_id: undefined }]);
@@ -168,12 +168,12 @@ test('a decline tells no more than that, and a request withdrawn on its way does
   expect(store.get().friendReqs).toEqual([]);
 });
 
-test('a decline or withdrawal without a connection leaves after the next login, unless both become friends after all', async () => {
+test('a decline or withdrawal made offline is sent after the next login, unless the user accepted the person since', async () => {
   const requests = [request(BEA, 'in'), request(CAL, 'out')];
   const { actions } = start({ friendReqs: requests }, { isReady: false });
   for (const { did } of requests) actions.declineFriend(did);
   void actions.acceptFriend(BEA);
-  // The page has ended.
+  // The page is reloaded here.
   const later = start();
   await later.actions.sendWaitingRequests();
   await later.actions.sendWaitingRequests();
@@ -190,7 +190,7 @@ test.each([
   ['declined', async (actions) => actions.declineFriend(BEA)],
   ['accepted', (actions) => actions.acceptFriend(BEA)],
 ] as const satisfies [string, (actions: FriendActions) => Promise<void>][])(
-  'where there is no room to keep it, nobody is %s, and the user reads why',
+  'nobody is %s if there is no room to store that, and the user is told why',
   async (_, act) => {
     const state = { friendReqs: [request(BEA, 'in')], blockedPeers: [{ did: DEE, name: 'Dee' }] };
     const { store, actions, sent, toasts } = start(state);
@@ -203,13 +203,13 @@ test.each([
   },
 );
 
-test('nobody hears that they are friends before this device keeps them', async () => {
+test('a person learns that their request was accepted only after this device has stored the new friend', async () => {
   const { store, actions, sent, toasts } = start(
     { friendReqs: [request(BEA, 'in')] },
     { saveOrFail: async () => refuse() },
   );
   await actions.acceptFriend(BEA);
   expect([sent, toasts]).toEqual([[], [translate('common.storageFull')]]);
-  // They can be accepted once there is room.
+  // The request can still be accepted once there is room.
   expect(store.get()).toMatchObject({ friendReqs: [request(BEA, 'in')], contacts: [{ unconfirmed: true }] });
 });

@@ -1,4 +1,4 @@
-/** Asking somebody to be a friend, and answering. Requests travel in the clear: there is no session between strangers. */
+/** Sends and answers friend requests. They are not encrypted, because strangers have no session yet. */
 
 import type { Services, Store } from '../../foundation/app';
 import { parseContactInput } from '../../foundation/contactInput';
@@ -38,7 +38,7 @@ type Deps = {
 
 export function createFriendActions(app: Deps) {
   const { store, services } = app;
-  /** On their way right now: two logins in a row must send nothing twice. */
+  /** Requests that are being sent now, so that two logins in a row do not send them twice. */
   const underway = new Map<Did, Promise<boolean>>();
 
   function envelope(
@@ -51,21 +51,21 @@ export function createFriendActions(app: Deps) {
     return buildFriendRequestEnvelope({ action, senderDid, recipientDid, nickname, avatarEmoji, ...more });
   }
 
-  /** True once the gateway has it. A page that was just opened, by an invite link perhaps, is about to connect. */
+  /** True once the gateway has the request. Waits for the login if the page was just opened, for example by an invite link. */
   async function relay(action: FriendRequestAction, recipientDid: Did): Promise<boolean> {
     const { session } = services;
     const { myIdentity, myQuorId: quorId, gatewayStatus } = store.get();
     if (!session || !myIdentity) return false;
     const { gateway, crypto } = session;
     if (!gateway.isReady() && !(gatewayStatus === 'wait' && (await gateway.waitForAuth()))) return false;
-    // Whoever declines tells no more of the user.
+    // A decline does not reveal the user's handle and keys.
     const ownBundle = async () => (await crypto.publicBundle().catch(() => undefined))?.bundle;
     const more = action === 'decline' ? {} : { quorId, bundle: await ownBundle() };
     const request = envelope(action, recipientDid, myIdentity, more);
     return (await gateway.deliverEnvelope(request)) !== false;
   }
 
-  /** Everything that this person asked, or was asked, is settled. */
+  /** Removes all friend requests from and to this person. */
   const settle = (did: Did) => store.set('friendReqs', (requests) => removeFriendRequest(requests, did));
 
   async function send({ did, direction, ...request }: FriendRequest): Promise<boolean> {
@@ -73,7 +73,7 @@ export function createFriendActions(app: Deps) {
     if (!(await relay(isAsking ? 'req' : 'accept', did))) return false;
     if (isAsking)
       store.set('friendReqs', (requests) =>
-        // It may have been answered or withdrawn meanwhile.
+        // The request may have been answered or withdrawn while it was sent.
         requestTo(requests, did)
           ? upsertFriendRequest(requests, { ...request, did, direction, unsent: undefined })
           : requests,
@@ -86,7 +86,7 @@ export function createFriendActions(app: Deps) {
     if (await relay('decline', did)) declined.note(did, false);
   }
 
-  /** Keeps what the user asked or answered until the gateway has it, across reloads too. False where there is no room for it. */
+  /** Stores a request or an acceptance until the gateway has it, also across reloads. False if there is no room for it. */
   function keep(request: FriendRequest): boolean {
     for (const people of [declined, withdrawn]) people.note(request.did, false);
     return decide(app, 'friendReqs', (requests) => upsertFriendRequest(requests, { ...request, unsent: true }));
@@ -111,7 +111,7 @@ export function createFriendActions(app: Deps) {
     markFriendGrace(did, store.get().contacts);
     const request = requestFrom(did);
     const name = request?.name || didFallbackName(did);
-    // The row that a stranger's message made becomes a friend's, with the name that the user has just agreed to.
+    // A message from this person may have created a contact already. It becomes a friend, with the name from the request.
     const known = findContact(store.get().contacts, did);
     if (!known || known.unconfirmed)
       store.set('contacts', (all) => confirmContact(all, did, { name, avatarEmoji: request?.avatarEmoji ?? '🙂' }));
@@ -119,14 +119,14 @@ export function createFriendActions(app: Deps) {
     const answered = { did: normalizeDid(did), name, avatarEmoji: '🙂', status: 'pending', ts: Date.now() } as const;
     const answer: FriendRequest = { ...answered, ...request, direction: 'in' };
     const sayWhy = (error: unknown) => services.toast(errorMessageFor(error, 'profile.saveFail'));
-    // Whoever hears that they are friends has to be one here, after the next start too.
+    // Store the new friend before telling them. Otherwise a reload could lose a friend who was told about it.
     if (await services.stateSaver.saveOrFail().then(() => keep(answer), sayWhy))
       return report(await sendOnce(answer), 'toast.friendAccepted');
-    // Their request is still there.
+    // The new friend could not be stored, so undo the change. Their request is still there.
     store.set('contacts', (all) => updateContact(all, did, (contact) => known ?? { ...contact, unconfirmed: true }));
   }
 
-  /** Whoever asks then sees all requests, or goes on in the chat with that person. */
+  /** `leadsTo` says what opens afterwards: the list of requests, or the chat with this person. */
   async function sendFriendRequest(
     input: string,
     displayName?: string,
@@ -153,11 +153,11 @@ export function createFriendActions(app: Deps) {
       if (!(await services.overlays.confirm({ title, confirmLabel: translate('common.confirm') }))) return;
       if (!decide(app, 'blockedPeers', (blocked) => unblockPeer(blocked, did))) return;
     }
-    // Both want the same: nobody needs to wait.
+    // Both people have asked each other, so nobody has to wait for an answer.
     if (requestFrom(did)) return acceptFriend(did);
 
     const name = (displayName || found?.nickname || '').trim() || didFallbackName(did);
-    // Only the DID counts of what a link says.
+    // A link could claim somebody else's handle, so only the directory's entry counts.
     const quorId = found?.quorId || services.quorIdService.lookupQuorIdByDid(did) || undefined;
     const asked = { did, name, avatarEmoji: '🙂', quorId, status: 'pending', ts: Date.now() } as const;
     const request: FriendRequest = { ...asked, direction: 'out' };
@@ -168,7 +168,7 @@ export function createFriendActions(app: Deps) {
     } else openSheet(store, 'friendRequests', { hadRequests: true });
     services.session?.gateway.requestOnlinePeers();
     const isSent = await sendOnce(request);
-    // An answer can be quicker than the gateway's receipt, and has been told by then.
+    // If the person has answered before the gateway's confirmation came, a toast has said so already.
     if (requestTo(store.get().friendReqs, did)) report(isSent, 'toast.friendSent');
   }
 
@@ -176,7 +176,7 @@ export function createFriendActions(app: Deps) {
     sendFriendRequest,
     acceptFriend,
 
-    /** After each login: what waited for it. */
+    /** Called after each login. Sends the requests and answers that were made offline. */
     async sendWaitingRequests(): Promise<void> {
       await Promise.all(
         store
@@ -187,14 +187,14 @@ export function createFriendActions(app: Deps) {
       await Promise.all(declined.load().map(sendDecline));
     },
 
-    /** Declines a request, or withdraws the user's own. */
+    /** Declines a friend request, or withdraws the user's own. */
     declineFriend(did: Did): void {
       const { myIdentity } = store.get();
       if (!myIdentity) return;
       const isOwn = requestTo(store.get().friendReqs, did) !== undefined;
       if (!decide(app, 'friendReqs', (requests) => removeFriendRequest(requests, did))) return;
       if (isOwn) withdrawn.note(did, true);
-      // It may still offer a look at the request.
+      // Hide the open notice, because its button may lead to this request.
       store.set('appToast', null);
       declined.note(did, true);
       void sendDecline(normalizeDid(did));

@@ -28,16 +28,16 @@ function start(state: Partial<AppState> = {}) {
   };
   const services = { platformPush, toast };
   const incoming = createIncoming({ store, services, playSound, now: Date.now } as never);
-  /** A message that nobody has read. */
+  /** Adds an unread message. */
   const arrive = (did: string, id = Date.now(), isMentioned = false) => {
-    const row = { ...message(id), isUnread: true } as const;
-    store.set('conversations', (all) => ({ ...all, [did]: [...(all[did] ?? []), row] }));
+    const unreadMessage = { ...message(id), isUnread: true } as const;
+    store.set('conversations', (all) => ({ ...all, [did]: [...(all[did] ?? []), unreadMessage] }));
     incoming.arrived(did, { id, isMentioned });
   };
   return { store, shown, toasts, takenBack, playSound, incoming, arrive };
 }
 
-test('a night’s mail of 20 people is one sound and a notification for each, and what comes next another', () => {
+test('200 messages that waited overnight cause one notification for each of the 20 senders, and a new message another one', () => {
   const { shown, playSound, arrive } = start();
   const night = Date.now() - 8 * 3_600_000;
   for (let i = 0; i < 200; i++) {
@@ -50,7 +50,7 @@ test('a night’s mail of 20 people is one sound and a notification for each, an
   arrive('did:quor:3');
   vi.advanceTimersByTime(500);
   expect(shown.length).toBe(21);
-  // The clock had been ahead until now.
+  // The device's clock was a day ahead until now.
   vi.setSystemTime(T - 86_400_000);
   arrive('did:quor:3');
   vi.advanceTimersByTime(500);
@@ -64,7 +64,7 @@ test.each([
   ['of somebody muted', { contacts: [person(BEA, 'Bea', { muted: true })] }, BEA, false, 0],
   ['in a muted group', { contacts: [person(GROUP, 'Flat', { muted: true })] }, GROUP, false, 0],
   ['in a muted group, to the user', { contacts: [person(GROUP, 'Flat', { muted: true })] }, GROUP, true, 1],
-])('%s', (_what, state, did, isMentioned, count) => {
+])('a new message causes a sound and a notification, or none: %s', (_what, state, did, isMentioned, count) => {
   const { shown, playSound, arrive } = start(state);
   arrive(did, T, isMentioned);
   vi.advanceTimersByTime(499);
@@ -86,15 +86,15 @@ test.each<[string, Partial<AppState>, inApp: number, outside: number]>([
   ['of a muted group is not told', { contacts: [person(GROUP, 'Flat', { isGroup: true, muted: true })] }, 0, 0],
   ['is not told during a call', { callUi: {} as never }, 0, 0],
   ['is not told during another one', { meetingUi: {} as never }, 0, 0],
-])('a meeting %s', (_what, state, inApp, outside) => {
+])('the user hears of a new group meeting, or not: it %s', (_what, state, inApp, outside) => {
   const { incoming, shown, toasts, playSound } = start({ activeContactDid: GROUP, ...state });
   incoming.met(GROUP, 'Flat: Video meeting by Bea', 'Video meeting');
   expect([toasts.length, shown.length, playSound.mock.calls.length]).toEqual([inApp, outside, outside]);
-  // Whoever finds the device reads no names.
+  // Anybody may see the notification, so it names nobody.
   for (const { body } of shown) expect(body).toBe('Video meeting');
 });
 
-test('whoever opens the group that meets is not offered the way there any longer', () => {
+test('opening the group that has a meeting removes the toast that leads there, but no other toast', () => {
   const { store, incoming } = start();
   incoming.met(GROUP, 'Flat: Video meeting by Bea', 'Video meeting');
   incoming.seen(BEA);
@@ -106,7 +106,7 @@ test('whoever opens the group that meets is not offered the way there any longer
   expect(store.get().appToast?.text).toBe('Copied');
 });
 
-test('what is read in another tab meanwhile stays silent, and so does everything after signing out', () => {
+test('there is no alert for a message that another tab has read meanwhile, and none after signing out', () => {
   const { store, shown, playSound, incoming, arrive } = start();
   const stop = incoming.start();
   arrive(BEA);
@@ -118,7 +118,7 @@ test('what is read in another tab meanwhile stays silent, and so does everything
   expect([shown, playSound.mock.calls]).toEqual([[], []]);
 });
 
-test('what is unsent takes its notification back, and no other', () => {
+test('unsending a message removes its notification, and no other', () => {
   const { store, shown, takenBack, incoming, arrive } = start();
   const stop = incoming.start();
   for (const did of [BEA, BEA, CAL]) {
@@ -135,7 +135,7 @@ test('what is unsent takes its notification back, and no other', () => {
   stop();
 });
 
-test('a push marks the icon for what is read as soon as it is here: the mark goes, or says how much is left', () => {
+test('reading a chat corrects the number on the app’s icon, which a push may have raised', () => {
   const badges: number[] = [];
   vi.stubGlobal('navigator', {
     setAppBadge: async (count: number) => void badges.push(count),

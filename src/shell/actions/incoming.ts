@@ -1,6 +1,6 @@
 /**
- * The one place that alerts the user: by a sound, a tap of the phone and a notification. Only the leading tab does, and a moment
- * late, since the message may be under somebody's eyes in another one.
+ * Alerts the user to new messages and meetings by sound, vibration and notification. Only the leading tab does this, after a short
+ * delay, because the user may read the message in another tab meanwhile.
  */
 import { showBadge } from '../../device/appBadge';
 import { playMessageSound } from '../../device/messageSound';
@@ -15,13 +15,13 @@ import { selectIsLocked } from '../state/selectIsLocked';
 import { selectTotalUnread } from '../state/selectTotalUnread';
 import type { ToastAction } from './toast';
 
-const PAUSE_MS = 500;
-/** Time to read whose meeting it is, and to follow. */
+const ALERT_DELAY_MS = 500;
+/** Enough time to read which group meets, and to open it. */
 const MEETING_TOAST_MS = 6_000;
-/** The phone's own limit. */
-const MOST_ID = 2_147_483_647;
+/** Phones accept no larger number as the id of a notification. */
+const MAX_NOTIFICATION_ID = 2_147_483_647;
 
-const notificationId = (id: MessageId): number => Math.abs(id) % MOST_ID;
+const notificationId = (id: MessageId): number => Math.abs(id) % MAX_NOTIFICATION_ID;
 
 type News = { id: MessageId; isMentioned?: boolean };
 export type Incoming = ReturnType<typeof createIncoming>;
@@ -40,13 +40,13 @@ type Deps = {
 };
 
 export function createIncoming({ store, services, playSound = playMessageSound, now = sharedNow }: Deps) {
-  /** What came in since the last look, by normalised DID. */
+  /** New messages since the last alert, by the normalised DID of their conversation. */
   const waiting = new Map<Did, News[]>();
   const alertedAt = new Map<Did, number>();
-  /** Messages with a notification of their own, by normalised DID. */
+  /** Messages for which a notification was shown, by the normalised DID of their conversation. */
   const shown = new Map<Did, Set<MessageId>>();
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** The way to those who meet, as the app offered it last. */
+  /** The button of the latest toast about a meeting. */
   let offered: { did: Did; view: ToastAction } | undefined;
 
   const ignore = () => undefined;
@@ -64,7 +64,7 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
   function alert() {
     timer = undefined;
     const { conversations, callUi, meetingUi } = store.get();
-    // Whoever is on the phone, or called, finds them unread afterwards.
+    // No alerts during a call. The user finds the messages unread afterwards.
     if (callUi || meetingUi) return waiting.clear();
     const news = [...waiting].flatMap(([did, messages]) => {
       const unread = new Set(messagesOf(conversations, did).flatMap(({ id, isUnread }) => (isUnread ? id : [])));
@@ -101,7 +101,7 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
   }
 
   return {
-    /** Returns the undo, after which nothing is heard of this account. */
+    /** Returns the undo, which also cancels alerts that are about to come. */
     start(): () => void {
       const stop = store.subscribe(takeBackUnsent);
       return () => {
@@ -112,26 +112,26 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
       };
     },
 
-    /** `did` is normalised. Muted people and groups stay silent, unless they mean the user. */
+    /** `did` is normalised. Muted conversations cause an alert only if the user is mentioned. */
     arrived(did: Did, news: News): void {
       const { isCryptoLeader, contacts } = store.get();
       if (!isCryptoLeader || (findContact(contacts, did)?.muted && !news.isMentioned)) return;
-      // The first word was enough for everything that waited while the user was away.
+      // The first alert was enough for all messages that had waited while the user was away.
       const last = alertedAt.get(did) ?? 0;
-      // One that is still to come was noted before the clock was set back.
+      // An alert in the future was noted before the clock was set back, so it does not count.
       if (news.id <= last && last <= now()) return;
       waiting.set(did, [...(waiting.get(did) ?? []), news]);
-      timer ??= setTimeout(alert, PAUSE_MS);
+      timer ??= setTimeout(alert, ALERT_DELAY_MS);
     },
 
     /**
-     * People meet in this group, and leave no message there. `text` says so in the app, `body` where others may read it. Whoever has
-     * the group before their eyes sees it, muted groups stay silent, and so does everything during a call.
+     * Announces a meeting in a group. `text` is for the app, `body` for the notification, which other people may read.
+     * Silent in muted groups, during calls, and while the user looks at the group.
      */
     met(did: Did, text: string, body: string): void {
       const state = store.get();
       if (state.callUi || state.meetingUi || findContact(state.contacts, did)?.muted || isBeingRead(state, did)) return;
-      // Behind the lock it would wait, and the meeting may be over by then.
+      // Toasts wait until the app is unlocked, and the meeting may be over by then.
       if (!selectIsLocked(state)) {
         const view = { label: translate('toast.friendActionView'), onPress: () => services.threads.openThread(did) };
         offered = { did, view };
@@ -142,11 +142,11 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
     },
 
     /**
-     * The conversation was read: nothing that was shown about it is news any more. A push may have marked the app's icon for a message
-     * that is read as soon as it is here, and so never counted.
+     * Called when a conversation was read. Removes its notifications, and corrects the number on the app's icon: a push may have
+     * counted a message there that was read as soon as it arrived.
      */
     seen(did: Did): void {
-      // It would lie above the button that leads into the meeting.
+      // The toast would cover the button that joins the meeting.
       if (offered?.did === did) store.set('appToast', (now) => (now?.action === offered?.view ? null : now));
       services.platformPush.clearChatNotifications(did).catch(ignore);
       showBadge(selectTotalUnread(store.get()));

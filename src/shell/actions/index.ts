@@ -1,6 +1,6 @@
 import type { Feature } from '../../foundation/features';
 
-/** Where the user is led, and what may reach them there. */
+/** Services that lead the user to a place, alert them, and decide when the app may interrupt them. */
 export const guidance = {
   sessionServices: () => import('./createGuidance').then(({ createGuidance }) => createGuidance),
 } satisfies Feature;

@@ -1,10 +1,10 @@
-/** The account leaves this device, in every tab, and the app begins anew. Whoever calls it has asked the user. */
+/** Signs the user out in every tab and restarts the app. The caller has asked the user before. */
 import { Haptics } from '../../device/haptics';
 import type { App } from '../../foundation/app';
 import { translate } from '../../foundation/translate';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 
-/** Without `wipeVault` the password brings the account back. */
+/** With `wipeVault` the account is deleted from this device. Without it, the password opens the account again. */
 export async function leaveDevice({ store, services }: App, options: { wipeVault?: boolean } = {}): Promise<void> {
   Haptics.warning();
   store.set('leaving', 'clearing');

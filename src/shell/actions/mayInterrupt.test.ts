@@ -16,7 +16,7 @@ test.each<[where: string, state: Partial<AppState>, around: { isTyping?: true; i
   ['over another sheet', sheet('chatMenu'), {}, false],
   ['over a question', {}, { isCovered: true }, false],
   ['behind the first steps, until they are over', sheet('onboarding'), { isCovered: true }, true],
-])('a sheet that opens by itself %s', (_where, state, { isTyping = false, isCovered = false }, may) => {
+])('whether a sheet may open by itself %s', (_where, state, { isTyping = false, isCovered = false }, may) => {
   vi.stubGlobal('document', { activeElement: { matches: () => isTyping } });
   const services = { overlays: { layers: { isCovering: () => isCovered } } } as unknown as Services;
   expect(createMayInterrupt({ store: shellStore(state), services })()).toBe(may);

@@ -1,4 +1,4 @@
-/** Whether a sheet may open by itself: over a list that nobody types into, and over nothing else. */
+/** Whether a sheet may open by itself: not over a conversation, call or other sheet, and not while the user types. */
 import type { Services, Store } from '../../foundation/app';
 import { isHere } from '../../foundation/sheets';
 import { isTyping } from '../../ui/isTyping';
@@ -9,8 +9,7 @@ declare module '../../foundation/app' {
   }
 }
 
-/** How often a question that has to wait looks again. */
-const LOOK_EVERY_MS = 500;
+const QUIET_MOMENT_CHECK_INTERVAL_MS = 500;
 
 type Deps = { store: Store; services: Pick<Services, 'overlays'> };
 
@@ -19,14 +18,14 @@ export const createMayInterrupt =
   (): boolean => {
     const { inThread, callUi, meetingUi, openSheets: all } = store.get();
     const openSheets = all.filter((sheet) => isHere(store.get(), sheet));
-    // Somebody new is shown around first, and what opens meanwhile waits for that.
+    // A new user sees the introduction first. Sheets that open meanwhile wait behind it.
     if (openSheets.some(({ name }) => name === 'onboarding')) return true;
     return (
       !inThread && !callUi && !meetingUi && !openSheets.length && !isTyping() && !services.overlays.layers.isCovering()
     );
   };
 
-/** Resolves once a question that opens by itself interrupts nothing. */
+/** Resolves once a sheet may open by itself. */
 export async function waitForQuietMoment({ mayInterrupt }: Pick<Services, 'mayInterrupt'>): Promise<void> {
-  while (!mayInterrupt()) await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY_MS));
+  while (!mayInterrupt()) await new Promise((resolve) => setTimeout(resolve, QUIET_MOMENT_CHECK_INTERVAL_MS));
 }

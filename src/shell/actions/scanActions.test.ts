@@ -13,7 +13,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-const KEY = 'ab'.repeat(32);
+const ACCOUNT_KEY = 'ab'.repeat(32);
 
 type World = { typed?: string[]; agrees?: boolean; refuses?: 'the disk' | 'the disk, half way' | 'the clipboard' };
 
@@ -69,40 +69,44 @@ test.each([
   ['a handle, while the directory does not answer', '@busy', ['This could not be checked. Try again in a moment']],
   ['a word', 'hello', [{ copied: 'hello' }, 'Scanned content copied']],
   ['a group', GROUP, [{ joined: GROUP }]],
-  // It holds a secret: nothing is looked up, and nothing copied.
+  // This code holds a secret, so it is neither looked up nor copied.
   ['the code of an old device', 'halvex-sync://v1/pair?id=1&sec=2', []],
-])('%s', async (_what, text, events) => {
+])('scanning a code with %s leads to the right action', async (_what, text, events) => {
   expect(await scan(text)).toEqual(events);
 });
 
-test('an account moves here once the user agreed and chose a password', async () => {
-  expect(await scan(KEY, { agrees: false })).toEqual([]);
-  expect(await scan(KEY, { typed: ['short'] })).toEqual([translate('vault.pwdTooShort')]);
-  expect(await scan(KEY, { typed: ['correct horse'] })).toEqual([
+test('an account moves to this device only after the user has agreed and chosen a password', async () => {
+  expect(await scan(ACCOUNT_KEY, { agrees: false })).toEqual([]);
+  expect(await scan(ACCOUNT_KEY, { typed: ['short'] })).toEqual([translate('vault.pwdTooShort')]);
+  expect(await scan(ACCOUNT_KEY, { typed: ['correct horse'] })).toEqual([
     translate('account.migratingNotice'),
-    { secret: KEY, password: 'correct horse', quorId: 'cal', nickname: 'Cal' },
+    { secret: ACCOUNT_KEY, password: 'correct horse', quorId: 'cal', nickname: 'Cal' },
     translate('account.migrateSuccess'),
   ]);
 });
 
-test('what refuses is named, and nobody loses what was scanned', async () => {
+test('a full disk and a refused clipboard are reported, and the scanned text is not lost', async () => {
   const typed = ['correct horse'];
-  const [, ...full] = await scan(KEY, { typed, refuses: 'the disk' });
+  const [, ...full] = await scan(ACCOUNT_KEY, { typed, refuses: 'the disk' });
   expect(full).toEqual([translate('common.storageFull')]);
-  const [, ...half] = await scan(KEY, { typed, refuses: 'the disk, half way' });
-  // The former account has gone: the next start goes on with this one.
+  const [, ...half] = await scan(ACCOUNT_KEY, { typed, refuses: 'the disk, half way' });
+  // The former account is gone already, so the page reloads and continues with the new one.
   expect(half).toEqual(['reload']);
   expect(await scan('hello', { refuses: 'the clipboard' })).toEqual([['This could not be copied', 'hello']]);
 });
 
-test('an encrypted account needs its passphrase first', async () => {
+test('scanning an encrypted account asks for its passphrase first', async () => {
   const { buildEncryptedMigrationPayload } = createAccountMigration({} as never);
-  const link = await buildEncryptedMigrationPayload({ mnemonic: KEY, nickname: 'Ada', passphrase: 'over the sea' });
+  const link = await buildEncryptedMigrationPayload({
+    mnemonic: ACCOUNT_KEY,
+    nickname: 'Ada',
+    passphrase: 'over the sea',
+  });
   expect(await scan(link, { typed: ['12345'] })).toEqual([translate('account.passphraseMin6')]);
   expect(await scan(link, { typed: ['wrong one'] })).toEqual([translate('account.badPassphrase')]);
   expect(await scan(link, { typed: ['over the sea', 'correct horse'] })).toMatchObject([
     translate('account.migratingNotice'),
-    { secret: KEY, nickname: 'Ada' },
+    { secret: ACCOUNT_KEY, nickname: 'Ada' },
     translate('account.migrateSuccess'),
   ]);
 });

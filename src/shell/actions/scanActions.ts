@@ -1,4 +1,4 @@
-/** What a scanned text is good for: an account that moves to this device, a friend, a group, or at least something to copy. */
+/** Decides what a scanned text is for: moving an account to this device, adding a friend, joining a group, or copying it. */
 import { isPairingUri } from '../../accounts/isPairingUri';
 import { resolveQuorId } from '../../accounts/resolveQuorId';
 import { copyText } from '../../device/copyText';
@@ -12,7 +12,7 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { isTooShort } from '../../vault/passwordBox';
 
-const RELOAD_AFTER_MS = 600;
+const RELOAD_AFTER_MIGRATION_MS = 600;
 
 type Deps = {
   store: Store;
@@ -27,7 +27,7 @@ type Deps = {
 export function createScanActions({ store, services, copy = copyText, reload = () => location.reload() }: Deps) {
   const say = (key: TextKey) => services.toast(translate(key));
 
-  /** Null, and a word to the user, without a usable one. */
+  /** Asks for a password. If it is too short, tells the user and returns null. */
   async function askPassword(key: TextKey, tooShort: TextKey): Promise<string | null> {
     const password = (await services.overlays.prompt({ title: translate(key), masked: true }))?.trim() ?? '';
     if (!isTooShort(password)) return password;
@@ -35,7 +35,7 @@ export function createScanActions({ store, services, copy = copyText, reload = (
     return null;
   }
 
-  /** True when the text was meant for this, whatever became of it. */
+  /** True if the text was an account, even if the user cancelled or moving it failed. */
   async function migrateAccount(text: string): Promise<boolean> {
     const { accountMigration, accountVault, overlays, toast } = services;
     const isEncrypted = accountMigration.isEncryptedPayload(text);
@@ -67,17 +67,17 @@ export function createScanActions({ store, services, copy = copyText, reload = (
     try {
       if (!(await accountMigration.applyMigration({ payload, vaultPassphrase }))) return true;
       say('account.migrateSuccess');
-      setTimeout(reload, RELOAD_AFTER_MS);
+      setTimeout(reload, RELOAD_AFTER_MIGRATION_MS);
     } catch (error) {
       console.error('Face-to-face migration failed:', error);
-      // Half of it is stored: the next start goes on with it.
+      // If half of the account is stored already, reload: the next start continues with it.
       if (accountVault.hasRemnants()) reload();
       else toast(errorMessageFor(error, 'account.importFail'));
     }
     return true;
   }
 
-  /** Under the directory's name for them. Any word may be somebody's handle, so only one that it knows counts. */
+  /** Finds the person whose handle or link was scanned. Any word may be a handle, so it only counts if the directory knows it. */
   async function findPerson(text: string): Promise<{ did: Did; name?: string } | 'unanswered' | null> {
     const parsed = parseContactInput(text);
     const { myIdentity: me, myQuorId } = store.get();
@@ -93,20 +93,20 @@ export function createScanActions({ store, services, copy = copyText, reload = (
   return {
     async handleQrScanResult(scanned: string): Promise<void> {
       const text = scanned.trim();
-      // It holds a secret, so nobody else is asked about it.
+      // This code holds a secret, so it must not be sent to the directory.
       if (isPairingUri(text)) return openSheet(store, 'faceToFace', { scanned: text });
       if (!text || (await migrateAccount(text))) return;
       if (parseContactInput(text)?.isGroup && (await services.groupActions.joinGroupFromUrlOrInput(text))) return;
       const person = await findPerson(text);
       if (person === 'unanswered') return say('addFriend.unanswered');
       if (person) {
-        // They would hide the conversation, or the answer.
+        // Open sheets would hide the chat, or the result of the request.
         leaveSheets(store);
         return services.friendActions.sendFriendRequest(person.did, person.name);
       }
       await copy(text).then(
         () => say('scanner.copySuccess'),
-        // Nobody may be able to scan it again.
+        // The code may not be at hand to scan it again, so show its text.
         () => void services.overlays.confirm({ title: translate('scanner.copyFail'), text }),
       );
     },

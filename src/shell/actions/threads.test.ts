@@ -38,11 +38,11 @@ function start(state: Partial<AppState> = {}, isVisible = () => true) {
   return { store, type, ...all, receipts, alerts, threads: createThreads({ store, services: all } as never) };
 }
 
-test('what is written for one never shows in another, and comes back', () => {
+test('a draft appears only in its own chat, and is there again when the user returns', () => {
   const { store, threads, type } = start();
   threads.openThread(BEA);
   type('dear Bea');
-  // From a notification, without leaving the first.
+  // Open the other chat without leaving the first one, as a tap on a notification does.
   threads.openThread(CAL);
   expect(store.get().composer).toEqual({ ...emptyComposer, did: CAL });
   type('hi Cal');
@@ -52,7 +52,7 @@ test('what is written for one never shows in another, and comes back', () => {
   expect(store.get()).toMatchObject({ activeContactDid: BEA, composer: { did: BEA, text: 'dear Bea' } });
 });
 
-test('a thread that was opened before all were read, and left again, does not come back', () => {
+test('a chat that was opened and left while messages were loading does not open again', () => {
   const { store, threads } = start({ storedStateLoaded: false, wantedThread: BEA });
   threads.showThread(BEA);
   threads.exitThreadView();
@@ -60,7 +60,7 @@ test('a thread that was opened before all were read, and left again, does not co
   expect(store.get().inThread).toBe(false);
 });
 
-test('whoever taps a chat while the app starts is not led to the one that a notification had opened it for', () => {
+test('tapping a chat while the app starts replaces the chat that a notification was about to open', () => {
   vi.stubGlobal('location', new URL(`https://example.org/?chatWith=${CAL}&source=pwa`));
   const history = { state: null, replaceState: vi.fn() };
   vi.stubGlobal('history', history);
@@ -68,15 +68,15 @@ test('whoever taps a chat while the app starts is not led to the one that a noti
   const { store, threads } = start({ openingLink: { kind: 'chat', did: CAL } });
   threads.wantThread(BEA);
   expect(store.get()).toMatchObject({ wantedThread: BEA, openingLink: null });
-  // Nor after a reload.
+  // After a reload, the notification's chat does not open either.
   expect(history.replaceState).toHaveBeenCalledWith(null, '', '/');
-  // An invitation still asks.
+  // An invitation in the link is still shown.
   store.set('openingLink', { kind: 'befriend', did: CAL });
   threads.wantThread(BEA);
   expect(store.get().openingLink).not.toBeNull();
 });
 
-test('whoever is led elsewhere sees what they are led to, and finds again what they had begun', () => {
+test('going to another chat or tab hides the open sheets, and returning shows those with unfinished input again', () => {
   const { store, threads } = start({ activeTab: 'chats', callUi: { phase: 'connected' } as never, meetingUi: null });
   const names = () => store.get().openSheets.flatMap((sheet) => (isHere(store.get(), sheet) ? sheet.name : []));
   openSheet(store, 'call', {});
@@ -85,7 +85,7 @@ test('whoever is led elsewhere sees what they are led to, and finds again what t
   threads.openThread(BEA);
   openSheet(store, 'attach', { did: BEA });
   openSheet(store, 'offerFiles', { did: BEA, files: [] });
-  // By a notification.
+  // Open another chat directly, as a tap on a notification does.
   threads.openThread(CAL);
   expect([names(), store.get().callMinimized]).toEqual([['call'], true]);
   threads.openThread(BEA);
@@ -95,21 +95,21 @@ test('whoever is led elsewhere sees what they are led to, and finds again what t
   store.set('callUi', { phase: 'incoming' } as never);
   store.set('callMinimized', false);
   threads.openTab('profile', 'storage');
-  // It rings on in full size.
+  // A ringing call stays in full size.
   expect(store.get()).toMatchObject({ callMinimized: false, activeTab: 'profile', settingsSection: 'storage' });
 });
 
-test('an edit goes on after another chat was open, and the draft waits behind it', () => {
+test('an unfinished edit continues after another chat was open, and the draft behind it is kept', () => {
   const editing = message(Date.now() - 1_000, 'helo', { isSelf: true });
   const { store, threads } = start({ drafts: { [BEA]: 'later' }, conversations: { [BEA]: [editing] } });
   threads.openThread(BEA);
   store.set('composer', (now) => ({ ...now, text: 'hello', editing }));
-  // A notification of the same chat, and one of another.
+  // A notification for the same chat, then one for another.
   for (const did of [BEA, CAL, BEA]) threads.openThread(did);
   expect(store.get()).toMatchObject({ composer: { did: BEA, text: 'hello', editing }, drafts: { [BEA]: 'later' } });
 });
 
-/** So many are unread. What the app says by itself never is. */
+/** A conversation in which the last `unread` messages are unread. Entries by the app itself never count. */
 const talk = (unread: number) =>
   [
     message(T),
@@ -124,29 +124,29 @@ test.each([
   ['new ones, one of which calls everybody', talk(2), {}, T + 2, T + 3],
   ['one new one that calls nobody', talk(2).slice(0, 3), {}, T + 2, T + 2],
   ['a message asked for', talk(2), { focusMsgId: T }, T + 2, T],
-])('a thread opens with %s', (_what, messages, options, unreadDividerId, focusMsgId) => {
+])('opening a chat with %s scrolls to the right message', (_what, messages, options, unreadDividerId, focusMsgId) => {
   const { store, threads } = start({ conversations: { [BEA]: messages } });
   threads.openThread(BEA, options);
   expect(store.get()).toMatchObject({ inThread: true, unreadDividerId, focusMsgId });
 });
 
-test('what comes before the eyes of the user here is read in every tab, and nothing else', () => {
+test('messages that the user sees here are marked as read in every tab, and no other messages are', () => {
   const texts = [message(T + 1, 'a', { senderDid: BEA }), message(T, 'b', { senderDid: CAL })];
   const { threads, unread, otherTabs } = start({ conversations: { [GROUP]: texts }, isCryptoLeader: true });
   threads.openThread(GROUP);
   unread.bumpUnread(GROUP, { id: T + 1 });
   unread.maybeSendReceiptForThread(GROUP);
-  // The other one is just arriving, though its id is smaller.
+  // The other message is just arriving. It does not count, though its id is smaller.
   expect(otherTabs.postRead.mock.calls).toEqual([[GROUP, [T + 1]]]);
 });
 
-test('the senders learn how far was read, and nothing while nobody can see it', async () => {
+test('read receipts cover the messages that were seen, and are not sent while the page is hidden or locked', async () => {
   vi.useFakeTimers();
   try {
     let isVisible = false;
     const group = [message(T), message(T + 1, 'x', { senderDid: CAL }), message(T + 2, encodeTypingControl(true))];
     const late = message(T + 5, 'written before the others', { claimedId: T - 5 });
-    // Newer than what the friend has just written, and nobody has seen.
+    // A reply by the assistant. It must not raise the receipt that the friend gets.
     const answer = message(T + 9, 'the assistant’s', { senderDid: 'did:quor:agent:x' });
     const conversations = { [BEA]: [...talk(0), late, answer], [GROUP]: group };
     const { store, receipts, threads, unread } = start({ conversations, appLocked: true }, () => isVisible);
@@ -182,17 +182,17 @@ test.each<[where: string, state: Partial<AppState>, isVisible: boolean, shown: S
   ['behind the shield', { isShielded: true }, true, unseen],
   ['behind a call in full size', { isCovered: true }, true, unseen],
   ['in a hidden page', {}, false, unseen],
-  // Whether a muted chat makes a sound is decided where the alert is made.
+  // Muted chats count as alerts here, because a later step decides whether they make a sound.
   ['in a muted chat', { inThread: false, ...bea({ muted: true }) }, true, { ...unseen, onIcon: 0 }],
   ['in an archived chat', { inThread: false, ...bea({ archived: true }) }, true, unseen],
-])('a text that arrives %s is read, or unread, in all places alike', (_where, state, isVisible, shown) => {
+])('a message that arrives %s counts as read or unread in all places alike', (_where, state, isVisible, shown) => {
   const { store, alerts, receipts, unread } = start(
     { inThread: true, activeContactDid: BEA, conversations: { [BEA]: [message(T)] }, ...bea({}), ...state },
     () => isVisible,
   );
   const stop = unread.start();
   unread.bumpUnread(BEA, { id: T });
-  // What comes after it without being news.
+  // A missed call follows, which does not count as unread.
   const missed = message(T + 1, encodeCallLogControl({ reason: 'missed_remote' }), { isSystem: true });
   store.set('conversations', (all) => ({ [BEA]: [...all[BEA]!, missed] }));
   unread.maybeSendReceiptForThread(BEA);
@@ -207,7 +207,7 @@ test.each<[where: string, state: Partial<AppState>, isVisible: boolean, shown: S
   stop();
 });
 
-test('new messages are counted where they are not read, and bring a chat back from the archive', () => {
+test('new messages are counted in chats that are not open, and bring a chat back from the archive', () => {
   let isVisible = true;
   const contacts = [person(BEA, 'Bea', { archived: true }), person(CAL, 'Cal')];
   const conversations = { [BEA]: [message(T), message(T + 1)], [CAL]: [message(T)] };
@@ -218,11 +218,11 @@ test('new messages are counted where they are not read, and bring a chat back fr
   for (let i = 0; i < 2; i++) unread.bumpUnread(BEA.toUpperCase(), { id: T + 1 });
   expect(store.get().unreadByDid).toEqual({ [BEA]: 2 });
   expect(store.get().contacts[0]?.archived).toBe(false);
-  // The title of a page in the background tells of what came in there.
+  // While the page is hidden, messages in the open chat are counted, too.
   isVisible = false;
   unread.bumpUnread(CAL, { id: T });
   expect(store.get().unreadByDid).toEqual({ [BEA]: 2, [CAL]: 1 });
-  // Opened from a notification, behind the lock.
+  // The chat was opened from a notification while the app was locked.
   store.set('appLocked', true);
   threads.openThread(BEA);
   expect(store.get().unreadByDid).toEqual({ [BEA]: 2, [CAL]: 1 });

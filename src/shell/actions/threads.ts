@@ -1,4 +1,4 @@
-/** Where the user goes: into a conversation, out of it, or to a tab. Whatever leads them elsewhere does so by these functions. */
+/** Navigation: opens and leaves conversations and tabs. All code that leads the user to another place uses these functions. */
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
@@ -28,14 +28,14 @@ type Deps = {
 };
 
 export function createThreads({ store, services }: Deps) {
-  /** What was begun there, unless somebody is writing already. */
+  /** Puts the draft of this conversation into the composer, unless the user is already writing there. */
   function openComposer(did: Did) {
     const isHere = sameDid(store.get().composer.did, did);
     if (!isHere) keepComposer(store);
     if (!isHere || isKept(store.get())) resumeComposer(store, did);
   }
 
-  /** Nothing lies above the place where the user is led. Only a call that rings waits for its answer. */
+  /** Hides sheets and shrinks calls, so that nothing covers the new place. Only a ringing call stays in front. */
   function clearTheWay(): void {
     const { callUi, meetingUi, openSheets } = store.get();
     leaveSheets(store);
@@ -62,11 +62,11 @@ export function createThreads({ store, services }: Deps) {
     Haptics.trigger('light');
   }
 
-  /** What others hear of it. */
+  /** Marks the messages as read and tells their senders. */
   function enterThread(did: Did, { fromDeepLink }: OpenThreadOptions = {}): void {
     const contact = findContact(store.get().contacts, did);
     const target = contact?.did ?? (normalizeDid(did) || did);
-    // A notification opens it behind the lock, where nobody reads yet.
+    // A notification may open the conversation while the app is locked, when nobody reads it.
     if (isBeingRead(store.get(), target)) services.conversationActions.clearUnread(target);
     if (isPersonDid(target) && !contact?.isAi && !fromDeepLink) services.peerSignals.maybeExchangeProfile(target, true);
     services.unread.maybeSendReceiptForThread(target);
@@ -88,10 +88,10 @@ export function createThreads({ store, services }: Deps) {
       enterThread(did, options);
     },
 
-    /** While the others are read: what it changes, and what others hear of it, waits for them. */
+    /** Only shows the conversation while stored messages are loading. `openWanted` does the rest afterwards. */
     showThread,
 
-    /** Tapped before all were read. Whoever chooses a chat no longer means the one that the page was opened for. */
+    /** Notes a tap on a chat while messages are loading. It replaces the chat that a link or notification was to open. */
     wantThread(did: Did): void {
       if (store.get().openingLink?.kind === 'chat') {
         settleOpeningLink();
@@ -112,7 +112,7 @@ export function createThreads({ store, services }: Deps) {
     /** Leaves the open conversation for the list. */
     exitThreadView,
 
-    /** Leads to a tab from somewhere else, and to a section of the Me tab. */
+    /** Opens a tab from another place, or a section of the Me tab. */
     openTab(tab: Tab, section: SettingsSectionId | null = null): void {
       clearTheWay();
       if (store.get().inThread) exitThreadView();

@@ -1,10 +1,9 @@
-/** One short line at a time, for what just happened. */
+/** Shows short notices about what has just happened, one at a time. */
 import type { Store } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
 import type { ToastProps } from '../../ui';
 import { selectIsLocked } from '../state/selectIsLocked';
 
-/** What can be done about it right there. */
 export type ToastAction = NonNullable<ToastProps['action']>;
 export type ShowToast = (text: string, ms?: number, action?: ToastAction) => void;
 
@@ -14,7 +13,7 @@ declare module '../../foundation/app' {
   }
 }
 
-/** Behind the lock the last one waits: it may name people, and what it offers would open unseen. */
+/** While the app is locked the latest notice waits, because it may name people, and its button would act unseen. */
 export function createToast(store: Store): ShowToast {
   let stop = () => {};
   return (text, ms = 2_800, action) => {

@@ -1,4 +1,4 @@
-/** What would end with the page. Whatever closes or reloads it asks here first. */
+/** Knows what would be lost if the page closed now. All code that closes or reloads the page asks here first. */
 import type { Store } from '../../foundation/app';
 import { isTransferring } from '../../messaging/files/transferProgress';
 
@@ -7,9 +7,9 @@ export type Unfinished = 'call' | 'voice' | 'drawing' | 'sheet' | 'file';
 declare module '../../foundation/app' {
   interface Services {
     unfinished: {
-      /** Null where the page may go without a word. */
+      /** What would be lost if the page closed now. Null for nothing. */
       what(): Unfinished | null;
-      /** The user was asked, and wants to leave it. */
+      /** Call this after the user has agreed to lose unfinished work. */
       giveUp(): void;
     };
   }
@@ -18,7 +18,7 @@ declare module '../../foundation/app' {
 export function createUnfinished({ store }: { store: Store }) {
   let isGivenUp = false;
 
-  /** Where there is another tab, it goes on with files. Whoever has a file to fetch finds it only while the app is open. */
+  /** Whether files are being sent, or wait to be fetched. Only the leading tab does this, so the others may close. */
   function isFileUnderway(): boolean {
     const { offeredFiles, isCryptoLeader } = store.get();
     const isAwaited = Object.values(offeredFiles).some(({ fetched }) => !Object.keys(fetched).length);
@@ -32,7 +32,7 @@ export function createUnfinished({ store }: { store: Store }) {
       if (callUi || meetingUi) return 'call';
       if (isRecording) return 'voice';
       if (hasDrawing) return 'drawing';
-      // What was typed there, perhaps before the user was led elsewhere. A post is kept by itself.
+      // Text in a sheet, which may be hidden now. A post for Moments is stored by itself.
       if (openSheets.some(({ isBegun, name }) => isBegun && name !== 'moments')) return 'sheet';
       return unstoredFiles || isFileUnderway() ? 'file' : null;
     },

@@ -10,7 +10,7 @@ import { findContact } from '../../messaging/contactList';
 import { BottomSheet, SettingsRow, useCloseLayer } from '../../ui';
 import styles from './ExpireTimerSheet.module.css';
 
-const DESCRIPTIONS: Readonly<Record<(typeof EXPIRE_TIMER_OPTIONS)[number], TextKey>> = {
+const TIMER_DESCRIPTIONS: Readonly<Record<(typeof EXPIRE_TIMER_OPTIONS)[number], TextKey>> = {
   0: 'expire.descOff',
   30: 'expire.desc30s',
   300: 'expire.desc5m',
@@ -19,7 +19,7 @@ const DESCRIPTIONS: Readonly<Record<(typeof EXPIRE_TIMER_OPTIONS)[number], TextK
   604800: 'expire.desc7d',
 };
 
-/** After which time new messages of this conversation disappear. */
+/** Lets the user choose when new messages of this conversation disappear. */
 export function ExpireTimerSheet({ did, onClose }: { did: Did; onClose(): void }) {
   const t = useT();
   const contact = useApp((state) => findContact(state.contacts, did));
@@ -42,7 +42,7 @@ function Options({ did, current }: { did: Did; current: number }) {
     <SettingsRow
       key={seconds}
       title={expireDurationLabel(seconds)}
-      text={t(DESCRIPTIONS[seconds])}
+      text={t(TIMER_DESCRIPTIONS[seconds])}
       value={seconds === current && <Check size={20} role="img" aria-label={t('common.enabled')} />}
       chevron={false}
       onPress={() => {

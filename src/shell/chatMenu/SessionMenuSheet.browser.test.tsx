@@ -27,7 +27,7 @@ const group = (createdBy: Did, more: Partial<GroupRecord> = {}) => ({
   ...{ protocolVersion: 1, epoch: 1, muteAll: false, ...more },
 });
 const hikers = { did: GROUP, name: 'Hikers', isGroup: true, memberDids: [ME, BEA, CAL] };
-const CHANNEL = 'did:quor:channel:1_notes';
+const CHANNEL_DID = 'did:quor:channel:1_notes';
 
 const finding = ['Open chat', 'Media & Files', 'Search this chat'];
 const marks = [...finding, 'Pin', 'Mute'];
@@ -83,13 +83,13 @@ const cases: [kind: string, contact: Contact, state: Partial<AppState>, entries:
   ],
   [
     'the own notes',
-    { did: CHANNEL, name: 'Notes', isChannel: true, channelCreatorDid: ME },
+    { did: CHANNEL_DID, name: 'Notes', isChannel: true, channelCreatorDid: ME },
     {},
     [...marks, 'Disappearing messages', ...keeping, 'Set remark', 'Delete chat (this device)'],
   ],
 ];
 
-test.each(cases)('the menu of %s offers what there is for it, and all of that does something', async (...row) => {
+test.each(cases)('the menu of %s has exactly the expected entries, and each of them does something', async (...row) => {
   const [, contact, state, entries] = row;
   for (const entry of entries) {
     root = createRoot(document.body.appendChild(document.createElement('div')));

@@ -35,7 +35,7 @@ import { unreadCountFor } from '../../messaging/stored/historyStore';
 import { canEditGroupInfo } from '../../protocol/groups/roles';
 import { BottomSheet, MenuEntry, type MenuEntryProps } from '../../ui';
 
-/** Everything that can be done with a whole conversation. */
+/** The menu with all actions on a conversation. */
 export function SessionMenuSheet({ did, onClose }: { did: Did; onClose(): void }) {
   const contact = useApp((state) => findContact(state.contacts, did));
   const isGone = !contact;
@@ -55,8 +55,8 @@ type EntryName =
   'pin' | 'mute' | 'timer' | 'unread' | 'archive' | 'clear' | 'rename' | 'delete' | 'block' | GroupEntryName;
 type GroupEntryName = 'addMembers' | 'info' | 'leave' | 'dissolve';
 
-/** What there is for each kind of conversation, in this order; some of it only for those who may. */
-const MENUS: Record<ConversationKind, readonly EntryName[]> = {
+/** The entries for each kind of conversation, in this order. Some only appear for people who may use them. */
+const MENU_ENTRIES: Record<ConversationKind, readonly EntryName[]> = {
   person: ['pin', 'mute', 'timer', 'block', 'unread', 'archive', 'clear', 'rename', 'delete'],
   group: ['pin', 'mute', 'timer', 'addMembers', 'info', 'unread', 'archive', 'clear', 'leave', 'dissolve', 'delete'],
   channel: ['pin', 'mute', 'timer', 'unread', 'archive', 'clear', 'rename', 'delete'],
@@ -92,7 +92,7 @@ function Entries({ contact }: { contact: Contact }) {
       haptic: 'medium',
       onPress: () => conversationActions.toggleMuteContact(did),
     },
-    // A member's own timer would hold on their device alone.
+    // In a group, a timer that an ordinary member sets would only apply to their own device.
     timer: (kind !== 'group' || (role !== null && canEditGroupInfo(role))) && {
       icon: Timer,
       title: t('sessionMenu.expire') + timer,
@@ -169,7 +169,7 @@ function Entries({ contact }: { contact: Contact }) {
       {Object.entries(features.chatMenu).map(([name, FeatureEntry]) => (
         <FeatureEntry key={name} contact={contact} />
       ))}
-      {MENUS[kind].map((name) => {
+      {MENU_ENTRIES[kind].map((name) => {
         const entry = entries[name];
         return entry && <MenuEntry key={name} {...entry} />;
       })}

@@ -19,12 +19,12 @@ declare module '../../foundation/texts/catalogs' {
 
 declare module '../../foundation/features' {
   interface Rooms {
-    /** Entries of a conversation's menu, after the first; one that does not apply draws nothing. */
+    /** Entries that features add to the menu of a conversation. An entry that does not apply there draws nothing. */
     chatMenu: { readonly [name: string]: ComponentType<{ contact: Contact }> };
   }
 }
 
-/** What can be done with a whole conversation. */
+/** The menu of a conversation. */
 export const chatMenu = {
   sessionServices: async () => {
     const { createConversationActions } = await import('../actions/conversationActions');

@@ -1,6 +1,6 @@
 import type { Rows } from '../../foundation/texts/rows';
 
-/** Choosing the time after which messages disappear. */
+/** Texts of the sheet for disappearing messages. */
 export const expireTexts = {
   title: ['限时消息', 'Disappearing messages'],
   hint: [

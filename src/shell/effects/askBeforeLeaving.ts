@@ -1,4 +1,4 @@
-/** The browser asks whoever closes or reloads the page, or goes back from it, while something would end with it. */
+/** Lets the browser ask before the page is closed, reloaded or left, if something unfinished would be lost. */
 import type { App } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
 
@@ -6,10 +6,10 @@ export function askBeforeLeaving({ store, services }: App): () => void {
   const ask = (event: BeforeUnloadEvent) => {
     if (!services.unfinished.what()) return;
     event.preventDefault();
-    // Chromium before 119 knows only this.
+    // Chromium before version 119 needs this in place of `preventDefault`.
     event.returnValue = true;
   };
-  // Some browsers keep no page for a quick way back that listens to this.
+  // With this listener, some browsers do not keep the page for a quick return by Back. So it is only added when needed.
   const stop = watch(
     store,
     () => services.unfinished.what() !== null,

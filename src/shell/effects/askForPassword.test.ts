@@ -8,7 +8,7 @@ import { askForPassword } from './askForPassword';
 
 const { newDevice } = lastingDevices();
 
-test('a gateway that says at every login that the password has changed has it asked for once', async () => {
+test('the user is asked only once for a changed password, even if the gateway reports the change at every login', async () => {
   const page = await newDevice().start(undefined, {
     fetch: async (...request) =>
       request[0].endsWith('/put')
@@ -24,7 +24,7 @@ test('a gateway that says at every login that the password has changed has it as
   expect(prompt).toHaveBeenCalledOnce();
 });
 
-test('a question waits until its user is free, and is dropped when the account has left by then', async () => {
+test('the question for a password waits until the user is free, and is dropped if the user signs out meanwhile', async () => {
   const { accountVault } = await newDevice().start();
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

@@ -1,6 +1,6 @@
 /**
- * An account has one password on all devices. Where this device has another one, or nobody knows, its user is asked after the login;
- * so they are where the gateway lacks the copy that handle and password open.
+ * An account has one password on all devices. If another device has changed it, or this device may have a different one, the user is asked
+ * after a login. The same happens if the gateway lacks the encrypted copy that handle and password open on a new device.
  */
 import type { App } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
@@ -18,12 +18,12 @@ export function askForPassword({ services }: App): () => void {
   const { accountVault, overlays, toast } = services;
   let isAsking = false;
   let isOver = false;
-  /** Closed by the user. They come back with the next page, and not with every login: a dishonest gateway could ask without end. */
+  /** Questions that the user closed. They come again after a reload, but not at every login, or a hostile gateway could ask for ever. */
   const closed = new Set<Question>();
 
   const handleHere = () => accountVault.getVaultHints()?.quorId ?? '';
 
-  /** The account may have got its copy while the question waited. */
+  /** The gateway may have got its copy while the question waited. */
   const isAnswered = (question: Question) =>
     question !== 'newPassword' && accountVault.accountInVault()?.wayBack === 'handle';
 
@@ -67,7 +67,7 @@ export function askForPassword({ services }: App): () => void {
       danger: true,
     });
 
-  /** A new copy is made and sent once the vault is open. */
+  /** Opens the vault, which makes a new copy and sends it to the gateway. */
   async function open(typed: string): Promise<'wrong password' | null> {
     if (!(await accountVault.opensWith(typed))) return 'wrong password';
     await accountVault.unlockVault(typed);

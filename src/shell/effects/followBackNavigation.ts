@@ -1,7 +1,7 @@
 /**
- * The browser's and the phone's Back close what was opened last: a sheet, the conversation, the archive. Each of them is an entry
- * of the page's history, so that Back leaves the app only when nothing is open. A call is one, too: Back brings it up again before it
- * would end with the page. Forward opens the conversation again.
+ * Makes Back close what was opened last: a sheet, the conversation, the archive. Each of them is an entry in the browser's history, so
+ * Back leaves the app only when nothing is open. During a call, Back first shows the call again, because leaving the page would end it.
+ * Forward opens the conversation again.
  */
 
 import { showAgain } from '../../calls/showAgain';
@@ -11,14 +11,14 @@ import { readFields, readWhole } from '../../foundation/readers';
 import { watch } from '../../foundation/watch';
 import { findContact } from '../../messaging/contactList';
 
-const DEPTH_KEY = 'hvDepthV1';
-const THREAD_KEY = 'hvThreadV1';
-/** How many things were open, and whether the conversation was the last of them. */
+const HISTORY_DEPTH_KEY = 'hvDepthV1';
+const HISTORY_THREAD_KEY = 'hvThreadV1';
+/** Stored with an entry of the history: how many things were open, and whether the conversation was the last of them. */
 type Entry = { depth: number; isThread: boolean };
 
 function here(): Entry {
   const fields = readFields(history.state) ?? {};
-  return { depth: readWhole(fields[DEPTH_KEY]) ?? 0, isThread: fields[THREAD_KEY] === true };
+  return { depth: readWhole(fields[HISTORY_DEPTH_KEY]) ?? 0, isThread: fields[HISTORY_THREAD_KEY] === true };
 }
 
 const isCalled = ({ callUi, meetingUi }: Readonly<AppState>): boolean => Boolean(callUi || meetingUi);
@@ -26,7 +26,7 @@ const isCalled = ({ callUi, meetingUi }: Readonly<AppState>): boolean => Boolean
 export function followBackNavigation({ store, services }: App): () => void {
   const { layers } = services.overlays;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** The browser takes its time for a step back. */
+  /** True from `history.go` until the browser has gone back. */
   let isGoing = false;
 
   const openNow = (): Entry => {
@@ -47,16 +47,19 @@ export function followBackNavigation({ store, services }: App): () => void {
       history.go(depth - entry.depth);
       return;
     }
-    const state = (depth: number, isThread: boolean) => ({ [DEPTH_KEY]: depth, [THREAD_KEY]: isThread });
+    const state = (depth: number, isThread: boolean) => ({
+      [HISTORY_DEPTH_KEY]: depth,
+      [HISTORY_THREAD_KEY]: isThread,
+    });
     try {
       if (entry.depth === depth) history.replaceState(state(depth, isThread), '');
       for (let next = entry.depth + 1; next <= depth; next++)
         history.pushState(state(next, isThread && next === depth), '');
     } catch {
-      // Some browsers refuse many entries in a short time: Back then leaves the app, and nothing else is lost.
+      // Some browsers allow few new entries in a short time. Then Back leaves the app too early, which loses nothing else.
     }
   }
-  /** What one press opens and closes is one change. */
+  /** Updates the browser's history after a tap is complete, because one tap may close one sheet and open another. */
   function settleSoon() {
     clearTimeout(timer);
     timer = setTimeout(settle);

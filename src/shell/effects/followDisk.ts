@@ -1,10 +1,10 @@
-/** While the disk has no room the screens say so. What waits at the gateway comes as soon as there is some again. */
+/** Notes whether the disk is full, so that screens can say so. Once there is room again, fetches what waits at the gateway. */
 import { keepBallast, onDiskFull } from '../../device/ballast';
 import { onUnstored } from '../../device/deviceSetting';
 import type { App } from '../../foundation/app';
 import { translate } from '../../foundation/translate';
 
-const LOOK_AGAIN_MS = 5_000;
+const DISK_CHECK_INTERVAL_MS = 5_000;
 
 export function followDisk({ store, services }: App): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -12,7 +12,7 @@ export function followDisk({ store, services }: App): () => void {
 
   function refused() {
     clearTimeout(timer);
-    timer = setTimeout(look, LOOK_AGAIN_MS);
+    timer = setTimeout(look, DISK_CHECK_INTERVAL_MS);
     store.set('isDiskFull', true);
   }
 
@@ -22,7 +22,7 @@ export function followDisk({ store, services }: App): () => void {
     if (!hasRoom) return refused();
     const { isDiskFull, isCryptoLeader } = store.get();
     store.set('isDiskFull', false);
-    // With a new login the gateway brings what could not be stored.
+    // After a new login, the gateway sends again what could not be stored.
     if (isDiskFull && isCryptoLeader) services.session?.gateway.forceReconnect();
   }
 

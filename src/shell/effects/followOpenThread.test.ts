@@ -31,15 +31,15 @@ test.each([
   ['a draft that was sent in another tab', 'tea?', {}, ''],
   ['one that goes on there', 'tea?', { [BEA]: 'tea or coffee?' }, 'tea or coffee?'],
   ['what is being written here', 'tea? or', {}, 'tea? or'],
-])('%s leaves the right words in the field', (_what, text, drafts, left) => {
+])('the composer has the right text when another tab changes the draft: %s', (_what, text, drafts, left) => {
   const { store } = open(text);
   store.set('drafts', drafts);
   expect(store.get().composer.text).toBe(left);
 });
 
-test('a chat that is deleted in another tab is left, and nothing else', () => {
+test('a chat that another tab deletes is closed here, and so are sheets about a deleted contact', () => {
   const { store, exitThreadView } = open('tea?');
-  // Their card would come back with them.
+  // Otherwise this sheet would open again if Cal became a contact later.
   openSheet(store, 'remark', { did: CAL });
   openSheet(store, 'attach', { did: BEA });
   store.set('contacts', (all) => all.filter(({ did }) => did !== CAL));
@@ -48,7 +48,7 @@ test('a chat that is deleted in another tab is left, and nothing else', () => {
   expect([exitThreadView.mock.calls.length, store.get().composer.text]).toEqual([1, '']);
 });
 
-test('what another tab had stored of the open chat is read, and what the user marks there stays new', () => {
+test('new messages that another tab stored in the open chat are read, but messages that the user marks as unread stay unread', () => {
   const { store, maybeSendReceiptForThread } = open('');
   store.set('storedStateLoaded', true);
   store.set('conversations', { [BEA]: [message(T)] });

@@ -1,4 +1,4 @@
-/** What another tab does to the conversation that is open here: it sends the draft, deletes the chat, or has stored a new message. */
+/** Follows what other tabs do to the conversation that is open here: they send its draft, delete it, or store new messages. */
 import type { App, AppState } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import { closeSheetsAbout } from '../../foundation/sheets';
@@ -8,7 +8,7 @@ import { isBeingRead } from '../../messaging/isBeingRead';
 import { emptyComposer } from '../../messaging/state';
 import { followDrafts } from '../../messaging/stored/drafts';
 
-/** Whether the open conversation got something new to read. What the user marks as such has been there before. */
+/** Whether the open conversation got new unread messages. Older ones that the user marks as unread do not count. */
 function hasMoreToRead(before: AppState, now: AppState): boolean {
   const { activeContactDid: did, conversations, storedStateLoaded } = now;
   if (conversations === before.conversations || !storedStateLoaded || !sameDid(before.activeContactDid, did))
@@ -37,7 +37,7 @@ export function followOpenThread({ store, services }: App): () => void {
       );
     const isThere = (all: typeof contacts) => findContact(all, activeContactDid) !== undefined;
     if (!inThread || contacts === before.contacts || !isThere(before.contacts) || isThere(contacts)) return;
-    // Or what stood there would come back as a draft.
+    // Otherwise the typed text would become a draft of the deleted conversation.
     store.set('composer', emptyComposer);
     services.threads.exitThreadView();
   });

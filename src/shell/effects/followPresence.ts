@@ -1,4 +1,4 @@
-/** Says anew who may see the user, whenever the mode, the friends or the blocklist change. */
+/** Tells the gateway who may see that the user is online, whenever the setting, the friends or the blocklist change. */
 import { deviceSettings } from '../../device/deviceSettings';
 import type { App } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
@@ -6,7 +6,7 @@ import { presenceOf, publishPresence } from '../session/publishPresence';
 
 export function followPresence({ store, services }: App): () => void {
   let published = '';
-  /** Contacts also change for other reasons, such as a new name. */
+  /** Publishes only if the list of people has changed, because contacts also change for other reasons, such as a new name. */
   const publish = () => {
     const state = store.get();
     const [mode, allow, friends] = presenceOf(state);
@@ -16,11 +16,11 @@ export function followPresence({ store, services }: App): () => void {
     const gateway = services.session?.gateway;
     if (!gateway) return;
     publishPresence(state, gateway);
-    // Whoever may see the user now may be seen in return.
+    // Friends who may see whether the user is online now show the same in return, so ask for it.
     gateway.requestOnlinePeers();
   };
   const undo = [
-    // Chosen in any tab, published by the one with the connection.
+    // Who may see the user can be changed in any tab. The tab with the connection tells the gateway.
     deviceSettings.presenceMode.subscribe(publish),
     watch(store, (state) => state.contacts, publish),
     watch(store, (state) => state.blockedPeers, publish),

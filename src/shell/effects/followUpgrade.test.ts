@@ -6,7 +6,7 @@ import { createUnfinished } from '../actions/unfinished';
 import { shellStore } from '../testing/shellStore';
 import { followUpgrade } from './followUpgrade';
 
-test('a page whose database was upgraded loads the new build once nothing would be lost', async () => {
+test('after another tab has upgraded the database, the page reloads as soon as nothing would be lost', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const store = shellStore({ isRecording: true, offeredFiles: {}, fileTransfers: {} });

@@ -1,37 +1,37 @@
 /**
- * Tabs share their databases. When a newer build in another tab upgrades them, this page loads that build, too, once nothing would end with
- * it and everything is stored.
+ * Tabs share their databases. When a newer build in another tab upgrades them, this page reloads to get that build, too. It waits until
+ * everything is stored and nothing unfinished would be lost.
  */
 import { onIdbUpgraded } from '../../device/idb';
 import type { App } from '../../foundation/app';
 import { isKept } from '../../messaging/stored/drafts';
 import { isTyping } from '../../ui/isTyping';
 
-/** A call that has just ended has yet to tell the other side. */
-const CHECK_EVERY_MS = 1_000;
+/** How often to check whether the page may reload. A call that has just ended also needs this time to tell the other side. */
+const RELOAD_CHECK_INTERVAL_MS = 1_000;
 
 export function followUpgrade({ store, services }: App, reload = () => location.reload()): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isStopped = false;
-  /** A page in the background has no one who types, though a field there keeps the focus. */
+  /** A field may keep the focus while the page is in the background, where nobody types. */
   const isInUse = () => services.unfinished.what() !== null || (isTyping() && document.hasFocus());
 
   async function loadWhenFree() {
     if (!isInUse()) {
-      // On a full disk this fails: what is not stored would be lost.
+      // Saving fails on a full disk. Do not reload then, because that would lose what is not stored.
       const isStored = await services.stateSaver.saveOrFail().then(
         () => true,
         () => false,
       );
       if (isStopped) return;
-      // The user may have gone on meanwhile.
+      // The user may have started something while the state was being stored.
       if (isStored && !isInUse() && isKept(store.get())) return reload();
     }
-    timer = setTimeout(loadWhenFree, CHECK_EVERY_MS);
+    timer = setTimeout(loadWhenFree, RELOAD_CHECK_INTERVAL_MS);
   }
 
   const stop = onIdbUpgraded(() => {
-    timer ??= setTimeout(loadWhenFree, CHECK_EVERY_MS);
+    timer ??= setTimeout(loadWhenFree, RELOAD_CHECK_INTERVAL_MS);
   });
   return () => {
     isStopped = true;

@@ -1,4 +1,4 @@
-/** The gateway's copy of the account follows the people whom the user knows: after every change, and after every login. */
+/** Updates the gateway's copy of the account after each login, and whenever contacts, the profile or other parts of it change. */
 import { spreadNickname } from '../../accounts/changeNickname';
 import { deviceSettings } from '../../device/deviceSettings';
 import type { App } from '../../foundation/app';
@@ -7,20 +7,20 @@ import type { PresenceMode } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
 import { onWindowEvent } from '../../foundation/windowEvents';
 
-const DELAY_MS = 1_500;
+const ACCOUNT_COPY_DELAY_MS = 1_500;
 
 export function keepAccountCopy({ store, services }: App): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const sync = () => {
     clearTimeout(timer);
-    // The other tabs tell this one what they change.
+    // Only the leading tab syncs. The other tabs tell it what they change.
     if (store.get().isCryptoLeader) void services.accountCopy.sync();
   };
   const soon = () => {
     clearTimeout(timer);
-    timer = setTimeout(sync, DELAY_MS);
+    timer = setTimeout(sync, ACCOUNT_COPY_DELAY_MS);
   };
-  /** What has just come from another device is noted already. */
+  /** Notes a new online status in the profile. If it came from another device, the profile has it already. */
   const notePresence = (presence: PresenceMode) => {
     const known = services.profileStore.load();
     if (known.presence === presence) return;
@@ -35,7 +35,7 @@ export function keepAccountCopy({ store, services }: App): () => void {
     const { myIdentity } = store.get();
     if (!myIdentity) return;
     store.set('myQuorId', quorId);
-    // The directory hears of it, too.
+    // The directory has to know the new handle, too.
     void spreadNickname({ store, services }, myIdentity.nickname);
   };
   const undo = [

@@ -1,4 +1,4 @@
-/** Follows what the phone hands to the running app: links, and taps on notifications. It keeps those that came before this listens. */
+/** Follows links and taps on notifications that the phone hands to the app. The phone keeps those that came before this starts. */
 import { nativeBridge } from '../../device/nativeBridge';
 import type { App } from '../../foundation/app';
 import { readText } from '../../foundation/readers';

@@ -1,27 +1,27 @@
-/** Locks the app after a quarter of an hour away from it, whatever the device's clock was told meanwhile. */
+/** Locks the app after 15 minutes in the background, even if the device's clock is changed meanwhile. */
 import { deviceSettings } from '../../device/deviceSettings';
 import { nativeBridge } from '../../device/nativeBridge';
 import type { App } from '../../foundation/app';
 import { clearAppUnlock, extendAppUnlock, isAppLockEnabled } from '../../vault/appLock';
 
-const LOCK_AFTER_MS = 900_000;
+const LOCK_AFTER_BACKGROUND_MS = 900_000;
 
 const deviceClocks = { now: Date.now, running: () => performance.now() };
 
-/** Counts by the clock that went further: the one may be set, and the other stands still while some devices sleep. */
+/** Measures time by two clocks and takes the longer one, because people can set one, and the other stops while some devices sleep. */
 function countFromNow({ now, running }: typeof deviceClocks): () => number {
   const [at, ranFor] = [now(), running()];
   return () => (now() < at ? Number.POSITIVE_INFINITY : Math.max(now() - at, running() - ranFor));
 }
 
 export function lockInBackground({ store, services }: App, clocks = deviceClocks): () => void {
-  // Some pages start behind others.
+  // The page may have been opened in the background.
   let awayFor = document.hidden ? countFromNow(clocks) : null;
   const follow = (isSeen: boolean) => {
     if (!isAppLockEnabled()) return;
     if (!isSeen) {
       awayFor = countFromNow(clocks);
-    } else if (awayFor && awayFor() >= LOCK_AFTER_MS) {
+    } else if (awayFor && awayFor() >= LOCK_AFTER_BACKGROUND_MS) {
       clearAppUnlock();
       store.set('appLocked', true);
     } else if (awayFor && !store.get().appLocked) {
@@ -33,9 +33,9 @@ export function lockInBackground({ store, services }: App, clocks = deviceClocks
   const undo = [
     nativeBridge.listen<{ isActive: boolean }>('App', 'appStateChange', ({ isActive }) => follow(isActive)),
     deviceSettings.appLock.subscribe((pin) => {
-      // Switched on in another tab, while this one lay behind it.
+      // The lock was switched on in another tab while this one was in the background.
       if (pin && document.hidden) follow(false);
-      // No PIN could open it any more. Without a session the account is leaving, and stays covered.
+      // The PIN was removed in another tab, so nobody could unlock this one. Without a session, the user is signing out: stay locked.
       if (!pin && services.session) store.set('appLocked', false);
     }),
   ];

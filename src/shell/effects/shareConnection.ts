@@ -1,17 +1,17 @@
-/** One tab holds the connection. The others learn from it who is online, how many of the user's own devices are, and whether there is a connection at all. */
+/** The leading tab tells the other tabs the state of the connection, who is online, and how many own devices are. */
 import { createTabChannel } from '../../device/tabChannel';
 import type { App, AppState } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
 
-const CHANNEL_NAME = 'halvex-connection-v1';
+const CONNECTION_CHANNEL = 'halvex-connection-v1';
 
 type Shared = Pick<AppState, 'gatewayStatus' | 'presenceByDid' | 'devicesOnline'>;
 
 export function shareConnection({ store, services }: App): () => void {
-  const tabs = createTabChannel<Shared | 'ask'>(CHANNEL_NAME);
+  const tabs = createTabChannel<Shared | 'ask'>(CONNECTION_CHANNEL);
   const tell = () => {
     const { isCryptoLeader, gatewayStatus, presenceByDid, devicesOnline } = store.get();
-    // Before the session has begun, nobody knows which tab leads.
+    // Before the session has started, it is not known which tab leads.
     if (isCryptoLeader && services.session) tabs.post({ gatewayStatus, presenceByDid, devicesOnline });
   };
   const undo = [

@@ -1,25 +1,24 @@
 /**
- * The tab with the connection hears from the gateway what time it is; the others ask. They are told the time itself: what a device's
- * clock shows may change between question and answer.
+ * The leading tab learns the time from the gateway, and the other tabs ask the leading one. They are told the time itself and not how
+ * far the device's clock is off, because that clock may change between question and answer.
  */
 import { createTabChannel } from '../../device/tabChannel';
 import type { App } from '../../foundation/app';
 import { type GatewayTime, type SharedClock, sharedClock } from '../../foundation/clock';
 import { watch } from '../../foundation/watch';
 
-const CHANNEL_NAME = 'halvex-time-v1';
-/** Until it is known. */
-const ASK_EVERY_MS = 1_000;
+const TIME_CHANNEL = 'halvex-time-v1';
+const TIME_REQUEST_INTERVAL_MS = 1_000;
 
-/** `isNews`: only the tab with the connection knows it already. */
+/** `isNews` means that the gateway's time has changed. Then only the leading tab may answer, because the others do not know it yet. */
 type Question = { question: number; isNews?: boolean };
 type Answer = Question & { told: GatewayTime };
-/** From the tab with the connection: whoever knew the time asks once more. */
+/** The leading tab sends this when the time has changed, so that the other tabs ask again. */
 type News = { hasJumped: true };
 
 export function shareTime({ store, services }: App, clock: SharedClock = sharedClock): () => void {
-  const tabs = createTabChannel<Question | Answer | News>(CHANNEL_NAME);
-  /** The latest. A tab that was frozen finds answers to earlier ones. */
+  const tabs = createTabChannel<Question | Answer | News>(TIME_CHANNEL);
+  /** The number of the latest question. Answers to earlier ones are ignored: a tab that was frozen may get them late. */
   let asked = 0;
   let hear = clock.ask();
 
@@ -28,7 +27,7 @@ export function shareTime({ store, services }: App, clock: SharedClock = sharedC
     if (session?.gateway.isReady()) session.gateway.checkAndReconnect();
   }
 
-  /** At the start, and when the device slept or somebody has set its clock. */
+  /** Asks for the gateway's time while it is unknown: at the start, after the device slept, and after its clock was set. */
   function ask() {
     if (clock.isKnown()) return;
     if (store.get().isCryptoLeader) askGateway();
@@ -49,7 +48,7 @@ export function shareTime({ store, services }: App, clock: SharedClock = sharedC
       tabs.post({ ...told, told: clock.tell() });
     else if (store.get().isCryptoLeader) askGateway();
   });
-  const timer = setInterval(ask, ASK_EVERY_MS);
+  const timer = setInterval(ask, TIME_REQUEST_INTERVAL_MS);
   const stop = watch(store, (state) => state.isCryptoLeader, ask);
   const stopHearing = clock.onKnown(() => {
     if (store.get().isCryptoLeader) tabs.post({ hasJumped: true });

@@ -1,4 +1,4 @@
-/** The number of unread messages, in the title and on the app's icon. */
+/** Shows the number of unread messages in the page's title and on the app's icon. */
 import { showBadge } from '../../device/appBadge';
 import type { App } from '../../foundation/app';
 import { setTitleUnread } from '../../foundation/documentTitle';

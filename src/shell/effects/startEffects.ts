@@ -1,6 +1,6 @@
 /**
- * What the shell itself does beside the screens from the first session on. Each is a small subscriber in a file of its own, which
- * comes with the session's script. Features do theirs in their `life`.
+ * The effects of the shell: small subscribers that run in the background while an account is open, each in a file of its own.
+ * Features have theirs in `life`.
  */
 import type { App } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
@@ -15,11 +15,11 @@ import { keepAccountCopy } from './keepAccountCopy';
 import { keepLists } from './keepLists';
 import { listenForDeepLinks } from './listenForDeepLinks';
 import { lockInBackground } from './lockInBackground';
-import { readWhenSeenAgain } from './readWhenSeenAgain';
-import { sayWhatIsMissing } from './sayWhatIsMissing';
+import { markReadWhenVisible } from './markReadWhenVisible';
 import { shareConnection } from './shareConnection';
 import { shareTime } from './shareTime';
 import { showUnreadCount } from './showUnreadCount';
+import { warnOfMissingChats } from './warnOfMissingChats';
 
 const whileRunning = [
   askBeforeLeaving,
@@ -33,14 +33,14 @@ const whileRunning = [
   keepAccountCopy,
   keepLists,
   lockInBackground,
-  readWhenSeenAgain,
-  sayWhatIsMissing,
+  markReadWhenVisible,
+  warnOfMissingChats,
   shareConnection,
   shareTime,
   showUnreadCount,
 ];
 
-/** They begin once stored state is there, so that none of them writes an empty list over a full one. */
+/** Effects start after the stored state has loaded. Otherwise one of them could replace a stored list by an empty one. */
 export function startEffects(app: App): void {
   let undo: (() => void)[] = [];
   watch(

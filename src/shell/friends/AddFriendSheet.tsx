@@ -15,9 +15,9 @@ import { PersonHead } from './PersonHead';
 import { ScanButton } from './ScanButton';
 import { useMyCard } from './useMyCard';
 
-const PAUSE_MS = 280;
+const SEARCH_DEBOUNCE_MS = 280;
 
-/** Finds somebody by handle, number or link, and shows the user's own card to be found by. */
+/** Finds people by handle, number or link, and shows the user's own card, by which others find them. */
 export function AddFriendSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const others = (
@@ -38,7 +38,7 @@ export function AddFriendSheet({ onClose }: { onClose(): void }) {
 
 type Answer = { text: string; result: FriendSearch };
 
-/** `entered` is what was last confirmed by Enter: it is searched at once, and again each time. */
+/** `entered` is the text at the last press of Enter, which searches at once, even if the text is the same. */
 function useFriendSearch(text: string, entered: { text: string }): Answer | null {
   const { quorIdService } = useServices();
   const { did, quorId } = useMyCard();
@@ -51,7 +51,7 @@ function useFriendSearch(text: string, entered: { text: string }): Answer | null
         setAnswer({ text, result });
       }
     };
-    const timer = setTimeout(() => text && void search(), text === entered.text ? 0 : PAUSE_MS);
+    const timer = setTimeout(() => text && void search(), text === entered.text ? 0 : SEARCH_DEBOUNCE_MS);
     return () => {
       isCurrent = false;
       clearTimeout(timer);
@@ -94,17 +94,17 @@ function Finder() {
   );
 }
 
-/** A friend, or a group that the user is in. */
-const isThere = (contact: Contact | undefined): boolean =>
+/** Whether this is a friend, or a group that the user is in. */
+const isFriendOrOwnGroup = (contact: Contact | undefined): boolean =>
   contact !== undefined && !contact.unconfirmed && !contact.removedFromGroup;
 
-/** What one does with somebody who was found: write to those who are in the list, ask the others, join the group. */
+/** What a press on a search result does: opens the chat of a friend or own group, joins the group, or sends a friend request. */
 function useActions() {
   const { friendActions, groupActions, threads } = useServices();
   const contacts = useApp((state) => state.contacts);
   const close = useCloseLayer();
   return ({ did, nickname, isGroup, invitation }: FoundPeer) => {
-    if (isThere(findContact(contacts, did))) {
+    if (isFriendOrOwnGroup(findContact(contacts, did))) {
       close();
       threads.openThread(did);
     } else if (invitation) {
@@ -151,7 +151,7 @@ function Result({ result, onPress }: { result: FriendSearch; onPress(peer: Found
 
 function Peer({ peer, onPress }: { peer: FoundPeer; onPress(): void }) {
   const t = useT();
-  const isKnown = useApp((state) => isThere(findContact(state.contacts, peer.did)));
+  const isKnown = useApp((state) => isFriendOrOwnGroup(findContact(state.contacts, peer.did)));
   const { did, nickname, quorId, avatarEmoji, isGroup, invitation } = peer;
   if (isGroup && !isKnown && !invitation) return <p>{t('addFriend.groupNeedsLink')}</p>;
   const action = isGroup

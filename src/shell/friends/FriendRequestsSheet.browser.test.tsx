@@ -39,7 +39,7 @@ function open(friendReqs: readonly FriendRequest[]) {
   return store;
 }
 
-test('a request that has yet to leave waits for that, and not for an answer', async () => {
+test('a friend request made offline says that it will be sent later, and only then that it waits for an answer', async () => {
   const asked = { ...from('1', 'Ann'), direction: 'out' } as const;
   const store = open([{ ...asked, unsent: true }]);
   await page.getByText('Saved — will send when online').findElement();
@@ -47,13 +47,13 @@ test('a request that has yet to leave waits for that, and not for an answer', as
   await page.getByText('Waiting for acceptance').findElement();
 });
 
-test('whoever asks while the requests are open moves nobody, and no second tap answers whoever moved up', async () => {
+test('a new friend request does not move the others, and a double tap on Decline declines only one', async () => {
   const store = open([from('1', 'Ann'), from('2', 'Bea'), from('3', 'Cal')]);
   const decline = page.getByRole('button', { name: 'Decline' });
   await expect.poll(() => decline.elements().length).toBe(3);
   const settle = () => Promise.all(document.getAnimations().map((animation) => animation.finish()));
   const placeOf = (name: string) => Math.round(page.getByText(name).element().getBoundingClientRect().top);
-  // The sheet comes from below the window, and its way may not have begun.
+  // The sheet slides in from below the window, and that may not have started yet.
   await expect.poll(() => settle().then(() => placeOf('Ann'))).toBeLessThan(innerHeight);
   const before = ['Ann', 'Bea', 'Cal'].map(placeOf);
   flushSync(() => store.set('friendReqs', (all) => [...all, from('4', 'Dee')]));

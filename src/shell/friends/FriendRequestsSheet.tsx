@@ -12,16 +12,15 @@ import { stateOfRequest } from '../../messaging/wording/stateOfRequest';
 import { Avatar, BottomSheet, Button, EmptyState, IconButton, ListRow, useCloseLayer } from '../../ui';
 import styles from './FriendRequestsSheet.module.css';
 
-/** The sheet opens by itself, and people ask, accept or think better of it while it is open. */
-const TAPS_PASS_MS = 500;
+const IGNORE_TAPS_AFTER_CHANGE_MS = 500;
 
 type Props = Sheets['friendRequests'] & { onClose(): void };
 
-/** Who wants to be a friend, and whom the user has asked. */
+/** Shows the friend requests that the user has received and sent. */
 export function FriendRequestsSheet({ onClose, ...about }: Props) {
   const t = useT();
   const requests = useApp((state) => state.friendReqs);
-  // The newest first: a sheet grows upwards, so that nobody else moves.
+  // The newest first: the sheet grows upwards, so the other requests stay where they are.
   const inbound = requests.filter(awaitsAnswer).toReversed();
   const outbound = requests.filter((request) => request.direction === 'out');
   const isEmpty = !inbound.length && !outbound.length;
@@ -30,8 +29,8 @@ export function FriendRequestsSheet({ onClose, ...about }: Props) {
   const rows = useRef<HTMLDivElement>(null);
   const shown = [...inbound, ...outbound].map(({ did }) => did).join();
   useLayoutEffect(() => {
-    // A tap on what has just moved was meant for what stood there before.
-    if (shown) rows.current?.animate({ pointerEvents: ['none', 'none'] }, TAPS_PASS_MS);
+    // Ignore taps for a moment after the list has changed: they were meant for the request that was there before.
+    if (shown) rows.current?.animate({ pointerEvents: ['none', 'none'] }, IGNORE_TAPS_AFTER_CHANGE_MS);
   }, [shown]);
   return (
     <BottomSheet title={t('friends.title')} second={t('friends.hint')} flush onClose={onClose}>
@@ -58,7 +57,7 @@ export function FriendRequestsSheet({ onClose, ...about }: Props) {
   );
 }
 
-/** The last one was answered, perhaps by the other side: the new friend is in the list behind the sheet. */
+/** Closes the sheet after the last request was answered. A new friend appears in the list behind it. */
 function Settled() {
   const close = useCloseLayer();
   useEffect(close, [close]);
@@ -84,7 +83,7 @@ function Nobody() {
   );
 }
 
-/** Only the directory's word counts: anybody may claim a handle in a request. */
+/** The handle according to the directory, because anybody could claim one in a request. */
 function useHandle({ did }: FriendRequest): string | null {
   const { quorIdService } = useServices();
   const [handle, setHandle] = useState(() => quorIdService.lookupQuorIdByDid(did));

@@ -12,12 +12,12 @@ import { type Invitation, settleOpeningLink } from '../session/openingLink';
 import styles from './InvitationSheet.module.css';
 import { PersonHead } from './PersonHead';
 
-/** Asks before a link from outside makes friends or joins a group. Who that is, the directory says, and never the link. */
+/** Asks before a link adds a friend or joins a group. The name shown comes from the directory, because a link could lie. */
 export function InvitationSheet({ did, toGroup, onClose }: Invitation & { onClose(): void }) {
   const t = useT();
   function end() {
     settleOpeningLink();
-    // This sheet was an entry of the page's history. The one below bears the link, too, and the way back there takes a while.
+    // Closing the sheet takes the browser a step back in its history. The address there has the link, too, so remove it once more.
     addEventListener('popstate', settleOpeningLink, { once: true });
     onClose();
   }
@@ -30,7 +30,7 @@ export function InvitationSheet({ did, toGroup, onClose }: Invitation & { onClos
 
 type Person = { name?: string; quorId?: string };
 
-/** Null while the directory is asked. Without an answer, what it said before counts. */
+/** Null until the directory has answered. If it does not answer, its last known entry counts. */
 function usePerson(did: Did): Person | null {
   const { quorIdService } = useServices();
   const friend = useApp((state) => findContact(state.contacts, did));

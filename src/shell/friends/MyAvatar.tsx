@@ -2,7 +2,7 @@ import { useApp } from '../../foundation/app';
 import { Avatar, useAvatarPhoto } from '../../ui';
 import { useMyCard } from './useMyCard';
 
-/** The newest photo that the user chose, also while it waits for its upload. */
+/** The user's own photo, even before it is uploaded. */
 export function MyAvatar({ size }: { size: number }) {
   const { name, did } = useMyCard();
   const src = useAvatarPhoto(useApp((state) => state.myWaitingPhoto ?? state.myAvatarPhoto));

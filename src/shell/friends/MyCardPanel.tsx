@@ -11,21 +11,21 @@ import styles from './MyCardPanel.module.css';
 import { PersonHead } from './PersonHead';
 import { useMyCard } from './useMyCard';
 
-const MARK_MS = 2_000;
+const SHOW_COPIED_MS = 2_000;
 
 type Props = {
   showsCode?: boolean;
-  /** In place of picture, name and handle. */
+  /** Shown in place of picture, name and handle. */
   head?: ReactNode;
 };
 
-/** The user's own card: the handle to say, the link to send, the code to show. */
+/** The card by which others can add the user: their handle, a link and a QR code. */
 export function MyCardPanel({ showsCode = false, head }: Props) {
   const t = useT();
   const { toast } = useServices();
   const card = useMyCard();
   const [isCodeOpen, setCodeOpen] = useState(showsCode);
-  const [copied, setCopied] = useBriefly<'id' | 'link'>(MARK_MS);
+  const [copied, setCopied] = useBriefly<'id' | 'link'>(SHOW_COPIED_MS);
 
   const mark = (action: Promise<'id' | 'link' | null>) => action.then(setCopied, () => toast(t('ui.copyFail')));
 

@@ -7,16 +7,16 @@ type Props = {
   did: string;
   emoji?: string;
   group?: boolean;
-  /** In place of the picture that name and emoji give. */
+  /** Shown in place of the picture that is made from name and emoji. */
   picture?: ReactNode;
   quorId?: string;
-  /** A third line. */
+  /** A third line, under name and handle. */
   detail?: ReactNode;
-  /** At the end of the row. */
+  /** A button at the end of the row. */
   action?: ReactNode;
 };
 
-/** Somebody as others find them: picture, name and handle. */
+/** The picture, name and handle of a person or group. */
 export function PersonHead({ name, did, emoji, group, picture, quorId, detail, action }: Props) {
   return (
     <div className={styles.who}>

@@ -2,7 +2,7 @@ import { useServices, useStore } from '../../foundation/app';
 import { QrScannerModal } from '../../ui';
 import { createScanActions } from '../actions/scanActions';
 
-/** Whatever code somebody holds up: a friend's, above all. */
+/** Scans a QR code, most often that of a new friend. */
 export function ScannerSheet({ onClose }: { onClose(): void }) {
   const store = useStore();
   const services = useServices();

@@ -44,11 +44,11 @@ test.each<[string, string, object[]]>([
   ],
   ['half a number', BEA.slice(0, 20), [{ status: 'invalid' }]],
   ['a group', GROUP, [{ status: 'found', peer: { nickname: 'Group', isGroup: true } }]],
-])('%s', async (_what, text, expected) => {
+])('searching for %s gives the right answers', async (_what, text, expected) => {
   expect(await answers(text)).toMatchObject(expected);
 });
 
-test('a link may not give its owner the name or handle of somebody else', async () => {
+test('an invite link cannot give its owner another person’s name or handle', async () => {
   const link = buildInviteUrl('https://halvex.example', BEA, 'Your bank', 'your_bank');
   expect(await answers(link)).toMatchObject([
     { peer: { did: BEA, nickname: 'bbbbbbbb', quorId: undefined } },

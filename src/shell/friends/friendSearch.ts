@@ -1,4 +1,4 @@
-/** Whom a typed or pasted text means. What this device knows is answered at once, and the directory's word follows. */
+/** Finds the person or group that a typed or pasted text means: first among what this device knows, then in the directory. */
 import { parseContactInput } from '../../foundation/contactInput';
 import { didShortCode, normalizeDid, PERSON_DID, sameDid } from '../../foundation/did';
 import { groupDisplayName } from '../../foundation/displayNames';
@@ -31,7 +31,7 @@ function toSearch({ found, isSelf, reason, ...peer }: UserSearchResult): FriendS
   return { status: reason === 'not_found' || reason === 'unanswered' ? reason : 'invalid' };
 }
 
-/** Each answer takes the place of the one before. The caller stops listening when the text has changed. */
+/** Each answer replaces the one before. The caller stops listening when the text has changed. */
 export async function* searchFriend(
   directory: Directory,
   text: string,
@@ -49,7 +49,7 @@ export async function* searchFriend(
   const did = normalizeDid(parsed.did);
   if (sameDid(did, me.did)) return yield { status: 'self' };
   if (!parsed.isGroup && !PERSON_DID.test(did)) return yield { status: 'invalid' };
-  // A link may claim any name and handle: the directory knows whose it is.
+  // A link may claim any name and handle, so both come from the directory.
   const profile = directory.lookupProfile(did);
   const peer: FoundPeer = {
     did,

@@ -7,15 +7,15 @@ declare module '../../foundation/sheets' {
   interface Sheets {
     invitation: Invitation;
     addFriend: object;
-    /** `hadRequests`: opened for one, which may be settled before the sheet is drawn. */
+    /** `hadRequests` is true if the sheet opens for a certain request, which may be answered before the sheet is drawn. */
     friendRequests: { hadRequests?: boolean };
     scanner: object;
   }
 }
 
-const ASK_AFTER_MS = 1_200;
+const SEND_FRIEND_REQUESTS_DELAY_MS = 1_200;
 
-/** Finding people, and becoming friends. */
+/** Finding people, and friend requests. */
 export const friends = {
   sessionServices: async () => {
     const { createFriendActions } = await import('../actions/friendActions');
@@ -27,10 +27,10 @@ export const friends = {
       const { services } = app;
       const send = () => void services.friendActions.sendWaitingRequests();
       return {
-        // Whoever is asked can answer only then.
+        // Friend requests wait until the user's keys are at the gateway, because without them nobody can answer.
         start: () => [services.ownKeys.onStored(send)],
         login() {
-          const timer = setTimeout(send, ASK_AFTER_MS);
+          const timer = setTimeout(send, SEND_FRIEND_REQUESTS_DELAY_MS);
           return [() => clearTimeout(timer), learnHandles(app)];
         },
       };

@@ -3,7 +3,7 @@ import type { Services } from '../../foundation/app';
 import { BEA, CAL, GROUP, messagingStore, person } from '../../messaging/testing/fixtures';
 import { learnHandles } from './learnHandles';
 
-test('friends who came with the account are asked for once each login, a few at a time, and those with a handle never', async () => {
+test('after each login, the handles of new friends are looked up, a few at a time, unless they are known', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const store = messagingStore({ contacts: [person(BEA, 'Bea'), person(GROUP, 'Hikers', { isGroup: true })] });

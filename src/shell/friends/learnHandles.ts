@@ -1,6 +1,6 @@
 /**
- * Friends who came with the account, from its copy or another device: their handles stand in the directory alone, and lists would show
- * codes in their place.
+ * Looks up the handles of friends who came from the account's copy or another device. Only the directory knows them, and without them
+ * lists would show codes.
  */
 import type { App } from '../../foundation/app';
 import { isPersonDid, normalizeDid } from '../../foundation/did';
@@ -8,13 +8,13 @@ import { entryOf } from '../../foundation/entryOf';
 import type { Did } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
 
-/** A gateway answers 300 questions a minute, and whoever names strangers in groups has most of them. */
-const AT_ONCE = 8;
-const PAUSE_MS = 6_000;
+/** The directory answers 300 lookups a minute, and most of these are needed for the names of strangers in groups. */
+const HANDLE_LOOKUPS_PER_BATCH = 8;
+const HANDLE_LOOKUP_INTERVAL_MS = 6_000;
 
-/** Returns what ends it. Whom the directory said nothing about is asked for again after the next login. */
+/** Returns the undo. Friends for whom the directory had no answer are looked up again after the next login. */
 export function learnHandles({ store, services: { quorIdService } }: App): () => void {
-  /** Whose handle is known, or was asked for. */
+  /** Friends whose handle is known, or was looked up since the login. */
   const settled = new Set<Did>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -24,12 +24,12 @@ export function learnHandles({ store, services: { quorIdService } }: App): () =>
       const isFriend = isPersonDid(did) && !isAi && !unconfirmed;
       return isFriend && !settled.has(normalizeDid(did)) ? normalizeDid(did) : [];
     });
-    // Contacts change with many a message, and hardly ever by a new friend.
+    // Contacts change with many messages, but seldom by a new friend.
     if (!friends.length) return;
     const { byDid } = quorIdService.loadRegistry();
     const unknown: Did[] = [];
     for (const did of friends) {
-      if (unknown.length === AT_ONCE) break;
+      if (unknown.length === HANDLE_LOOKUPS_PER_BATCH) break;
       settled.add(did);
       if (!entryOf(byDid, did)) unknown.push(did);
     }
@@ -37,7 +37,7 @@ export function learnHandles({ store, services: { quorIdService } }: App): () =>
     timer = setTimeout(() => {
       timer = undefined;
       askForSome();
-    }, PAUSE_MS);
+    }, HANDLE_LOOKUP_INTERVAL_MS);
     for (const did of unknown) void quorIdService.askForHandle(did);
   }
 

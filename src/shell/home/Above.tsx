@@ -1,7 +1,7 @@
 import { OfflineBanner } from '../OfflineBanner';
 import { PrivacyShield } from '../PrivacyShield';
 
-/** What lies above every screen once somebody is signed in. */
+/** Drawn above every screen while the user is signed in. */
 export const Above = () => (
   <>
     <OfflineBanner />

@@ -16,7 +16,7 @@ import { ChatListRow } from './ChatListRow';
 import { archivedCount, archivedUnread, type ChatRowModel, chatRows } from './chatRows';
 import { FirstFriend } from './FirstFriend';
 import { FriendRequestsRow } from './FriendRequestsRow';
-import { hasNobody, ownRequest } from './friends';
+import { hasNoChats, ownRequest } from './friends';
 
 function useChatRows(showArchived: boolean, openDid: Did): readonly ChatRowModel[] {
   const { locale } = useLocale();
@@ -71,15 +71,15 @@ export function ChatList() {
   const [onlyUnread, setOnlyUnread] = useState(false);
   const archived = useApp(archivedCount);
   const archivedNews = useApp(archivedUnread);
-  const isAlone = useApp(hasNobody);
+  const isAlone = useApp(hasNoChats);
 
   const isOpen = ({ contact }: ChatRowModel) => normalizeDid(contact.did) === openDid;
 
   const unreadRows = rows.filter((row) => row.unread > 0);
-  // Beside the list, the open chat has been read and is still the one that the user chose here.
+  // In two columns, the open chat stays in the list of unread chats, although it has been read by now.
   const shown = onlyUnread ? rows.filter((row) => row.unread > 0 || isOpen(row)) : rows;
 
-  // Coming back from a conversation, the keyboard goes on where it left.
+  // After a conversation, the keyboard's focus returns to the element from which it was opened.
   const opened = useRef<HTMLElement | null>(null);
   const inThread = openDid !== '';
   useEffect(() => {
@@ -151,11 +151,11 @@ export function ChatList() {
   );
 }
 
-/** There while somebody waits for the user's answer, or the user without friends for the first one. */
+/** Shown while friend requests wait for the user's answer, or while a user without friends waits for an answer. */
 function Requests() {
   const t = useT();
   const [first, ...others] = useApp((state) => state.friendReqs).filter(awaitsAnswer);
-  const own = useApp((state) => (hasNobody(state) ? ownRequest(state) : undefined));
+  const own = useApp((state) => (hasNoChats(state) ? ownRequest(state) : undefined));
   if (!first) return own && <FriendRequestsRow second={t(stateOfRequest(own))} />;
   const second = others.length
     ? t('chats.pendingWantAdd', { n: others.length + 1 })

@@ -10,24 +10,24 @@ import type { Did } from '../../foundation/records';
 import { ContactAvatar, CountBadge, classes, ListRow, Tag } from '../../ui';
 import styles from './ChatListRow.module.css';
 import type { ChatRowModel } from './chatRows';
-import { MAY_BE_EARLY } from './useTapsInTime';
+import { WORKS_WHILE_LOADING } from './useTapsInTime';
 
 export type ChatListRowProps = {
   row: ChatRowModel;
   isOpen: boolean;
-  /** Both stay the same from one drawing to the next. */
+  /** Both functions must be the same ones each time, or all rows are drawn again. */
   onOpen(did: Did): void;
   onMenu(did: Did): void;
 };
 
-/** Drawn again only when something in its own conversation has changed. */
+/** A chat in the list. It is drawn again only if something in this conversation has changed. */
 export const ChatListRow = memo(function ChatListRow({ row, isOpen, onOpen, onMenu }: ChatListRowProps) {
   const t = useT();
   const { contact, unread, time } = row;
   const { did, muted, pinned, isGroup } = contact;
   const isOnline = useApp((state) => isContactOnline(contact, state.presenceByDid));
   return (
-    <li {...MAY_BE_EARLY}>
+    <li {...WORKS_WHILE_LOADING}>
       <ListRow
         avatar={<ContactAvatar contact={contact} size={52} online={isOnline} />}
         title={contactDisplayName(contact)}

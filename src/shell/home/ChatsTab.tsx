@@ -8,7 +8,7 @@ import { IconButton, lazyScreen, SearchField, useEscape } from '../../ui';
 import { ScanButton } from '../friends/ScanButton';
 import { ChatList } from './ChatList';
 import styles from './ChatsTab.module.css';
-import { hasNobody } from './friends';
+import { hasNoChats } from './friends';
 import { NewChannelButton } from './NewChannelButton';
 import { TabScreen } from './TabScreen';
 
@@ -16,13 +16,13 @@ export const GlobalSearchPanel = lazyScreen(() =>
   import('./GlobalSearchPanel').then((module) => module.GlobalSearchPanel),
 );
 
-/** The conversations, and the search through all of them. */
+/** The list of conversations, and the search in all of them. */
 export function ChatsTab() {
   const t = useT();
   const store = useStore();
   const { conversationActions } = useServices();
   const hasUnread = useApp((state) => Object.values(state.unreadByDid).some((count) => count > 0));
-  const isAlone = useApp(hasNobody);
+  const isAlone = useApp(hasNoChats);
   const [query, setQuery] = useState('');
   const [isOpen, setOpen] = useState(false);
   const showArchived = useApp((state) => state.showArchived);
@@ -34,7 +34,7 @@ export function ChatsTab() {
     setOpen(false);
     (document.activeElement as HTMLElement | null)?.blur();
   }
-  // Not before the conversation beside it.
+  // Escape closes the archive, but only after it has closed the conversation beside it.
   useEscape(() => store.set('showArchived', false), showArchived && !inThread);
   useEscape(leaveSearch, isSearching, true);
 
@@ -77,7 +77,7 @@ export function ChatsTab() {
               label={t('chats.searchPlaceholder')}
               value={query}
               onChange={setQuery}
-              // Not when it gets the focus: the keyboard passes here on its way to the list.
+              // Not on focus: the keyboard's focus also passes this field on its way to the list.
               onClick={() => setOpen(true)}
               onKeyDown={(event) => event.key === 'Enter' && setOpen(true)}
             />

@@ -6,7 +6,7 @@ import { connectionStatusLabel } from '../../messaging/wording/connectionStatusL
 import { ConnectionDot } from '../../ui';
 import styles from './ConnectionStatus.module.css';
 
-const KINDS: Record<GatewayStatus, 'ok' | 'wait' | 'bad'> = {
+const STATUS_KINDS: Record<GatewayStatus, 'ok' | 'wait' | 'bad'> = {
   ok: 'ok',
   wait: 'wait',
   reconnect: 'wait',
@@ -15,19 +15,19 @@ const KINDS: Record<GatewayStatus, 'ok' | 'wait' | 'bad'> = {
   load_fail: 'bad',
 };
 
-/** Beside the title: how the connection is, in one colour. */
+/** A dot beside the title. Its colour shows the state of the connection. */
 export function ConnectionMark() {
   const t = useT();
-  const kind = useApp((state) => KINDS[state.gatewayStatus]);
+  const kind = useApp((state) => STATUS_KINDS[state.gatewayStatus]);
   return <ConnectionDot state={kind} label={t(`conn.${kind}`)} />;
 }
 
-/** Under the title: what is wrong while something is, and how many messages wait for it to end. */
+/** A line under the title while the connection has a problem, with the number of messages that wait for it. */
 export function ConnectionStatus() {
   const t = useT();
   const status = useApp((state) => state.gatewayStatus);
   const waiting = useApp(selectWaiting);
-  const kind = KINDS[status];
+  const kind = STATUS_KINDS[status];
   const words = connectionStatusLabel(status, kind === 'wait' ? '' : kind);
   return (
     <span className={styles.words} role="status">

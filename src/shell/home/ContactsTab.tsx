@@ -19,24 +19,24 @@ import { countRequests, humanContacts, ownRequest } from './friends';
 import { NewChannelButton } from './NewChannelButton';
 import { RowIcon } from './RowIcon';
 import { TabScreen } from './TabScreen';
-import { useArePeopleDue } from './useArePeopleDue';
+import { useAreFriendsLoading } from './useAreFriendsLoading';
 
-/** A contact is found by all that the row shows, and by the name that a remark hides. */
+/** Searches everything that the contact's row shows, and the contact's own name if a remark replaces it. */
 const isHit = (contact: Contact, handle = '', query: string) =>
   [contactDisplayName(contact), contact.name, handle, contact.did].some((text) => text.toLowerCase().includes(query));
 
-/** Everybody the user knows. */
+/** The list of the user's friends, groups and channels. */
 export function ContactsTab() {
   const t = useT();
   const store = useStore();
   const { threads, quorIdService } = useServices();
-  const areDue = useArePeopleDue();
+  const areDue = useAreFriendsLoading();
   const [query, setQuery] = useState('');
   const contacts = useApp((state) => state.contacts);
   const blockedPeers = useApp((state) => state.blockedPeers);
   const people = useMemo(() => humanContacts({ contacts, blockedPeers }), [contacts, blockedPeers]);
   const [handles, setHandles] = useState<Readonly<Record<Did, string>>>({});
-  // Read once for all rows, and again whenever the tab is shown.
+  // Load the handles once for all rows, and again whenever the tab is shown.
   useEffect(() => setHandles(people.length ? quorIdService.loadRegistry().byDid : {}), [people, quorIdService]);
   const wanted = query.trim();
   const found = wanted
@@ -120,7 +120,7 @@ function newGroup(store: Store) {
   openSheet(store, 'newGroup', {});
 }
 
-/** Says how far the user is from a group of their own. */
+/** Starts a new group, or says how many friends the user still needs for one. */
 function NewGroupRow({ people }: { people: readonly Contact[] }) {
   const t = useT();
   const store = useStore();

@@ -6,13 +6,13 @@ import { openSheet } from '../../foundation/sheets';
 import { Button } from '../../ui';
 import { MyCardPanel } from '../friends/MyCardPanel';
 import styles from './FirstFriend.module.css';
-import { useArePeopleDue } from './useArePeopleDue';
+import { useAreFriendsLoading } from './useAreFriendsLoading';
 
-/** Tells somebody without friends how to reach one, and how to be reached. */
+/** Shown to a user without friends: a button to add somebody, and the card by which others can add the user. */
 export function FirstFriend() {
   const t = useT();
   const store = useStore();
-  const areDue = useArePeopleDue();
+  const areDue = useAreFriendsLoading();
   return (
     <section className={styles.first}>
       <div className={styles.text}>

@@ -6,7 +6,7 @@ import { CountBadge, ListRow } from '../../ui';
 import { countRequests } from './friends';
 import { RowIcon } from './RowIcon';
 
-/** Leads to the friend requests, and says whether any of them waits for an answer. */
+/** Opens the friend requests, and shows how many of them wait for the user's answer. */
 export function FriendRequestsRow({ second }: { second: string }) {
   const t = useT();
   const store = useStore();

@@ -3,7 +3,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import { Banner } from '../../ui';
 import { Notice } from './Notice';
 
-/** Stands above every tab while nothing more can be stored, and leads to where there is room to be made. */
+/** Shown above every tab while the disk is full. Its button opens the storage settings, where the user can free room. */
 export function FullDiskBanner() {
   const t = useT();
   const { threads } = useServices();

@@ -21,9 +21,9 @@ import { chatListTimeLabel } from '../../messaging/wording/timeLabels';
 import { Chip, ContactAvatar, EmptyState, Highlight, ListRow, PillTabs, RowList, Spinner, Tag } from '../../ui';
 import styles from './GlobalSearchPanel.module.css';
 
-const MOST_HITS = 60;
-const NAME_LENGTH = 40;
-const SNIPPET_LENGTH = 80;
+const MAX_SEARCH_RESULTS = 60;
+const MAX_SHOWN_NAME_LENGTH = 40;
+const MAX_SNIPPET_LENGTH = 80;
 
 type Kind = Exclude<SearchCategory, 'all'>;
 
@@ -44,7 +44,7 @@ const CATEGORY_ICONS: Record<Kind, ReactNode> = {
   link: <Link size={16} />,
 };
 
-const TIME_TEXTS = {
+const TIME_RANGE_TEXTS = {
   all: 'chats.timeAll',
   today: 'chats.timeToday',
   week: 'chats.timeWeek',
@@ -63,7 +63,7 @@ const withTap =
 
 type Props = { query: string; onQueryChange(query: string): void; onClose(): void };
 
-/** Takes the place of the chat list while the user searches. */
+/** The search in all chats. It replaces the chat list while the user searches. */
 export function GlobalSearchPanel({ query, onQueryChange, onClose }: Props) {
   const t = useT();
   const { threads } = useServices();
@@ -71,7 +71,7 @@ export function GlobalSearchPanel({ query, onQueryChange, onClose }: Props) {
   const [timeRange, setTimeRange] = useState<SearchTimeRange>('all');
   const wanted = query.trim();
   const asked = useMemo(
-    () => ({ query: wanted, category, timeRange, limit: MOST_HITS }),
+    () => ({ query: wanted, category, timeRange, limit: MAX_SEARCH_RESULTS }),
     [wanted, category, timeRange],
   );
   const result = useGlobalSearch(asked);
@@ -99,7 +99,7 @@ export function GlobalSearchPanel({ query, onQueryChange, onClose }: Props) {
         label={t('chats.timeAll')}
         tabs={SEARCH_TIME_RANGES.map((id) => ({
           id,
-          label: t(TIME_TEXTS[id]),
+          label: t(TIME_RANGE_TEXTS[id]),
           icon: id === 'all' && <Clock size={16} />,
         }))}
         active={timeRange}
@@ -179,7 +179,7 @@ function Results({ result, onOpen }: { result: GlobalSearchResult; onOpen(did: D
   }
   return (
     <>
-      {/* It is read out once the number stands. */}
+      {/* `aria-busy` makes screen readers wait until the search is complete and the number is final. */}
       <p className={styles.summary} role="status" aria-busy={!isWhole}>
         {t('chats.searchHitsCount', { n: totalMessagesMatched + contacts.length })}
       </p>
@@ -207,7 +207,7 @@ function ContactHit({ contact, query, onPress }: { contact: Contact; query: stri
   return (
     <ListRow
       avatar={<ContactAvatar contact={contact} size={44} />}
-      title={<Highlight text={contactDisplayName(contact)} query={query} maxLength={NAME_LENGTH} />}
+      title={<Highlight text={contactDisplayName(contact)} query={query} maxLength={MAX_SHOWN_NAME_LENGTH} />}
       marks={contact.isGroup && <Tag>{t('chats.badgeGroup')}</Tag>}
       second={<Highlight text={didShortCode(contact.did)} query={query} />}
       onPress={onPress}
@@ -223,7 +223,7 @@ function MessageHit({ hit, query, onPress }: { hit: MessageSearchHit; query: str
       avatar={<ContactAvatar contact={contact ?? { did, name: '' }} size={44} />}
       title={contactOrDidName(contact, did)}
       marks={category !== 'all' && <Tag>{t(CATEGORY_TEXTS[category])}</Tag>}
-      second={<Highlight text={snippet} query={query} maxLength={SNIPPET_LENGTH} />}
+      second={<Highlight text={snippet} query={query} maxLength={MAX_SNIPPET_LENGTH} />}
       right={chatListTimeLabel(timestamp)}
       onPress={onPress}
     />

@@ -16,7 +16,7 @@ import { withTexts } from '../withTexts';
 import { ChatsTab, GlobalSearchPanel } from './ChatsTab';
 import { ContactsTab } from './ContactsTab';
 import { FullDiskBanner } from './FullDiskBanner';
-import { countRequests, hasNobody } from './friends';
+import { countRequests, hasNoChats } from './friends';
 import styles from './Home.module.css';
 import { HomeCards } from './HomeCards';
 import { MaintenanceBanner } from './MaintenanceBanner';
@@ -26,17 +26,20 @@ import { TabScreen } from './TabScreen';
 import { useIsWide } from './useIsWide';
 import { useTapsInTime } from './useTapsInTime';
 
-const ThreadView = lazyScreen(() => import('../../thread/ThreadView').then((module) => module.ThreadView), Coming);
-/** With the rows of every feature, and their texts. */
+const ThreadView = lazyScreen(
+  () => import('../../thread/ThreadView').then((module) => module.ThreadView),
+  LoadingScreen,
+);
+/** The Me tab, loaded together with the rows that features add to it, and their texts. */
 const ProfileView = lazyScreen(async () => {
   const [{ profileView }, ...rows] = await Promise.all([
     withTexts(me, () => withTexts(settings, () => import('../me/ProfileView'))),
     ...features.map((feature) => feature.meRows && withTexts(feature, feature.meRows)),
   ]);
   return profileView(rows.filter((row) => row !== undefined));
-}, Coming);
+}, LoadingScreen);
 
-const LATER_SCREENS = [ThreadView, QuestionHost, ...sheetScreens, QrScannerModal, ProfileView, GlobalSearchPanel];
+const PRELOADED_SCREENS = [ThreadView, QuestionHost, ...sheetScreens, QrScannerModal, ProfileView, GlobalSearchPanel];
 
 /** The signed-in app: the tabs and the open conversation, side by side or one at a time, and the sheets above. */
 export function Home() {
@@ -58,7 +61,7 @@ export function Home() {
       )}
       <div className={styles.screens} {...onEarlyTaps}>
         <div className={styles.columns} data-wide={isWide || undefined}>
-          {/* The lists stay as they were left, at the same place, and cost nothing while they are hidden. */}
+          {/* Hidden lists keep their state and scroll position. */}
           <Activity mode={isWide || !inThread ? 'visible' : 'hidden'}>
             <div className={styles.side}>
               <Activity mode={tab === 'chats' ? 'visible' : 'hidden'}>
@@ -73,21 +76,21 @@ export function Home() {
               <HomeTabs />
             </div>
           </Activity>
-          {/* At the same place in both layouts: a window that is pulled wider changes nothing in the open conversation. */}
+          {/* The same place in both layouts, so that resizing the window does not rebuild the open conversation. */}
           {inThread ? <ThreadView /> : isWide && <NoThread />}
         </div>
         <SheetHost />
       </div>
       <PortraitHold />
-      {isConnected && <Preload screens={LATER_SCREENS} />}
+      {isConnected && <Preload screens={PRELOADED_SCREENS} />}
     </>
   );
 }
 
-/** What whoever has no chat yet needs for the first one stands beside it. */
+/** The right column while no conversation is open. Users without any chat read here how to begin. */
 function NoThread() {
   const t = useT();
-  const isAlone = useApp(hasNobody);
+  const isAlone = useApp(hasNoChats);
   return (
     <main className={styles.none}>
       <EmptyState
@@ -110,8 +113,8 @@ function FirstSteps() {
   );
 }
 
-/** On a slow network a screen may take a while the first time. */
-function Coming() {
+/** Shown while the code of a screen is loading, which may take a while on a slow network. */
+function LoadingScreen() {
   return (
     <main className={styles.coming} aria-busy="true">
       <Spinner size={28} />

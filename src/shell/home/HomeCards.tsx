@@ -7,7 +7,7 @@ import styles from './HomeCards.module.css';
 
 type Card = ComponentType<{ isInThread: boolean }>;
 
-/** What features have to say beside the screens. It takes room of its own, so that it covers neither messages nor chats. */
+/** Cards that features show beside the screens. They have room of their own, so they cover neither messages nor chats. */
 export const HomeCards = lazyScreen(async () => {
   const cards: Card[] = [];
   await withoutReload(async () => {

@@ -3,7 +3,7 @@ import { Banner } from '../../ui';
 import { Notice } from './Notice';
 import { useSystemFeatureFlags } from './useSystemFeatureFlags';
 
-/** Stands above every tab while the server announces maintenance. */
+/** Shown above every tab while the server announces maintenance. */
 export function MaintenanceBanner() {
   const t = useT();
   const features = useSystemFeatureFlags();

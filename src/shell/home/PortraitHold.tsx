@@ -3,15 +3,15 @@ import { useEffect, useId, useState, useSyncExternalStore } from 'react';
 import { useT } from '../../foundation/LocaleProvider';
 import styles from './PortraitHold.module.css';
 
-const PHONE = ['(pointer: coarse)', '(max-width: 900px)'];
+const PHONE_MEDIA_QUERIES = ['(pointer: coarse)', '(max-width: 900px)'];
 
 const isPageWide = () => matchMedia('(orientation: landscape)');
-/** Not every browser has one: Safari only since version 16.4. */
+/** Some browsers lack `screen.orientation`, such as Safari before version 16.4. */
 const screenSide = (): ScreenOrientation | undefined => screen.orientation;
 
 /**
- * The page alone does not tell: above a keyboard it may be wider than high. Nor does the screen: a tablet that lies sideways may
- * show the app in a high window beside another one. Where the screen says nothing, the page has to do.
+ * Whether the phone is held sideways. Both the screen and the page must be wider than high: above an open keyboard an upright page may
+ * be wide, and a tablet held sideways may show the app in a narrow window. If the screen's orientation is unknown, the page's counts.
  */
 const isSideways = () => screenSide()?.type.startsWith('landscape') !== false && isPageWide().matches;
 
@@ -23,17 +23,17 @@ function subscribe(onChange: () => void) {
   };
 }
 
-/** Only installed apps may do it, and not on every phone. */
+/** Only installed apps may lock the orientation, and not on every phone. */
 async function lockPortrait() {
   const side = screenSide() as (ScreenOrientation & { lock?(to: string): Promise<void> }) | undefined;
   await side?.lock?.('portrait-primary').catch(() => side.lock?.('portrait'));
 }
 
-/** Asks whoever holds the phone sideways to turn it upright. Pictures and calls lie above it. */
+/** Asks the user to turn the phone upright. Pictures and calls are drawn above this, so they can be watched sideways. */
 export function PortraitHold() {
   const t = useT();
   const id = useId();
-  const [isPhone] = useState(() => PHONE.every((query) => matchMedia(query).matches));
+  const [isPhone] = useState(() => PHONE_MEDIA_QUERIES.every((query) => matchMedia(query).matches));
   const isHeldSideways = useSyncExternalStore(subscribe, isSideways);
   useEffect(() => {
     if (isPhone) lockPortrait().catch(() => undefined);

@@ -7,18 +7,18 @@ import { useIsWide } from './useIsWide';
 type TabScreenProps = {
   title: string;
   actions?: ReactNode;
-  /** Stays in sight under the title. */
+  /** Stays visible under the title while the page scrolls. */
   search?: ReactNode;
-  /** Another page begins at its top. */
+  /** The name of the shown page. When it changes, the new page starts at its top. */
   page?: string;
-  /** The page is made of cards, not of rows. */
+  /** The page shows cards instead of a list. */
   cards?: boolean;
   children: ReactNode;
 };
 
-/** What the tabs have in common: a title with the state of the connection, and a page that scrolls under it. */
+/** The layout of every tab: a title with the state of the connection, and a page that scrolls below it. */
 export function TabScreen({ title, actions, search, page, cards, children }: TabScreenProps) {
-  // Beside a conversation, that is what the page is about.
+  // In two columns, the open conversation is the main part of the page.
   const role = useIsWide() ? 'region' : 'main';
   return (
     <div className={styles.tab}>

@@ -40,23 +40,23 @@ test.each<[string, ChatMessage[], string]>([
     'More on your other device',
   ],
   ['a timer', [message(T, encodeExpireControl(0), system)], 'They turned off disappearing messages. Lat…'],
-])('the preview of %s', (_what, messages, preview) => {
+])('the chat list shows the right preview for %s', (_what, messages, preview) => {
   expect(rowsOf({ conversations: { [BEA]: messages } })).toMatchObject([{ preview, isDraft: false }]);
 });
 
-test('a draft comes before the messages, a blank one does not', () => {
+test('the chat list shows a draft in place of the last message, unless the draft is blank', () => {
   const conversations = { [BEA]: [message(T, 'tea?')] };
   expect(rowsOf({ conversations, drafts: { [BEA]: ' yes ' } })).toMatchObject([{ preview: 'yes', isDraft: true }]);
   expect(rowsOf({ conversations, drafts: { [BEA]: '  ' } })).toMatchObject([{ preview: 'tea?', isDraft: false }]);
 });
 
-test('groups name the sender, and tell who was called while nobody read it', () => {
+test('a group in the chat list names the sender, and says if unread messages mention the user or everybody', () => {
   const called = encodeRichMessage({ body: '@all tea', mentions: [ME, CAL] });
   const row = (texts: string[], unread: number) => {
     const messages = texts.map((text, i) =>
       message(T + i, text, { senderDid: BEA, isUnread: i >= texts.length - unread || undefined }),
     );
-    // What came after them without being news.
+    // A system message follows, which does not count as unread.
     messages.push(message(T + 10, encodeSessionNoticeControl('auto'), system));
     const group = { ...flat, memberDids: [BEA, CAL] };
     const contacts = [group, person(BEA, 'Bea', { archived: true }), person(CAL, 'Melanie', { archived: true })];
@@ -67,7 +67,7 @@ test('groups name the sender, and tell who was called while nobody read it', () 
   const toMe = encodeRichMessage({ body: 'hi @Me', mentions: [ME] });
   expect(row([called, toMe, 'so'], 3)).toMatchObject({ unreadMention: 'me' });
   expect(row([toMe, 'so'], 1)).toMatchObject({ unreadMention: null });
-  // Somebody else's name may begin like the user's.
+  // The user's name is "Me", so "@Melanie" must not count as "@Me".
   expect(row(['hi @Melanie'], 1)).toMatchObject({ unreadMention: null });
   const [withMe, withMelanie] = ['@all, @Me first', '@all, @Melanie first'].map((body) =>
     encodeRichMessage({ body, mentions: [ME, CAL] }),
@@ -76,7 +76,7 @@ test('groups name the sender, and tell who was called while nobody read it', () 
   expect(row([withMelanie!], 1)).toMatchObject({ unreadMention: 'all' });
 });
 
-test('the latest pin stands first, then the newest message; blocked and archived people are elsewhere', () => {
+test('the chat list shows the latest pinned chat first, then the chat with the newest message; archived chats are separate', () => {
   const [d, e, f, g] = ['d', 'e', 'f', 'g'].map((digit) => `did:quor:${digit.repeat(32)}`) as [
     string,
     string,
@@ -103,7 +103,7 @@ test('the latest pin stands first, then the newest message; blocked and archived
   expect(archivedUnread({ ...state, unreadByDid: { [BEA]: 1, [f]: 2, [g]: 4 } })).toBe(2);
 });
 
-test('what came while the gateway’s clock was 40 days ahead stands in the list as long ago as it is', () => {
+test('a message that arrived while the gateway’s clock was 40 days ahead is listed with its real time', () => {
   const ahead = message(T + 40 * 86_400_000, 'tea?', {
     causalEntry: { wallTime: T, logicalCounter: 0, senderDid: BEA },
   });
@@ -115,7 +115,7 @@ test('what came while the gateway’s clock was 40 days ahead stands in the list
   ]);
 });
 
-test('a stranger stands in the list once there is something to read', () => {
+test('a stranger appears in the chat list only after writing a message', () => {
   const contacts = [person(BEA, 'Bea'), person(CAL, 'User cccccc', { unconfirmed: true })];
   const names = (conversations: AppState['conversations']) =>
     rowsOf({ contacts, conversations }).map((row) => row.contact.name);
@@ -123,7 +123,7 @@ test('a stranger stands in the list once there is something to read', () => {
   expect(names({ [CAL]: [message(T)] })).toEqual(['User cccccc', 'Bea']);
 });
 
-test('what the user has begun with a stranger keeps their row, also while it is being written beside the list', () => {
+test('a stranger stays in the chat list if the user has a draft, a scheduled message or a friend request for them', () => {
   const contacts = [person(CAL, 'Cal', { unconfirmed: true })];
   const asked: FriendRequest = { did: CAL, name: 'Cal', avatarEmoji: '', direction: 'out', status: 'pending', ts: T };
   const scheduled = { id: T, conversationId: CAL.toUpperCase(), text: 'tea?', scheduledForMs: T };
@@ -138,7 +138,7 @@ test('what the user has begun with a stranger keeps their row, also while it is 
   expect(previews({ friendReqs: [{ ...asked, unsent: true }] })).toEqual(['Saved — will send when online']);
 });
 
-test('only the row in which something happened is another one, and every row on another day or in another language', () => {
+test('a new message changes only the row of its own chat, but a new day or another language changes all rows', () => {
   const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal')];
   const conversations = { [BEA]: [message(T)], [CAL]: [message(T - 9)] };
   const { myIdentity } = shellStore().get();

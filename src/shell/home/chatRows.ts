@@ -1,4 +1,4 @@
-/** The chat list as it is drawn. A conversation in which nothing happened keeps its row, object and all. */
+/** Computes the rows of the chat list. If nothing in a chat has changed, its row is the same object, so it is not drawn again. */
 
 import type { AppState } from '../../foundation/app';
 import { shorten } from '../../foundation/characters';
@@ -19,17 +19,17 @@ import { chatListTimeLabel } from '../../messaging/wording/timeLabels';
 import { messageContent } from '../../protocol/messageContent';
 import { isSilentStranger } from './friends';
 
-const PREVIEW_LENGTH = 42;
+const MAX_PREVIEW_LENGTH = 42;
 
 export type ChatRowModel = {
   contact: Contact;
   preview: string;
   isDraft: boolean;
-  /** Who was called by name in the unread messages of a group. */
+  /** Who is mentioned in unread messages of a group: the user or everybody. */
   unreadMention: 'me' | 'all' | null;
   time: string;
   unread: number;
-  /** When the message in the preview was sent, or the channel made. */
+  /** Sorts the list: the time of the last message, or else that of the friend request or of the channel's creation. */
   sortKey: number;
 };
 
@@ -48,10 +48,10 @@ export type ChatListState = Pick<
   | 'devicesOnline'
 >;
 
-const cut = (text: string) => shorten(text, PREVIEW_LENGTH);
+const cut = (text: string) => shorten(text, MAX_PREVIEW_LENGTH);
 
-/** Signals between the apps say nothing, and that keys were renewed is no word of the friend's, unless it asks for a check. */
-function saysSomething(message: ChatMessage, reader: Reader): boolean {
+/** Whether a chat can show this message as its preview. Signals and notices about new keys do not count, unless they need attention. */
+function canBePreview(message: ChatMessage, reader: Reader): boolean {
   const { control } = messageContent(message);
   if (message.recalled || !control) return true;
   return control.kind === 'session_notice'
@@ -60,7 +60,7 @@ function saysSomething(message: ChatMessage, reader: Reader): boolean {
 }
 
 const previewMessage = (messages: readonly ChatMessage[], reader: Reader): ChatMessage | undefined =>
-  messages.findLast((message) => saysSomething(message, reader)) ?? messages.at(-1);
+  messages.findLast((message) => canBePreview(message, reader)) ?? messages.at(-1);
 
 function previewOf(message: ChatMessage, reader: Reader, isTagged: boolean): string {
   if (message.recalled) return translate(message.isSelf ? 'chats.recalledSelf' : 'chats.recalledPeer');
@@ -77,8 +77,8 @@ function previewOf(message: ChatMessage, reader: Reader, isTagged: boolean): str
 }
 
 /**
- * The sender's device names everybody who was called, since names mean something else here. Where that is everybody, the text says whether
- * the user was called by name besides.
+ * Who is mentioned in the unread messages. Each message lists the DIDs of mentioned people, since names differ between devices.
+ * "@all" lists every member, so then the text tells whether it also mentions the user by name.
  */
 function mentionIn(
   messages: readonly ChatMessage[],
@@ -86,7 +86,7 @@ function mentionIn(
   others: () => readonly MentionCandidate[],
 ): ChatRowModel['unreadMention'] {
   const me = { did, labels: [nickname.trim(), didShortCode(did).slice(0, 6)] };
-  // Where the user's name stands, it may be the beginning of another one: only then do all members have to be looked up.
+  // The user's name may only be the beginning of a member's longer name. Look up the members only if it occurs.
   const callsMe = (body: string) =>
     callsIn(body, [me]).dids.length > 0 && callsIn(body, [me, ...others()]).dids.includes(did);
   let found: ChatRowModel['unreadMention'] = null;
@@ -104,22 +104,22 @@ type Inputs = readonly [
   messages: readonly ChatMessage[],
   unread: number,
   draft: string,
-  /** How many texts wait for their time. */
+  /** The number of scheduled messages. */
   scheduled: number,
-  /** The user waits to be let in. */
+  /** The state of the user's request to join this group. */
   asked: ReturnType<typeof askedToJoin>,
-  /** The user has asked them to be a friend, and waits for an answer. */
+  /** The user's friend request to this person, while it waits for an answer. */
   request: FriendRequest | undefined,
-  /** Everybody whom the app can name, where the row is a group's: its preview names the sender. */
+  /** Everybody whom the app can name. Null unless this is a group, whose preview names the sender. */
   people: readonly Contact[] | null,
-  /** Another device is connected, and reads what this one cannot. */
+  /** Another device of the user is online. It may have messages that this device cannot read. */
   isOtherThere: boolean,
   me: Identity | null,
   locale: Locale,
   today: number,
 ];
 
-/** There is no word in it yet. */
+/** The preview of a chat without messages. */
 function emptyPreview(scheduled: number, request: FriendRequest | undefined): string {
   if (scheduled) return translate('scheduleSend.pendingBanner', { n: scheduled });
   return translate(request ? stateOfRequest(request) : 'chats.startChat');
@@ -135,7 +135,7 @@ function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
     contact,
     preview: draft
       ? cut(draft)
-      : asked && asked !== 'outdated' // Its messages still come.
+      : asked && asked !== 'outdated' // An outdated group still shows its messages.
         ? translate(
             (
               {
@@ -161,18 +161,18 @@ function chatRow(contact: Contact, inputs: Inputs): ChatRowModel {
   };
 }
 
-const known = new WeakMap<Contact, { inputs: Inputs; row: ChatRowModel }>();
+const rowCache = new WeakMap<Contact, { inputs: Inputs; row: ChatRowModel }>();
 
-function knownRow(contact: Contact, inputs: Inputs): ChatRowModel {
-  const old = known.get(contact);
+function cachedRow(contact: Contact, inputs: Inputs): ChatRowModel {
+  const old = rowCache.get(contact);
   if (old?.inputs.every((input, i) => input === inputs[i])) return old.row;
   const row = chatRow(contact, inputs);
-  known.set(contact, { inputs, row });
+  rowCache.set(contact, { inputs, row });
   return row;
 }
 
-/** Pinned ones first, the latest pin on top; then by the newest message. */
-const inOrder = (a: ChatRowModel, b: ChatRowModel) => {
+/** Puts pinned chats first, the latest pin on top, and sorts the others by their newest message. */
+const byPinThenTime = (a: ChatRowModel, b: ChatRowModel) => {
   const [pinnedA, pinnedB] = [a, b].map(({ contact }) => (contact.pinned ? (contact.pinnedAt ?? 0) + 1 : 0)) as [
     number,
     number,
@@ -184,9 +184,9 @@ const NO_MESSAGES: readonly ChatMessage[] = [];
 
 export type ChatListView = {
   showArchived: boolean;
-  /** Stands beside the list, with what is being written there. */
+  /** The conversation that is open beside the list. Its draft does not appear in the list. */
   openDid?: Did;
-  /** Any time of this day: yesterday's messages say so. */
+  /** Any time of the current day. Messages of other days show the day instead of the time. */
   today: number;
   locale: Locale;
 };
@@ -224,7 +224,7 @@ export function chatRows(
     )
     .map((contact) => {
       const did = normalizeDid(contact.did);
-      return knownRow(contact, [
+      return cachedRow(contact, [
         messagesByDid.get(did) ?? NO_MESSAGES,
         unreadByDid[did] ?? 0,
         did === openDid ? '' : (drafts[did]?.trim() ?? ''),
@@ -238,7 +238,7 @@ export function chatRows(
         today,
       ]);
     })
-    .sort(inOrder);
+    .sort(byPinThenTime);
 }
 
 type Archive = Pick<AppState, 'contacts' | 'blockedPeers'>;
@@ -248,6 +248,6 @@ const archivedContacts = ({ contacts, blockedPeers }: Archive) =>
 
 export const archivedCount = (state: Archive): number => archivedContacts(state).length;
 
-/** Of all archived conversations together: the app's badge counts them, too. */
+/** The unread messages of all archived chats together. The number on the app's icon includes them. */
 export const archivedUnread = (state: Archive & Pick<AppState, 'unreadByDid'>): number =>
   archivedContacts(state).reduce((sum, { did }) => sum + (state.unreadByDid[normalizeDid(did)] ?? 0), 0);

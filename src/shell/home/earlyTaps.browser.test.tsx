@@ -3,16 +3,16 @@ import { expect, onTestFinished, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { AppContext, type Services } from '../../foundation/app';
 import { shellStore } from '../testing/shellStore';
-import { MAY_BE_EARLY, useTapsInTime } from './useTapsInTime';
+import { useTapsInTime, WORKS_WHILE_LOADING } from './useTapsInTime';
 
-test('before all messages are read only a chat opens; what was tapped or sent last follows once they are', async () => {
+test('while messages are loading, only taps that open a chat work; the last other tap or sent message follows afterwards', async () => {
   const store = shellStore({ storedStateLoaded: false });
   const done: string[] = [];
   const note = (what: string) => () => void done.push(what);
   function Screen() {
     return (
       <main {...useTapsInTime()}>
-        <button type="button" onClick={note('chat')} {...MAY_BE_EARLY}>
+        <button type="button" onClick={note('chat')} {...WORKS_WHILE_LOADING}>
           Chat
         </button>
         <button type="button" onClick={note('delete')}>
@@ -40,7 +40,7 @@ test('before all messages are read only a chat opens; what was tapped or sent la
   await page.getByRole('button', { name: 'Delete' }).click();
   expect(done).toEqual(['chat', 'send', 'delete']);
 
-  // Whoever writes on would send half a sentence.
+  // The user types on after pressing Enter. Sending then would send half a sentence.
   store.set('storedStateLoaded', false);
   await userEvent.type(page.getByLabelText('Text'), '{Enter}and');
   store.set('storedStateLoaded', true);

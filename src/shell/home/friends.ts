@@ -1,4 +1,3 @@
-/** Who counts as a friend in the lists of the home screen. */
 import type { AppState } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Contact, FriendRequest } from '../../foundation/records';
@@ -6,7 +5,7 @@ import { isBlocked } from '../../messaging/contacts/blocklist';
 import { awaitsAnswer, requestTo } from '../../messaging/contacts/friendRequests';
 import { messagesOf } from '../../messaging/conversations';
 
-/** People, groups and channels; neither assistants nor strangers who merely wrote. */
+/** Friends, groups and channels, but neither assistants nor blocked people nor strangers who wrote. */
 export const humanContacts = ({
   contacts,
   blockedPeers,
@@ -15,18 +14,18 @@ export const humanContacts = ({
 
 type Requests = Pick<AppState, 'friendReqs'>;
 
-/** People who wait for the user's answer. */
+/** How many friend requests wait for the user's answer. */
 export const countRequests = ({ friendReqs }: Requests): number => friendReqs.filter(awaitsAnswer).length;
 
-/** The user waits for somebody's answer. */
+/** A friend request that the user has sent, and that waits for an answer. */
 export const ownRequest = ({ friendReqs }: Requests): FriendRequest | undefined =>
   friendReqs.find((request) => request.direction === 'out');
 
 type Begun = Pick<AppState, 'conversations' | 'drafts' | 'scheduledMessages' | 'friendReqs'>;
 
 /**
- * Somebody whose app has told this one something, that they type perhaps, or whose chat the user has looked into. Neither side has
- * written anything, nor has the user begun to, or asked them to be a friend.
+ * A stranger with an empty conversation: neither side has written, and the user has no draft, scheduled message or friend request for
+ * them. Such a contact appears when their app sends a signal, or when the user opens their chat.
  */
 export const isSilentStranger = ({ did, unconfirmed, isGroup }: Contact, state: Begun): boolean =>
   unconfirmed === true &&
@@ -36,6 +35,6 @@ export const isSilentStranger = ({ did, unconfirmed, isGroup }: Contact, state: 
   !requestTo(state.friendReqs, did) &&
   messagesOf(state.conversations, did).every((message) => message.isSystem);
 
-/** Nothing to list and nothing to search: an assistant is no company. */
-export const hasNobody = (state: Begun & Pick<AppState, 'contacts'>): boolean =>
+/** The user has no chats except those with assistants, so there is nothing to search. */
+export const hasNoChats = (state: Begun & Pick<AppState, 'contacts'>): boolean =>
   state.contacts.every((contact) => contact.isAi || isSilentStranger(contact, state));

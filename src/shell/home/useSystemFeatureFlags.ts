@@ -1,14 +1,14 @@
-/** What the server that serves this page announces. The last word holds while it cannot be asked. */
+/** What the page's server announces, such as maintenance. While it cannot be reached, its last answer counts. */
 import { useEffect, useState } from 'react';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import type { UncheckedAnswer } from '../../foundation/gatewayRequests';
 import { readFields, readText } from '../../foundation/readers';
 
-const ASK_EVERY_MS = 30_000;
+const SERVER_FLAGS_REFRESH_INTERVAL_MS = 30_000;
 
 export type SystemFeatures = { isMaintenanceMode: boolean; maintenanceNotice: string };
 
-/** Undefined without a readable answer. */
+/** Undefined if the server gives no readable answer. */
 export async function fetchPublicFeatures(fetch = fetchWithTimeout): Promise<SystemFeatures | undefined> {
   try {
     // The page's own server, not the gateway that the user may have chosen.
@@ -31,7 +31,7 @@ export function useSystemFeatureFlags(): SystemFeatures | null {
     let isShown = true;
     const refresh = () => fetchPublicFeatures().then((next) => next && isShown && setFeatures(next));
     void refresh();
-    const timer = setInterval(refresh, ASK_EVERY_MS);
+    const timer = setInterval(refresh, SERVER_FLAGS_REFRESH_INTERVAL_MS);
     return () => {
       isShown = false;
       clearInterval(timer);

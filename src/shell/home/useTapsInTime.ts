@@ -3,12 +3,12 @@ import { useApp } from '../../foundation/app';
 import { hasKeyboard } from '../../thread/composer/hasKeyboard';
 import { isEnter } from '../../ui';
 
-/** Marks what only leads to a chat. */
-export const MAY_BE_EARLY = { 'data-may-be-early': true };
+/** Marks buttons that only open a chat. They work while messages are still loading. */
+export const WORKS_WHILE_LOADING = { 'data-may-be-early': true };
 
 /**
- * The list of chats stands there before all messages are read, and until then nothing may be done to them: what is tapped or sent
- * last happens right afterwards, unless the user went on with something else. Returns handlers for what lies around it all.
+ * The chat list appears before all messages are loaded, and until then nothing may change them. So the last tap or sent message is kept
+ * and repeated afterwards, unless the user does something else first. Returns event handlers for the element around all screens.
  */
 export function useTapsInTime() {
   const isLoaded = useApp((state) => state.storedStateLoaded);
@@ -16,7 +16,7 @@ export function useTapsInTime() {
 
   useEffect(() => {
     if (!isLoaded) return;
-    // The session begins in the same moment.
+    // Repeat the kept tap only after the session has started, which happens at the same moment.
     const timer = setTimeout(() => {
       const event = early.current;
       early.current = null;
@@ -38,7 +38,7 @@ export function useTapsInTime() {
   return {
     onClickCapture: (event: SyntheticEvent<HTMLElement>) =>
       (event.target as Element).closest('[data-may-be-early]') ? forget() : wait(event),
-    // Half of the next sentence would be sent.
+    // The user types on after pressing Enter. Repeating that would send half a sentence.
     onInputCapture: forget,
     onKeyDownCapture: (event: KeyboardEvent) => {
       const isSent = event.target instanceof HTMLTextAreaElement && isEnter(event) && !event.shiftKey && hasKeyboard();

@@ -11,7 +11,7 @@ import { Button, isEnter, SettingsRow, TextField, useCopy, useEscape } from '../
 import { useMyCard } from '../friends/useMyCard';
 import styles from './AccountRows.module.css';
 
-const MARK_MS = 2_000;
+const SHOW_COPIED_MS = 2_000;
 const SHORT_CODE_LENGTH = 8;
 
 export function NicknameRow() {
@@ -83,11 +83,11 @@ function NicknameEditor({ shown, onDone }: { shown: string; onDone(): void }) {
   );
 }
 
-/** Others find the user by this handle. A press copies it. */
+/** Shows the handle by which others find the user. A tap copies it. */
 export function QuorIdRow() {
   const t = useT();
   const { quorId, code } = useMyCard();
-  const [isCopied, copy] = useCopy(MARK_MS);
+  const [isCopied, copy] = useCopy(SHOW_COPIED_MS);
   return (
     <SettingsRow
       icon={<AtSign size={20} />}

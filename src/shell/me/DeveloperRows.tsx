@@ -9,8 +9,8 @@ import { BUILD_VERSION_INFO } from '../../install/versionRecord';
 import { Button, Section, SettingsRow } from '../../ui';
 import styles from './DeveloperRows.module.css';
 
-const TAPS = 5;
-const MODE_TOAST_MS = 3_000;
+const TAPS_FOR_DEVELOPER_MODE = 5;
+const DEVELOPER_MODE_TOAST_MS = 3_000;
 const UPDATE_TOAST_MS = 3_500;
 const { version } = BUILD_VERSION_INFO;
 
@@ -32,7 +32,7 @@ export function DeveloperRows({ children }: { children?: ReactNode }) {
   );
 }
 
-/** Which version this is. Five taps show what is there for developers, and five more hide it. */
+/** Shows the app's version. Five taps on it switch the developer mode on or off. */
 export function VersionFooter() {
   const t = useT();
   const { toast } = useServices();
@@ -42,17 +42,17 @@ export function VersionFooter() {
 
   function tap() {
     taps.current += 1;
-    if (taps.current < TAPS) return Haptics.light();
+    if (taps.current < TAPS_FOR_DEVELOPER_MODE) return Haptics.light();
     taps.current = 0;
     Haptics.medium();
     setGeek(!isGeek);
-    toast(t(isGeek ? 'me.geekOff' : 'me.geekOn'), MODE_TOAST_MS);
+    toast(t(isGeek ? 'me.geekOff' : 'me.geekOn'), DEVELOPER_MODE_TOAST_MS);
   }
 
   async function findUpdate(): Promise<string> {
     const update = await versionCheck.checkUpdate(true, true);
     if (update) {
-      // The card offers it again, whatever the user said before.
+      // Show the update card again, even if the user has dismissed it before.
       versionCheck.resetDismissed();
       return t('me.updateFound', { version: update.version });
     }

@@ -10,9 +10,9 @@ import { useMyCard } from '../friends/useMyCard';
 import { useIsWide } from '../home/useIsWide';
 import styles from './ProfileHero.module.css';
 
-const EDITABLE = 'input, textarea, [contenteditable]';
+const EDITABLE_FIELDS = 'input, textarea, [contenteditable]';
 
-/** The user as others see them. A press, a drop or a paste brings another photo, which shows at once, with or without a connection. */
+/** The user's photo and name, as others see them. A new photo can be chosen, dropped or pasted, and shows at once, even offline. */
 export function ProfileHero() {
   const t = useT();
   const store = useStore();
@@ -37,9 +37,9 @@ export function ProfileHero() {
   }
 
   const paste = useEffectEvent((event: ClipboardEvent) => {
-    // It is meant for what lies above, or for the conversation beside it.
+    // The paste is meant for an open sheet, or for the conversation beside this tab.
     if (layers.depth() > 0 || layers.isCovering() || (isWide && store.get().inThread)) return;
-    if (event.target instanceof Element && event.target.closest(EDITABLE)) return;
+    if (event.target instanceof Element && event.target.closest(EDITABLE_FIELDS)) return;
     const picture = [...(event.clipboardData?.files ?? [])].find(({ type }) => type.startsWith('image/'));
     if (!picture) return;
     event.preventDefault();
@@ -75,7 +75,7 @@ export function ProfileHero() {
         type="button"
         className={styles.hero}
         data-dragging={isDragging || undefined}
-        // A double tap opens one chooser.
+        // A double tap must open only one file chooser.
         onClick={({ detail }) => detail < 2 && void choose()}
         onDragOver={drag(true)}
         onDragLeave={drag(false)}

@@ -15,7 +15,7 @@ import { ProfileHero } from './ProfileHero';
 import styles from './ProfileView.module.css';
 import { SignOutRow } from './SignOutRow';
 
-/** With the rows that features bring along. */
+/** Makes the Me tab with the rows that features add to it. */
 export const profileView = (rows: readonly MeRows[]) => {
   const rowsAt = (place: MePlace) =>
     rows.flatMap((row) => Object.entries(row[place] ?? {})).map(([name, Row]) => <Row key={name} />);

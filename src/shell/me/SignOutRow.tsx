@@ -12,7 +12,7 @@ export function SignOutRow() {
   const store = useStore();
   const services = useServices();
 
-  /** What is under way is given a moment to arrive. */
+  /** True while the app prepares the question. It waits a moment for changes that others are just about to receive. */
   const isLooking = useRef(false);
 
   async function signOut() {

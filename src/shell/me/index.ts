@@ -9,8 +9,8 @@ declare module '../../foundation/texts/catalogs' {
 }
 
 /**
- * The Me tab: how others see the user, and how the app looks and keeps its secrets. Home shows it and fetches its texts; it is no
- * feature, so whatever else it said here would reach nobody.
+ * The Me tab: the user's profile and the settings. The home screen loads it with its texts. It is not in the list of features, so texts
+ * are all that it can have here.
  */
 export const me = {
   texts: () => import('./texts').then(({ meTexts, profileTexts }) => ({ me: meTexts, profile: profileTexts })),

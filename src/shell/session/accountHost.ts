@@ -1,4 +1,4 @@
-/** What the page lends the account's services: its stores, its directory, its questions, and the say over what runs. */
+/** What the account's services need from the page: stores, the directory, questions to the user, and control of the session. */
 import { replacedText } from '../../accounts/replacedText';
 import { findStoredAccount } from '../../crypto/findStoredAccount';
 import { kv } from '../../device/kv';
@@ -13,7 +13,7 @@ import type { AccountHost } from '../../vault/accountServices';
 import { waitForQuietMoment } from '../actions/mayInterrupt';
 
 export function createAccountHost({ store, services }: App): AccountHost {
-  /** Asked once, and then not before the next start. */
+  /** The user was asked whether to give up the damaged copy of their friends, and said no. They are asked again only after a reload. */
   let goesOnTrying = false;
   let hasToldTooMany = false;
   const offerContacts = async (title: string, text: string) => {
@@ -34,7 +34,7 @@ export function createAccountHost({ store, services }: App): AccountHost {
         const { takeOverScheduled } = await import('../../messaging/sending/scheduledMessages');
         await takeOverScheduled(scheduled, { kv, now: sharedNow });
       }
-      // On a new device no session has run yet.
+      // On a new device no session has run, so the services for it may not exist yet.
       await services.sessionRunner.addServices();
       const { applyRestoredHistory } = await import('../../accounts/backup/applyRestoredHistory');
       return applyRestoredHistory({ store, services }, history);
@@ -43,7 +43,7 @@ export function createAccountHost({ store, services }: App): AccountHost {
       services.profileStore.clear();
       services.sessionRunner.forgetState();
       services.shownMedia.clear();
-      // They come with a session. Where none has run nothing of them is in memory, and what they stored goes with its database.
+      // These services exist only after a session has run. Without one, they have nothing in memory that would have to be cleared.
       const { mediaCache, messageOutbox, historyStore }: Partial<Services> = services;
       mediaCache?.forget();
       await Promise.allSettled([messageOutbox?.clear(), historyStore?.clearAll()]);
@@ -79,7 +79,7 @@ export function createAccountHost({ store, services }: App): AccountHost {
     isInUse: () => services.otherDevice.isOurs(),
 
     tellOldPeople(madeAt) {
-      // By the clock that makes them old: one of them may be wrong.
+      // Uses the later one of both clocks, because one of them may be wrong.
       const date = madeAt ? dayDividerLabel(madeAt, Math.max(Date.now(), sharedNow())) : translate('gate.longAgo');
       void offerContacts(translate('gate.oldPeople', { date }), translate('gate.oldPeopleText'));
     },

@@ -1,4 +1,4 @@
-/** What the shell does each time the gateway lets it in. Features do their part in `login`. */
+/** What the shell does after each login. Features have their own steps in `login`. */
 import { readLocal } from '../../device/localStore';
 import { isNativeShell } from '../../device/nativeBridge';
 import { readyWorker } from '../../device/serviceWorker';
@@ -11,7 +11,7 @@ import { ownQuorId } from './ownQuorId';
 import { publishPresence } from './publishPresence';
 import type { Run } from './run';
 
-const LOOK_FOR_PEERS_AFTER_MS = 1_200;
+const PRESENCE_REQUEST_DELAY_MS = 1_200;
 
 export function createAfterLogin({ store, services }: App, { signal, identity, lives }: Run) {
   const timers = new Set<ReturnType<typeof setTimeout>>();
@@ -24,7 +24,7 @@ export function createAfterLogin({ store, services }: App, { signal, identity, l
     timers.add(timer);
   };
 
-  /** So that the first message to each friend leaves at once. Spread over time, since they may be many. */
+  /** Loads the keys of all friends in advance, so that the first message to each of them leaves at once. */
   function prefetchBundles() {
     const { session } = services;
     if (document.hidden || !session?.crypto.isLeader) return;
@@ -35,7 +35,7 @@ export function createAfterLogin({ store, services }: App, { signal, identity, l
     if (dids.length) session.crypto.prefetchBundles(dids).catch(() => undefined);
   }
 
-  /** The user may have hidden themselves on another device since: that comes with the account's copy, and is waited for. */
+  /** Another device may have changed who sees the user. So get the latest copy of the account before telling the gateway. */
   async function showPresence() {
     if (services.otherDevice.isKnown() || readLocal(PEOPLE_DUE_KEY)) await services.accountCopy.latest();
     if (services.session && !signal.aborted) publishPresence(store.get(), services.session.gateway);
@@ -45,27 +45,27 @@ export function createAfterLogin({ store, services }: App, { signal, identity, l
     onAuthOk(): void {
       const { session, quorIdService, profileStore } = services;
       if (!session || signal.aborted) return;
-      // As it is now: the user may have changed the name since the first login.
+      // The user may have changed the name since the session started.
       const { myQuorId, myIdentity } = store.get();
       const nickname = myIdentity?.nickname ?? identity.nickname;
       const { avatarEmoji } = profileStore.load();
-      // One that somebody else had may be free by now. Otherwise the user is asked for another.
+      // If another account had the chosen handle, it may be free by now. Otherwise the user is asked for another one.
       const quorId = myQuorId || ownQuorId(services, identity.did);
       void quorIdService.publishToGateway(quorId, identity.did, nickname, avatarEmoji).then((isOurs) => {
         if (isOurs && !signal.aborted) store.set('myQuorId', (shown) => shown || quorId);
       });
       services.outboxSync.scheduleOutboxFlush();
       services.shownMedia.retryFailed();
-      // The tab with the connection tells the others how it is.
+      // Only the leading tab has the connection. It tells the other tabs the state.
       if (!isNativeShell() && !session.crypto.isLeader) return;
       store.set('gatewayStatus', 'ok');
       lives.login();
-      // What came by push while no page was open.
+      // Ask the service worker for what came by push while no page was open.
       void readyWorker().then((worker) => worker?.active?.postMessage({ type: 'DRAIN_INBOX' } satisfies ToWorker));
       services.offlineCatchUp.startWindow((n) => services.toast(translate('network.caughtUp', { n }), 3_600));
       void showPresence();
       later(3_000 + Math.floor(Math.random() * 17_000), prefetchBundles);
-      later(LOOK_FOR_PEERS_AFTER_MS, () => session.gateway.requestOnlinePeers());
+      later(PRESENCE_REQUEST_DELAY_MS, () => session.gateway.requestOnlinePeers());
     },
 
     stop(): void {

@@ -3,7 +3,7 @@ import type { Did, MessageId } from '../../foundation/records';
 
 export type ChatLink = { kind: 'chat'; did: Did; focusMsgId?: MessageId };
 
-/** Null for whom a link cannot be about. */
+/** Null if `chatWith` is the DID of neither a person nor a group. */
 export function chatLink(chatWith: string, focusMsgId?: MessageId): ChatLink | null {
   const did = normalizeDid(chatWith);
   return isPersonDid(did) || isGroupDid(did) ? { kind: 'chat', did, focusMsgId } : null;

@@ -1,4 +1,4 @@
-/** Keeps the state up with what the gateway reports, and does what each login asks for. */
+/** Updates the app's state with what the gateway reports, and starts the steps that follow each login. */
 
 import type { App } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';
@@ -16,13 +16,13 @@ import { encodePeerOfflineControl } from '../../protocol/controlMessage';
 import { createAfterLogin } from './afterLogin';
 import type { Run } from './run';
 
-/** A connection that is back this soon was never worth a word. */
-const DISCONNECT_GRACE_MS = 2_800;
+/** The user is not told if the connection is back within this time. */
+const SHOW_DISCONNECTED_AFTER_MS = 2_800;
 
 const mailboxFullKey = ({ stored, dropped }: MailboxFullNotice): TextKey =>
   stored ? (dropped > 0 ? 'sendErr.mailboxFullDropped' : 'sendErr.mailboxFull') : 'sendErr.mailboxFullNotStored';
 
-/** Returns the undo. */
+/** Returns a function that stops this, and cancels what is still to come. */
 export function followGateway(app: App, run: Run): () => void {
   const { store, services } = app;
   const { gateway } = services.session!;
@@ -32,7 +32,7 @@ export function followGateway(app: App, run: Run): () => void {
 
   const showPeers = (presence: readonly PeerPresence[]) => {
     const others = presence.map(({ did, state }) => [normalizeDid(did), state] as const).filter(([did]) => did !== me);
-    // Asked for every few seconds, and nearly always the same.
+    // This list comes every few seconds and is nearly always the same. Keeping the old object saves drawing everything again.
     store.set('presenceByDid', (now) =>
       others.length === Object.keys(now).length && others.every(([did, state]) => now[did] === state)
         ? now
@@ -53,16 +53,16 @@ export function followGateway(app: App, run: Run): () => void {
   gateway.onIncomingMessage(services.inboundDispatcher);
 
   gateway.onDisconnected(() => {
-    // Every attempt that fails reports it again.
+    // Each failed attempt to connect reports this again. The first report counts.
     disconnected ??= setTimeout(() => {
       store.set('gatewayStatus', (now) =>
         now === 'key_fail' || now === 'load_fail' || now === 'rest' ? now : 'reconnect',
       );
-      // Nobody can be known to be there.
+      // Without a connection, nobody knows who is online.
       showPeers([]);
-    }, DISCONNECT_GRACE_MS);
+    }, SHOW_DISCONNECTED_AFTER_MS);
   });
-  // The socket notices only later. Should it live on, the next sign of life says so.
+  // The socket notices a lost network only later. If it still works, its next ping sets the status to "ok" again.
   const stopWatching = services.networkWatchdog.onNetworkChange(({ isOnline }) => {
     if (!isOnline) store.set('gatewayStatus', (now) => (now === 'ok' ? 'reconnect' : now));
   });

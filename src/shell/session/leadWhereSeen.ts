@@ -1,12 +1,12 @@
 /**
- * Calls ring and alerts appear in the leading tab, so the tab that the user is looking at takes the lead. A call or a file transfer in
- * the leading tab would be interrupted by that: then the lead stays there.
+ * Makes the tab that the user looks at the leading tab, because calls ring and alerts appear there. A call or a file transfer in the
+ * present leading tab would be interrupted by that, so then it keeps the lead.
  */
 import type { App } from '../../foundation/app';
 import { isTransferring } from '../../messaging/files/transferProgress';
 
-/** Each change of the lead is a new login, so a glance at a tab is not enough. */
-const LOOKED_AT_MS = 1_000;
+/** Each change of the lead causes a new login, so a short look at a tab does not count. */
+const TAKE_LEAD_AFTER_FOCUS_MS = 1_000;
 
 export function leadWhereSeen({ store, services }: App): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -21,12 +21,12 @@ export function leadWhereSeen({ store, services }: App): () => void {
       services.session?.crypto.stealLeadership().catch((error) => console.warn('[Tabs] lead not taken', error));
   };
   const whenUsed = () => {
-    if (shouldLead()) timer ??= setTimeout(takeLead, LOOKED_AT_MS);
+    if (shouldLead()) timer ??= setTimeout(takeLead, TAKE_LEAD_AFTER_FOCUS_MS);
   };
 
   whenUsed();
   const ending = new AbortController();
-  // Touches as well: a call in the other tab may have ended since this one got the focus.
+  // Taps and keys count, too: a call in the other tab may have ended since this tab got the focus.
   for (const event of ['focus', 'pointerdown', 'keydown'])
     addEventListener(event, whenUsed, { signal: ending.signal, passive: true, capture: true });
   return () => {

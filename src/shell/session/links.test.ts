@@ -3,8 +3,8 @@ import { createFakeNativeBridge } from '../../device/testing/fakeNativeBridge';
 import type { AppState } from '../../foundation/app';
 import { buildGroupInviteUrl, buildInviteUrl } from '../../foundation/contactInput';
 import { BEA, CAL, GROUP, ME, person } from '../../messaging/testing/fixtures';
-import { deliveryOf } from '../effects/hearServiceWorker';
 import { listenForDeepLinks } from '../effects/listenForDeepLinks';
+import { deliveryOf } from '../effects/listenToServiceWorker';
 import { shellStore } from '../testing/shellStore';
 import { followOpeningLink, type OpeningLink, withoutOpeningLink } from './openingLink';
 import { parseDeepLink } from './parseDeepLink';
@@ -33,16 +33,16 @@ test.each<[string, OpeningLink | null]>([
   [`${web}/chat/%E0%A4%A`, null],
   ['javascript:alert(1)', null],
   ['', null],
-])('%s', (link, expected) => {
+])('the link "%s" leads to the right place, or nowhere', (link, expected) => {
   expect(parseDeepLink(link)).toEqual(expected);
 });
 
-test('a link that was followed leaves the address, and nothing else does', () => {
+test('a link that was followed is removed from the address, and everything else there stays', () => {
   expect(withoutOpeningLink(`${buildInviteUrl(web, BEA, 'Bea', 'bea')}&tab=2#top`)).toBe('/?tab=2#top');
   expect(withoutOpeningLink(toGroup)).toBe('/');
 });
 
-/** What a link leads to, right away and once it was answered. */
+/** What a link does at once, what it asks the user, and whether it was removed from the address. */
 function follow(link: OpeningLink, state: Partial<AppState> = {}) {
   const address = { href: `${web}/?chatWith=${CAL}&code=1` };
   vi.stubGlobal('location', address);
@@ -84,11 +84,11 @@ test.each<[string, OpeningLink, Partial<AppState>, object]>([
     { groups: [group()] },
     { did: [['join', toGroup]], asked: [], isSettled: true },
   ],
-])('a link makes no friends and joins nothing by itself: one to %s', (_whom, link, state, expected) => {
+])('a link to %s adds no friend and joins no group without asking the user', (_whom, link, state, expected) => {
   expect(follow(link, state)).toEqual(expected);
 });
 
-test('a tapped notification opens a new group as soon as its invitation was read', () => {
+test('tapping a notification opens a new group as soon as its invitation has been read', () => {
   vi.stubGlobal('location', { href: `${web}/` });
   vi.stubGlobal('history', { replaceState() {} });
   const store = shellStore();
@@ -102,7 +102,7 @@ test('a tapped notification opens a new group as soon as its invitation was read
   vi.unstubAllGlobals();
 });
 
-test('a tapped notification of the phone opens its chat, as a link does', () => {
+test('tapping a notification on a phone opens its chat, as a link does', () => {
   const store = shellStore();
   const phone = createFakeNativeBridge();
   const stop = listenForDeepLinks({ store } as never, phone);
@@ -114,7 +114,7 @@ test('a tapped notification of the phone opens its chat, as a link does', () => 
   stop();
 });
 
-test('what came by push for somebody who used this browser before is dropped', () => {
+test('a pushed envelope is dropped if it is for another account that used this browser before', () => {
   const envelope = { type: 'MESSAGE', sender_did: BEA, recipient_did: ME };
   expect(deliveryOf({ envelope, relayed_at: 5 }, ME, 9)).toEqual({ envelope, relayed_at: 5 });
   expect(deliveryOf({ envelope: { ...envelope, recipient_did: CAL } }, ME, 9)).toBeNull();

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { Life } from '../../foundation/features';
 import { createLives } from './lives';
 
-/** Two features that say what they do, the second after the first, and undo it. */
+/** Two features that note when each moment of a session begins and ends. */
 function twoFeatures(changes: Partial<Record<'first' | 'second', Partial<Life>>> = {}) {
   const steps: string[] = [];
   const say = (step: string) => void steps.push(step);
@@ -22,7 +22,7 @@ const ends = (what: string) => [
   ...[`first ${what} ending`, `first ${what} over`],
 ];
 
-test('moments come in the order of the list, and what they began ends in reverse, once', () => {
+test('features begin each moment of a session in the order of the list, and undo it in reverse order, once', () => {
   const { lives, news } = twoFeatures();
   lives.start();
   lives.lead(false);
@@ -33,7 +33,7 @@ test('moments come in the order of the list, and what they began ends in reverse
   expect(news()).toEqual([...begins('lead'), ...begins('login')]);
   lives.login();
   expect(news()).toEqual([...ends('login'), ...begins('login')]);
-  // Another tab takes the connection, and this one gets it back.
+  // Another tab takes the lead, then this tab gets it back.
   lives.lead(false);
   expect(news()).toEqual([...ends('login'), ...ends('lead')]);
   lives.lead(true);
@@ -46,7 +46,7 @@ test('moments come in the order of the list, and what they began ends in reverse
   expect(news()).toEqual([]);
 });
 
-test('a start that ends midway undoes what had begun, and begins nothing more', () => {
+test('if the session ends or fails while features start, those that had started are undone, and no others start', () => {
   const ending = twoFeatures({
     first: {
       start() {
@@ -71,7 +71,7 @@ test('a start that ends midway undoes what had begun, and begins nothing more', 
   expect(failing.news()).toEqual(['first start', 'first start ending', 'first start over']);
 });
 
-test('an undo that fails keeps none of the others from ending', () => {
+test('if the undo of one feature fails, the others are still undone', () => {
   const logged = vi.spyOn(console, 'error').mockReturnValue();
   const { lives, news } = twoFeatures({
     second: {

@@ -1,4 +1,4 @@
-/** One session in the life of all features: each moment comes to them in the order of the list, and is undone in reverse. */
+/** Tells all features about the moments of one session, in the order of their list, and undoes these in reverse order. */
 import type { Life } from '../../foundation/features';
 import type { Did } from '../../foundation/records';
 
@@ -11,7 +11,7 @@ export function createLives(lives: readonly Life[]) {
   let leads = false;
   let hasEnded = false;
 
-  /** One that fails must not keep the others running: what they write would come back after the account has left. */
+  /** If one undo fails, the others must still run. Otherwise a feature could store data again after the user has signed out. */
   function end(moment: Moment) {
     for (const step of undo[moment].splice(0).reverse())
       try {
@@ -24,7 +24,7 @@ export function createLives(lives: readonly Life[]) {
   function begin(moment: Moment) {
     end(moment);
     for (const life of lives) {
-      // Any of them may have ended the session.
+      // One of the features may have ended the session.
       if (hasEnded) break;
       undo[moment].push(...(life[moment]?.() ?? []));
     }
@@ -43,7 +43,7 @@ export function createLives(lives: readonly Life[]) {
       else for (const moment of ['login', 'lead'] as const) end(moment);
     },
 
-    /** Resolves once others know that the user leaves. */
+    /** Resolves once other people have been told that the user leaves. */
     leave: (): Promise<unknown> => Promise.all(lives.map((life) => life.leave?.())),
 
     end(): void {

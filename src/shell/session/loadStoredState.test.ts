@@ -24,13 +24,13 @@ const openHistory = (kv: Kv) => createHistoryStore({ kv, contactStore: createCon
 
 const others = Array.from({ length: 40 }, (_, i) => `did:quor:${i.toString(16).padStart(32, '0')}`);
 const unread = (id: number, text: string) => message(id, text, { isUnread: true });
-const THREADS: Conversations = {
+const STORED_CONVERSATIONS: Conversations = {
   ...Object.fromEntries(others.map((did) => [did, [message(T, 'long ago', { senderDid: did })]])),
   [BEA]: [message(T, 'a'), message(T + 1, 'b'), message(T + 2, 'c')],
   [CAL]: [message(T, 'x'), unread(T + 4, 'y'), unread(T + 5, 'z')],
 };
 
-async function fillDisk(threads = THREADS): Promise<Kv> {
+async function fillDisk(threads = STORED_CONVERSATIONS): Promise<Kv> {
   const kv = createMemoryKv();
   const history = openHistory(kv);
   await history.loadConversations();
@@ -42,7 +42,7 @@ async function fillDisk(threads = THREADS): Promise<Kv> {
 
 const nothingWaits = { getAll: async (): Promise<object[]> => [] };
 
-/** Threads are read as slowly as `readOn` says. */
+/** Starts to load the stored state. Stored conversations arrive only when the test calls `readOn` or `readAll`. */
 function start(disk: Kv, store = shellStore({ myIdentity: null }), messageOutbox = nothingWaits) {
   const held: (() => void)[] = [];
   const kv: Kv = {
@@ -90,7 +90,7 @@ function start(disk: Kv, store = shellStore({ myIdentity: null }), messageOutbox
     whole,
     end: () => session.abort(),
     isListed: () => vi.waitFor(() => expect(store.get().myIdentity).not.toBeNull(), 60_000),
-    /** One piece more, or all. */
+    /** Lets the next part of the stored conversations arrive, or several parts. */
     readOn: async (pieces = 1) => {
       for (let i = 0; i < pieces; i++) {
         await vi.waitFor(() => expect(held).not.toEqual([]), 60_000);
@@ -107,7 +107,7 @@ function start(disk: Kv, store = shellStore({ myIdentity: null }), messageOutbox
 
 const texts = (conversations: Conversations, did = BEA) => conversations[did]?.map(({ text }) => text);
 
-test('the list stands there before the threads, which then take in what happened meanwhile', async () => {
+test('the chat list appears before the conversations are loaded, and messages that arrive meanwhile are kept', async () => {
   const disk = await fillDisk();
   const { store, historyStore, list, isListed, readAll } = start(disk);
   await isListed();
@@ -126,12 +126,12 @@ test('the list stands there before the threads, which then take in what happened
     ['d', 0],
     ['z', 2],
   ]);
-  expect(Object.keys(store.get().conversations)).toHaveLength(Object.keys(THREADS).length);
+  expect(Object.keys(store.get().conversations)).toHaveLength(Object.keys(STORED_CONVERSATIONS).length);
   await historyStore.saveConversations(store.get().conversations);
   expect(await openHistory(disk).loadConversations()).toEqual(store.get().conversations);
 });
 
-test('what the last page had no time to store as read is not unread for a moment', async () => {
+test('messages that were read just before the page closed do not appear as unread at the next start', async () => {
   const disk = await fillDisk();
   seenRows.add(CAL, [T + 4, T + 5]);
   const { list, isListed, readAll } = start(disk);
@@ -141,7 +141,7 @@ test('what the last page had no time to store as read is not unread for a moment
   expect(list()[0]).toEqual(['z', 0]);
 });
 
-test('nor is what was read beside the leading tab, which had stored it as unread and ended', async () => {
+test('messages that were read in one tab do not appear as unread after the leading tab, which stored them as unread, has closed', async () => {
   const disk = await fillDisk();
   const thread = { inThread: true, activeContactDid: CAL, isCryptoLeader: false };
   const store = messagingStore({ ...thread, conversations: { [CAL]: [message(T + 5, 'z')] } });
@@ -157,15 +157,15 @@ test('nor is what was read beside the leading tab, which had stored it as unread
   other.maybeSendReceiptForThread(CAL);
   const { list, readAll } = start(disk);
   await readAll();
-  // One that came with a smaller id, and was not shown there, is still unread.
+  // The other message has a smaller id, but the tab did not show it, so it is still unread.
   expect(list()[0]).toEqual(['z', 1]);
 });
 
-test('a text that another tab numbers anew and sends meanwhile stands there once', async () => {
+test('a message that another tab sends under a new id while this tab loads appears only once', async () => {
   const textOf = (id: number) => encodeRichMessage({ body: 'good night', id });
   const sent = message(T + 9, textOf(T + 9), { isSelf: true, status: 'sent' });
   const disk = await fillDisk({ [BEA]: [message(T, 'a'), sent] });
-  // It still waited under its former id when this tab began.
+  // When this tab started, the message was still in the outbox under its former id.
   const getAll = vi.fn(nothingWaits.getAll);
   getAll.mockResolvedValueOnce([{ id: T + 1, conversationId: BEA, text: textOf(T + 1) }]);
   const { store, readAll } = start(disk, undefined, { getAll });
@@ -173,11 +173,11 @@ test('a text that another tab numbers anew and sends meanwhile stands there once
   expect(store.get().conversations[BEA]).toMatchObject([{ id: T }, { id: T + 9, status: 'sent' }]);
 });
 
-test('a chat that is tapped meanwhile is read before the others, and nobody hears of it until all are there', async () => {
+test('a chat that the user taps while messages are loading is loaded first, but its receipts wait until all are loaded', async () => {
   const { store, threads, told, isListed, readOn, readAll } = start(await fillDisk());
   await isListed();
   store.set('wantedThread', CAL);
-  // One was on its way.
+  // One part of the conversations was already on its way.
   await readOn(2);
   await vi.waitFor(() => expect(store.get()).toMatchObject({ inThread: true, activeContactDid: CAL }), 60_000);
   expect(store.get()).toMatchObject({ storedStateLoaded: false, unreadDividerId: T + 4 });
@@ -190,22 +190,26 @@ test('a chat that is tapped meanwhile is read before the others, and nobody hear
   expect(told).toEqual(['profile', 'read']);
   expect(store.get()).toMatchObject({ composer: { did: CAL, text: 'I am' }, unreadByDid: {}, wantedThread: null });
   expect(store.get().conversations).toMatchObject({
-    [BEA]: THREADS[BEA],
+    [BEA]: STORED_CONVERSATIONS[BEA],
     [CAL]: [{ text: 'x' }, { text: 'y' }, { text: 'z' }],
   });
 });
 
-test('a start that ended before all were read leaves nothing to the next one', async () => {
+test('if loading is cancelled, the next start keeps new messages, but does not bring back deleted ones', async () => {
   const disk = await fillDisk();
   const first = start(disk);
   await first.isListed();
   first.store.set('conversations', (all) => appendMessages(all, BEA, message(T + 9, 'just came')));
   first.end();
   first.store.set('myIdentity', null);
-  // Another tab, meanwhile.
+  // Another tab deletes and unsends messages meanwhile.
   const other = openHistory(disk);
   const [, unsent, last] = (await other.loadConversations())[BEA]!;
-  await other.saveConversations({ ...THREADS, [BEA]: [unsent!, { ...last!, text: '', recalled: true }], [CAL]: [] });
+  await other.saveConversations({
+    ...STORED_CONVERSATIONS,
+    [BEA]: [unsent!, { ...last!, text: '', recalled: true }],
+    [CAL]: [],
+  });
 
   const next = start(disk, first.store);
   await next.readAll();

@@ -1,4 +1,4 @@
-/** Reads what this device remembers into the state, joining what came in meanwhile. */
+/** Loads what this device has stored into the state, and joins it with what has arrived meanwhile. */
 import type { App } from '../../foundation/app';
 import { sharedNow } from '../../foundation/clock';
 import { normalizeDid } from '../../foundation/did';
@@ -14,8 +14,8 @@ import { joinConversations } from '../../messaging/stored/storedConversations';
 import type { Run } from './run';
 
 /**
- * `onList` once the list of chats can be drawn: from the ends of the threads, while they are read themselves. Fails when anything
- * cannot be read: nothing is written then, and the app says so instead of starting empty.
+ * Calls `onList` as soon as the chat list can be drawn, which takes only the last messages of each conversation. Throws if anything cannot
+ * be read. Then nothing is stored, and the app reports the error instead of starting empty.
  */
 export async function loadStoredState(
   { store, services }: App,
@@ -33,9 +33,9 @@ export async function loadStoredState(
     lives.load(me.did),
   ]);
   if (signal.aborted) return;
-  // A session that goes on after a pause has its threads.
+  // If a session continues after a pause, its conversations are still in the state.
   const shown = store.get().storedStateLoaded ? {} : { ...withoutExpired(ends, sharedNow()) };
-  // The next start would take them for messages that came in, and store what was deleted or unsent until then.
+  // If loading is cancelled, remove the previews. The next start would take them for new messages, even if they were deleted since.
   const takeBack = () => store.set('conversations', (now) => joinConversations(shown, {}, now));
   signal.addEventListener('abort', takeBack);
   store.together(() => {
@@ -64,7 +64,8 @@ export async function loadStoredState(
     shown[did] = thread;
     services.threads.showThread(did);
   }
-  // Looked up again, in the order in which they go: by now another tab may have sent them.
+  // Read both outboxes again, because another tab may have sent messages since. Uploads come first, because they move on to the
+  // outbox for messages, and none may be missed on the way.
   const waiting = [...(await mediaOutbox.getAll()), ...(await messageOutbox.getAll())];
   if (signal.aborted) return;
   signal.removeEventListener('abort', takeBack);

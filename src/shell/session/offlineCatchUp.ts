@@ -1,9 +1,9 @@
 import { sharedNow } from '../../foundation/clock';
 import type { MessageId } from '../../foundation/records';
 
-/** Counts what arrives right after a login, so that one line can say how much came while the user was away. */
-const WINDOW_MS = 4_000;
-const QUIET_MS = 900;
+/** For a moment after each login, messages are counted, to tell the user how many came while they were offline. */
+const COUNT_MISSED_MESSAGES_MS = 4_000;
+const MISSED_MESSAGES_NOTICE_DELAY_MS = 900;
 
 export type OfflineCatchUp = ReturnType<typeof createOfflineCatchUp>;
 
@@ -28,22 +28,22 @@ export function createOfflineCatchUp({ now = sharedNow, isVisible = () => !docum
   }
 
   return {
-    /** A page opened in the background has nobody to tell; later logins always count. */
+    /** Starts to count after a login. A page opened in the background skips its first login, because nobody would see the notice. */
     startWindow(report: (count: number) => void): void {
       const opens = !isFirst || isVisible();
       isFirst = false;
       if (!opens) return;
       clearTimeout(timer);
-      windowEnd = now() + WINDOW_MS;
+      windowEnd = now() + COUNT_MISSED_MESSAGES_MS;
       count = 0;
       onSummary = report;
     },
-    /** What was written since the login is no such message. */
+    /** Counts a message, unless it was written after the login. */
     countMessage(id: MessageId): void {
-      if (now() > windowEnd || id > windowEnd - WINDOW_MS) return;
+      if (now() > windowEnd || id > windowEnd - COUNT_MISSED_MESSAGES_MS) return;
       count++;
       clearTimeout(timer);
-      timer = setTimeout(summarise, QUIET_MS);
+      timer = setTimeout(summarise, MISSED_MESSAGES_NOTICE_DELAY_MS);
     },
   };
 }

@@ -1,4 +1,4 @@
-/** What an address or a tapped notification asks for: a person to befriend, a group to join, or a conversation to show. */
+/** Links and tapped notifications that open the app: to add a person, join a group, or show a conversation. */
 
 import type { App, AppState } from '../../foundation/app';
 import { parseContactInput, readLinkToken } from '../../foundation/contactInput';
@@ -12,21 +12,21 @@ import { type ChatLink, chatLink } from './chatLink';
 
 export type OpeningLink =
   | { kind: 'befriend'; did: Did }
-  /** Names the group by its id, or by a link that lets somebody in. */
+  /** Names the group by its id, or by an invite link. */
   | { kind: 'group'; invitation: string }
   | ChatLink;
 
-/** What a link asks the user: to befriend this person, or to join the group that they let people into. */
+/** What the app asks because of a link: whether to add this person, or to join the group to which this person invites. */
 export type Invitation = { did: Did; toGroup?: string };
 
-const GROUP_WAIT_MS = 30_000;
+const WAIT_FOR_NEW_GROUP_MS = 30_000;
 
-/** Whom a link is about; only `chatWith` is written today. */
-const SUBJECTS = ['chatWith', 'chat', 'did', 'groupId', 'group'];
+/** Parameters that may name the conversation. The app itself only writes `chatWith`. */
+const CHAT_LINK_PARAMETERS = ['chatWith', 'chat', 'did', 'groupId', 'group'];
 
-/** Everything that a link of ours may carry; what else stands in the address stays there. */
-const OWN_PARAMETERS = [
-  ...SUBJECTS,
+/** All parameters that our links may have. Others stay in the address. */
+const LINK_PARAMETERS = [
+  ...CHAT_LINK_PARAMETERS,
   'code',
   'invite',
   'addFriend',
@@ -49,9 +49,9 @@ export function readOpeningLink(address: string): OpeningLink | null {
     const did = normalizeDid(parsed?.did || searchParams.get('addFriend') || '');
     if (isPersonDid(did)) return { kind: 'befriend', did };
   }
-  const chatWith = SUBJECTS.map((name) => searchParams.get(name)).find(Boolean) ?? '';
+  const chatWith = CHAT_LINK_PARAMETERS.map((name) => searchParams.get(name)).find(Boolean) ?? '';
   const focusMsgId = readMessageId(searchParams);
-  // A notification is no invitation.
+  // A notification about a group is no invitation to join it.
   const isTapped = searchParams.get('source') === 'pwa';
   if (isGroupDid(normalizeDid(chatWith)) && !focusMsgId && !isTapped) return { kind: 'group', invitation: address };
   return chatLink(chatWith, focusMsgId);
@@ -59,16 +59,16 @@ export function readOpeningLink(address: string): OpeningLink | null {
 
 export function withoutOpeningLink(address: string): string {
   const url = new URL(address);
-  for (const name of OWN_PARAMETERS) url.searchParams.delete(name);
+  for (const name of LINK_PARAMETERS) url.searchParams.delete(name);
   return url.pathname + url.search + (readLinkToken(url.hash) ? '' : url.hash);
 }
 
-/** A link is followed once, and asks until it was answered: a reload must neither repeat nor lose it. */
+/** Removes the link from the address, once it was followed or answered. Until then it stays there, so that a reload asks again. */
 export const settleOpeningLink = (): void => history.replaceState(history.state, '', withoutOpeningLink(location.href));
 
 /**
- * Once the stored state is there: only then is it known who is a friend. Any page can lead here, so whatever would make friends or
- * join asks first.
+ * Call this after the stored state has loaded, because only then the app knows who is a friend. Any web page can link to the app, so
+ * the user is asked before a link adds a friend or joins a group.
  */
 export function followOpeningLink({ store, services }: App, link: OpeningLink): void {
   store.set('openSheets', (open) => open.filter(({ name }) => name !== 'invitation'));
@@ -84,10 +84,10 @@ export function followOpeningLink({ store, services }: App, link: OpeningLink): 
   const hasAsked = friendReqs.some((request) => awaitsAnswer(request) && sameDid(request.did, link.did));
   if (hasAsked || (!contact && isPersonDid(link.did))) openSheet(store, 'friendRequests', {});
   else if (contact) services.threads.openThread(link.did, { focusMsgId: link.focusMsgId, fromDeepLink: true });
-  else openOnceThere({ store, services }, link.did);
+  else openWhenAdded({ store, services }, link.did);
 }
 
-/** Null where there is nothing to agree to. */
+/** What the link has to ask the user. Null if it can be followed without a question. */
 function invitationOf(link: OpeningLink, { myIdentity, contacts, groups }: Readonly<AppState>): Invitation | null {
   if (link.kind === 'befriend') {
     const contact = findContact(contacts, link.did);
@@ -101,8 +101,8 @@ function invitationOf(link: OpeningLink, { myIdentity, contacts, groups }: Reado
   return isIn || !owner || !token ? null : { did: owner, toGroup: link.invitation };
 }
 
-/** Whoever was just added to a group taps the notification before this page has read the invitation. */
-function openOnceThere({ store, services }: App, did: Did): void {
+/** The user may tap a notification about a new group before this page has read its invitation. So wait until the group appears. */
+function openWhenAdded({ store, services }: App, did: Did): void {
   const stop = store.subscribe(() => {
     const { contacts, inThread } = store.get();
     const isThere = findContact(contacts, did) !== undefined;
@@ -110,7 +110,7 @@ function openOnceThere({ store, services }: App, did: Did): void {
     end();
     if (!inThread) services.threads.openThread(did, { fromDeepLink: true });
   });
-  const timer = setTimeout(() => end(), GROUP_WAIT_MS);
+  const timer = setTimeout(() => end(), WAIT_FOR_NEW_GROUP_MS);
   function end() {
     clearTimeout(timer);
     stop();

@@ -1,7 +1,7 @@
 import type { Services } from '../../foundation/app';
 import type { Did } from '../../foundation/records';
 
-/** The chosen one, else one made from the DID. */
+/** The handle that the user has chosen, or else one made from the DID. */
 export const ownQuorId = ({ accountVault, quorIdService }: Services, did: Did): string =>
   accountVault.getUnlockedData()?.quorId ||
   accountVault.getVaultHints()?.quorId ||

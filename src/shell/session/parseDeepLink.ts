@@ -1,11 +1,11 @@
-/** Links that open the phone's app: of our own scheme ("halvex://chat/…"), or the web addresses that open the page elsewhere. */
+/** Reads links that open the phone's app: `halvex://chat/…`, or the web addresses that open the page elsewhere. */
 import { handleToDid, isGroupDid, isPersonDid, normalizeDid } from '../../foundation/did';
 import { parseUrl } from '../../foundation/parseUrl';
 import { type OpeningLink, readMessageId, readOpeningLink } from './openingLink';
 
-const SCHEME = 'halvex:';
+const LINK_SCHEME = 'halvex:';
 
-/** Text that was never encoded may hold a percent sign. */
+/** Returns text that cannot be decoded as it is, because it may contain a percent sign without being encoded. */
 function decode(text: string): string {
   try {
     return decodeURIComponent(text);
@@ -14,13 +14,13 @@ function decode(text: string): string {
   }
 }
 
-/** Null for whatever leads nowhere. */
+/** Null if the link leads nowhere. */
 export function parseDeepLink(text: string): OpeningLink | null {
   const url = parseUrl(text.trim());
   if (!url) return null;
   const { href, protocol, hostname, pathname, searchParams } = url;
   const isWeb = protocol === 'https:' || protocol === 'http:';
-  if (!isWeb && protocol !== SCHEME) return null;
+  if (!isWeb && protocol !== LINK_SCHEME) return null;
 
   const [kind = '', id = ''] = `${isWeb ? '' : hostname}${pathname}`.split('/').filter(Boolean).map(decode);
   const named = (...names: string[]) => id || names.map((name) => searchParams.get(name)).find(Boolean) || '';

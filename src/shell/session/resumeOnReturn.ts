@@ -1,12 +1,12 @@
-/** Wakes the connection when the user or the network comes back. One return fires several events: they count once. */
+/** Checks the connection when the user or the network comes back. One return causes several events, which are merged. */
 import { nativeBridge } from '../../device/nativeBridge';
 import type { App } from '../../foundation/app';
 import { onWindowEvent } from '../../foundation/windowEvents';
-import { keepInTouch } from './keepInTouch';
+import { checkLeadingTab } from './checkLeadingTab';
 
-const MERGE_MS = 100;
+const RESUME_DEBOUNCE_MS = 100;
 
-/** Returns the undo. */
+/** Returns a function that stops this. */
 export function resumeOnReturn(app: App): () => void {
   const { services } = app;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -14,9 +14,9 @@ export function resumeOnReturn(app: App): () => void {
     timer ??= setTimeout(() => {
       timer = undefined;
       services.session?.gateway.resume();
-      keepInTouch(app);
+      checkLeadingTab(app);
       services.outboxSync.scheduleOutboxFlush();
-    }, MERGE_MS);
+    }, RESUME_DEBOUNCE_MS);
   };
   const whenSeen = () => void (document.hidden || resume());
   const whenOnline = () => {

@@ -1,7 +1,7 @@
 import type { Identity } from '../../foundation/records';
 import type { Lives } from './lives';
 
-/** What the steps of a start-up need to know of this run. */
+/** What all steps of one session's start have in common. */
 export type Run = {
   signal: AbortSignal;
   identity: Identity;

@@ -1,7 +1,4 @@
-/**
- * Runs one session at a time. What fails leads to the vault's gate when a password can help, else to a plain word on the
- * splash.
- */
+/** Runs one session at a time. If a start fails, the app asks for the password when that can help, and else shows why on the splash. */
 import { codeOf } from '../../crypto/CryptoError';
 import { CryptoWorkerClient } from '../../crypto/CryptoWorkerClient';
 import type { App } from '../../foundation/app';
@@ -13,7 +10,7 @@ import { emptyMessagingState } from '../../messaging/state';
 import { addLives, addSessionServices, features } from '../features';
 import type { Lives } from './lives';
 
-/** Needed only once an account is open. */
+/** Code that is needed only with an open account. */
 export const sessionScript = {
   async preload() {
     const [session, effects] = await Promise.all([
@@ -40,7 +37,7 @@ export function createSessionRunner(app: App) {
   let added: Promise<void> | null = null;
   let hasEffects = false;
 
-  /** What features bring along for sessions. */
+  /** Adds the services that features only offer with an open account. */
   function addServices(): Promise<void> {
     added ??= addSessionServices(app).catch((error) => {
       added = null;
@@ -75,14 +72,14 @@ export function createSessionRunner(app: App) {
 
   function start(): void {
     if (running) return;
-    // Refuses a gateway without TLS. Thrown here, it reaches the error screen.
+    // Throws if the gateway has no TLS. Thrown here, the error reaches the error screen.
     const wsUrl = resolveWsUrl();
     const current = new AbortController();
     running = current;
-    // What was said of a start that failed holds no longer.
+    // Clears the status of an earlier start that failed.
     store.set('gatewayStatus', 'wait');
     const run = async () => {
-      // Begins beside all that is fetched here.
+      // The crypto worker starts while the scripts are loading.
       const crypto = new CryptoWorkerClient();
       const scripts = await loadScripts().catch((error) => {
         crypto.terminate();
@@ -103,9 +100,9 @@ export function createSessionRunner(app: App) {
     });
   }
 
-  /** Nothing of the account that was shown may be seen, or written again, by the next. */
+  /** Clears everything about the former account, so that it is neither shown nor stored with the next one. */
   function forgetState(): void {
-    // First, since an emptied list would be stored as one whose people have all been deleted.
+    // This stops saving, so it comes first. Otherwise the emptied list of contacts would be stored, as if the user had deleted everybody.
     store.set('storedStateLoaded', false);
     const { httpBase } = store.get();
     const { avatarEmoji: myAvatar } = services.profileStore.load();
@@ -118,12 +115,12 @@ export function createSessionRunner(app: App) {
     start,
     addServices,
 
-    /** Stores what there is to store and ends the session. The answer starts one again, if one ran. */
+    /** Stores all changes and ends the session. Returns a function that starts it again, if there was one. */
     async stop(): Promise<() => void> {
       const ended = running;
       running = null;
       if (!ended) return () => {};
-      // Before its scripts are there it has nothing to store.
+      // Until its code is loaded, a session has nothing to store.
       if (lives) {
         await lives.leave();
         await services.stateSaver.save();
@@ -132,7 +129,7 @@ export function createSessionRunner(app: App) {
       return start;
     },
 
-    /** Ends the session as it stands: its account is gone, and what is unsaved would come back where another tab has cleared. */
+    /** Ends the session without saving, because another tab has removed the account. Saving would bring its data back. */
     abandon(): void {
       void lives?.leave();
       services.historyStore.forget();

@@ -1,6 +1,6 @@
 /**
- * From an opened account to a running client. The steps run in order; the signal is checked after every wait, and ending the
- * session undoes everything in turn.
+ * Starts the session of an opened account. The steps run in order, and stop if `signal` was aborted while one of them waited. When the
+ * session ends, they are undone in reverse order.
  */
 import type { CryptoWorkerClient } from '../../crypto/CryptoWorkerClient';
 import { deviceSettings } from '../../device/deviceSettings';
@@ -15,8 +15,8 @@ import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { GatewayClient } from '../../gateway/GatewayClient';
 import { clearTab } from '../../vault/clearAccount';
 import { selectIsLocked } from '../state/selectIsLocked';
+import { checkLeadingTab } from './checkLeadingTab';
 import { followGateway } from './followGateway';
-import { keepInTouch } from './keepInTouch';
 import { leadWhereSeen } from './leadWhereSeen';
 import { loadStoredState } from './loadStoredState';
 import { followOpeningLink, readOpeningLink } from './openingLink';
@@ -26,14 +26,14 @@ import type { Run } from './run';
 
 export { createLives } from './lives';
 
-const TOUCH_EVERY_MS = 15_000;
+const LEADER_CHECK_INTERVAL_MS = 15_000;
 
-/** `crypto` has begun already, and ends with the session. */
+/** `crypto` was started before, and is terminated with the session. */
 type Start = Pick<Run, 'signal' | 'lives'> & { wsUrl: string; crypto: CryptoWorkerClient };
 
 export async function startSession(app: App, { wsUrl, crypto, signal, lives }: Start): Promise<void> {
   const { store, services } = app;
-  /** Run in reverse when the session ends. */
+  /** Runs in reverse order when the session ends. */
   const undo = [() => crypto.terminate()];
   signal.addEventListener('abort', () => {
     services.session = null;
@@ -45,7 +45,7 @@ export async function startSession(app: App, { wsUrl, crypto, signal, lives }: S
   if (link) store.set('openingLink', link);
   const httpBase = resolveHttpBase();
   store.set('httpBase', httpBase);
-  // No page address: an invitation holds a secret, and people paste such lines in public.
+  // Do not log the page's address: an invite link holds a secret, and people paste logs in public.
   console.info('[Halvex] gateway boot', { httpBase, wsUrl, native: isNativeShell() });
 
   undo.push(deviceSettings.locale.subscribe((locale) => void crypto.setUiLocale(locale).catch(() => undefined)));
@@ -55,7 +55,7 @@ export async function startSession(app: App, { wsUrl, crypto, signal, lives }: S
       void crypto.setHttpBase(base).catch(() => undefined);
     }),
   );
-  // Nothing may be saved any more; what is stored by then is what the other tab left there.
+  // Another tab has removed the account. Stop without saving, and start again once its data is gone.
   undo.push(
     crypto.onAccountEnded((gone) => {
       services.sessionRunner.abandon();
@@ -79,7 +79,7 @@ export async function startSession(app: App, { wsUrl, crypto, signal, lives }: S
   );
   const run: Run = { signal, identity, lives };
 
-  // First they listen: what other tabs receive and write meanwhile joins what is read.
+  // Listen to other tabs before loading, so that what they receive and write meanwhile joins the stored state.
   store.set('isCryptoLeader', crypto.isLeader);
   undo.push(services.stateSaver.start());
   undo.push(services.otherTabs.start());
@@ -96,7 +96,7 @@ export async function startSession(app: App, { wsUrl, crypto, signal, lives }: S
   const gateway = new GatewayClient(wsUrl);
   undo.push(() => gateway.dispose());
   const leads = (isLeader: boolean) => isNativeShell() || isLeader;
-  // As it is now: the lead may have changed hands while the state was loading.
+  // Ask again who leads, because that may have changed while the state was loading.
   if (leads(crypto.isLeader)) gateway.enableLeaderProxy();
   else gateway.enableFollowerProxy();
   gateway.setAuthSigner(crypto.signAuth);
@@ -119,7 +119,7 @@ export async function startSession(app: App, { wsUrl, crypto, signal, lives }: S
   gateway.connect();
   undo.push(resumeOnReturn(app));
   undo.push(leadWhereSeen(app));
-  undo.push(every(TOUCH_EVERY_MS, () => keepInTouch(app)));
+  undo.push(every(LEADER_CHECK_INTERVAL_MS, () => checkLeadingTab(app)));
   undo.push(
     watch(
       store,
@@ -133,7 +133,7 @@ export async function startSession(app: App, { wsUrl, crypto, signal, lives }: S
   );
 }
 
-/** With the vault's seed when it is open; else with the keys that this device keeps. */
+/** Uses the account's seed if the vault is open, or else the keys that are stored on this device. */
 async function openAccount({ services }: App, crypto: CryptoWorkerClient, httpBase: string) {
   const { accountVault, profileStore } = services;
   const vault = accountVault.getUnlockedData();

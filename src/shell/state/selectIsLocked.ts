@@ -1,4 +1,4 @@
 import type { AppState } from '../../foundation/app';
 
-/** The lock screen lies over the app: whatever opens by itself waits for its end. The gate's password opens the app as well. */
+/** Whether the lock screen covers the app. While the vault is locked, its password is asked for first, and opens both. */
 export const selectIsLocked = ({ appLocked, vaultUnlocked }: Readonly<AppState>): boolean => appLocked && vaultUnlocked;

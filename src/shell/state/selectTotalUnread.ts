@@ -13,7 +13,7 @@ const count = ({ contacts, unreadByDid }: Counted): number => {
 
 let last: (Counted & { total: number }) | undefined;
 
-/** All unread messages but those of muted chats. Asked on every change of the state, typing included: counted when it may differ. */
+/** All unread messages except those in muted chats. The sum is cached, because this runs at each change of the state. */
 export function selectTotalUnread({ contacts, unreadByDid }: Counted): number {
   if (last?.contacts !== contacts || last.unreadByDid !== unreadByDid)
     last = { contacts, unreadByDid, total: count({ contacts, unreadByDid }) };

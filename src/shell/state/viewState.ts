@@ -1,11 +1,11 @@
-/** What is open and shown right now. Nothing here is stored: every sheet is closed after a reload. */
+/** What the screens show right now. None of this is stored, so all sheets are closed after a reload. */
 import type { Did, MessageId } from '../../foundation/records';
 import type { ToastAction } from '../actions/toast';
 import type { OpeningLink } from '../session/openingLink';
 
 export type Tab = 'chats' | 'contacts' | 'discover' | 'profile';
 
-/** The rows of the Me tab that open a body under them. */
+/** The sections of the Me tab. Each one opens below its row. */
 export type SettingsSectionId =
   | 'account'
   | 'notify'
@@ -24,27 +24,27 @@ export type SettingsSectionId =
 export interface ViewState {
   bootError: string | null;
   vaultUnlocked: boolean;
-  /** The account is leaving this device, or has left remnants. "held open": a page that does not answer keeps some of them. */
+  /** The account's data is being deleted from this device. "held open": another page does not answer and blocks that. */
   leaving: 'clearing' | 'held open' | null;
   splashEntered: boolean;
-  /** The disk has refused something, and has no room yet. */
+  /** Something could not be stored because the disk is full, and there is still no room. */
   isDiskFull: boolean;
-  /** From an address or a notification, until the session has begun. */
+  /** The link or notification that opened the app, until it is followed. */
   openingLink: OpeningLink | null;
   activeTab: Tab;
-  /** What is open in the Me tab. Whoever leads there sets it together with the tab. */
+  /** The open section of the Me tab. Code that leads the user to one sets it together with the tab. */
   settingsSection: SettingsSectionId | null;
-  /** The list of chats shows the archived ones. */
+  /** Whether the chat list shows the archived chats. */
   showArchived: boolean;
   appToast: { text: string; action?: ToastAction } | null;
-  /** The error line of the open thread. */
+  /** An error message that the open conversation shows. */
   sendError: string | null;
-  /** The unread messages of the open thread begin here. */
+  /** The first unread message of the open conversation. A divider is drawn above it. */
   unreadDividerId: MessageId | null;
   appLocked: boolean;
-  /** While messages of the open thread are being selected. */
+  /** The messages that the user has selected in the open conversation. Null unless the user is selecting. */
   selection: { did: Did; msgIds: ReadonlySet<MessageId> } | null;
-  /** Normalised DID of a group to the notice that the user closed. */
+  /** The notice that the user has closed in each group, by the group's normalised DID. */
   dismissedNoticeKeys: Readonly<Record<Did, string>>;
 }
 

@@ -14,7 +14,7 @@ import { emptyMoments } from '../../moments/momentsState';
 import { createMomentsStore } from '../../moments/momentsStore';
 import { createSharedRecords } from '../../moments/testing/sharedRecords';
 
-/** What else is there in a whole app: calls, meetings, Moments and files, without a page. */
+/** Adds calls, meetings, Moments and files to a test user, as in the whole app, but without a page. */
 export function addFeatures(user: TestUser) {
   const { store, services } = user;
   const time = { now: Date.now, clock: knownClock(Date.now), nextMessageId: createMessageClock(Date.now) };

@@ -1,7 +1,7 @@
 import type { Chance } from '../../crypto/core/testing/chance';
 
-/** As it travels: JSON has numbers that JavaScript writes in another way, and names that objects have from the start. */
-const ODD = [
+/** Unusual values, as JSON. It allows numbers that JavaScript would write differently, and names that every object has already. */
+const UNUSUAL_VALUES = [
   ...[
     '-1e300',
     '1e300',
@@ -37,7 +37,7 @@ const ODD = [
     '{"length":-1}',
   ],
 ];
-const LONG = [
+const LONG_VALUES = [
   JSON.stringify('x'.repeat(30_000)),
   JSON.stringify(Array.from({ length: 5_000 }, (_, i) => i)),
   JSON.stringify(Array.from({ length: 5_000 }, () => 'did:quor:a')),
@@ -50,7 +50,7 @@ const placesIn = (value: unknown): Place[] =>
     ? Object.entries(value).flatMap(([name, inner]) => [{ holder: value as Place['holder'], name }, ...placesIn(inner)])
     : [];
 
-/** Another text with one to three of its fields changed, or left out. What stands before the JSON in it stays. `names` are good ones. */
+/** Changes or removes one to three random fields of the JSON in `text`. Anything before the JSON stays. `names` are valid values. */
 export function changeAtRandom(text: string, chance: Chance, names: readonly string[]): string {
   const begin = text.indexOf('{');
   let json = text.slice(begin);
@@ -69,7 +69,11 @@ export function changeAtRandom(text: string, chance: Chance, names: readonly str
       typeof old === 'string' && old.includes('{') && chance.below(3) ? changeAtRandom(old, chance, names) : null;
     const near =
       typeof old === 'number' ? [-old, old * 1_000, old + 0.5, old - 86_400_000, old + 240_000, 2 ** 53 + old] : [];
-    const [odd, long, good] = [chance.pick(ODD), chance.pick(LONG), JSON.stringify(chance.pick(names))];
+    const [odd, long, good] = [
+      chance.pick(UNUSUAL_VALUES),
+      chance.pick(LONG_VALUES),
+      JSON.stringify(chance.pick(names)),
+    ];
     const next =
       inner === null ? chance.pick([odd, odd, odd, odd, good, good, long, ...near.map(String)]) : JSON.stringify(inner);
     if (chance.below(10)) holder[name] = 'HERE';

@@ -1,4 +1,4 @@
-/** One letter of every kind that people's devices send to one another, for tests that change it at random. */
+/** One example of each kind of message and signal that apps send each other, for tests that change them at random. */
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import type { TestUser } from '../../messaging/testing/testUser';
 import * as controls from '../../protocol/controlMessage';
@@ -8,16 +8,16 @@ import * as payloads from '../../protocol/groups/groupPayloads';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import type { StructuredBody } from '../../protocol/structuredBody';
 
-/** Who writes, to whom, and what both know. */
+/** The people and things that an example is about. */
 export type Scene = {
   writer: TestUser;
   reader: Did;
-  /** Somebody whom the letter is no business of. */
+  /** A person who has nothing to do with the example. */
   other: Did;
   group: GroupId;
-  /** A message that stands there. */
+  /** A message that the reader already has. */
   msgId: MessageId;
-  /** A post of the reader's. */
+  /** A post in Moments by the reader. */
   postId: string;
 };
 type Example = (scene: Scene) => string | readonly string[];
@@ -34,7 +34,7 @@ const manifestOf = (writer: TestUser): FileManifest => ({
   ...{ senderDid: writer.did, senderNickname: writer.name, createdAt: NOW },
 });
 
-/** A kind without an example does not compile, here and below. */
+/** If a kind has no example here or in the tables below, the compiler reports it. */
 const signals: { [T in PeerTag]: Example } = {
   receipt: ({ msgId, group }) =>
     [undefined, group].map((id) =>
@@ -94,7 +94,7 @@ const signals: { [T in PeerTag]: Example } = {
   },
 };
 
-const groupLetters: { [T in payloads.LetterTag]: Example } = {
+const groupPayloads: { [T in payloads.LetterTag]: Example } = {
   group_invite: ({ writer, group }) =>
     [group, 'did:quor:group:1234567890abcdef'].map((id) =>
       payloads.invitePayload(
@@ -159,8 +159,8 @@ function messages({ reader, msgId }: Scene): string[] {
   ];
 }
 
-export function allLetters(scene: Scene): string[] {
-  const said = [...Object.values(signals), ...Object.values(groupLetters)].flatMap((example) => example(scene));
+export function allExamples(scene: Scene): string[] {
+  const said = [...Object.values(signals), ...Object.values(groupPayloads)].flatMap((example) => example(scene));
   const sent = Object.entries(packets).map(([type, payload]) =>
     encodeWirePacket({ type, fileId, senderDid: scene.writer.did, payload } as WirePacket, NOW),
   );

@@ -1,4 +1,4 @@
-/** Stands between somebody and their gateway, and may say anything in its place. */
+/** A proxy between an app and its gateway, which can replace everything that the gateway says. */
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { WebSocket, WebSocketServer } from 'ws';
@@ -9,7 +9,7 @@ async function bodyOf(request: IncomingMessage): Promise<Buffer | undefined> {
   return chunks.length ? Buffer.concat(chunks) : undefined;
 }
 
-/** `speak` answers with all that is said in place of the truth. Of an answer over https the first counts. */
+/** `speak` returns what the app gets in place of the true answer. For a request over https, only the first item counts. */
 export async function startLyingGateway(upstream: string, speak: (truth: string) => readonly string[]) {
   const server = createServer(async (request, response) => {
     const { host: _, connection, 'content-length': length, ...headers } = request.headers;
@@ -27,7 +27,7 @@ export async function startLyingGateway(upstream: string, speak: (truth: string)
     socket.on('message', (data) => void opened.then(() => real.send(String(data))));
     real.on('message', (data) => {
       const text = String(data);
-      // Whoever cannot log in hears nothing more.
+      // Login frames stay true, because an app that cannot log in gets no other frames.
       for (const said of text.includes('"AUTH_') ? [text] : speak(text)) socket.send(said);
     });
     for (const [one, other] of [

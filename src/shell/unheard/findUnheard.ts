@@ -1,6 +1,6 @@
 /**
- * What the user has decided and others have yet to hear of. It lies in several places, each with a row here: a new one compiles only
- * when it says what waits there.
+ * Finds what the user has done but other people have not received yet, such as edits. It waits in several places, and each has an entry
+ * here. A new place does not compile without one.
  */
 import type { Kv } from '../../device/kv';
 import type { WaitingKey, WaitingKvKey } from '../../device/persistedNames';
@@ -19,7 +19,7 @@ import type { LetterTag } from '../../protocol/groups/groupPayloads';
 import { parsePayload } from '../../protocol/groups/parseGroupPayload';
 import type { unheardTexts } from './texts';
 
-/** As the text that names it. */
+/** Each kind is named like the text that describes it. */
 export type Decision = Exclude<keyof typeof unheardTexts, 'lost'>;
 
 const signals: Record<WaitingControl, Decision> = {
@@ -29,7 +29,7 @@ const signals: Record<WaitingControl, Decision> = {
   edit: 'edit',
 };
 
-const letters: Partial<Record<LetterTag, Decision>> = { group_invite: 'invitation', group_join: 'joining' };
+const groupPayloads: Partial<Record<LetterTag, Decision>> = { group_invite: 'invitation', group_join: 'joining' };
 
 const momentsEvents: { [A in MomentsEvent['action']]: (event: Extract<MomentsEvent, { action: A }>) => Decision[] } = {
   post: () => ['post'],
@@ -37,9 +37,9 @@ const momentsEvents: { [A in MomentsEvent['action']]: (event: Extract<MomentsEve
   comment: () => ['comment'],
   del_comment: () => ['deletedComment'],
   like: ({ liked }) => [liked ? 'like' : 'formerLike'],
-  // Somebody else has taken it back.
+  // Not a change by the user: it passes on that another person has taken back a like.
   del_like: () => [],
-  // These ask for what others have said.
+  // These only ask for posts, or answer with them.
   sync_req: () => [],
   sync_resp: () => [],
 };
@@ -53,10 +53,10 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
     return entries.flatMap((entry): Decision[] => {
       if (entry.state.name === 'taken') return [];
       if (entry.notify !== false) return ['message'];
-      // The new link of a group, for its members.
+      // Not a signal, but a group's new invite link for its members.
       const control = signalOf(entry);
       if (!control) return ['group'];
-      // Nobody would take it any more.
+      // An edit that came too late: nobody would accept it any more.
       if (entry.state.name === 'late') return [];
       return Object.hasOwn(signals, control.kind) ? [signals[control.kind as WaitingControl]] : [];
     });
@@ -64,7 +64,7 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
 
   halvex_scheduled_messages_v1: async (kv) => (await jobsIn(kv, 'halvex_scheduled_messages_v1')).map(() => 'later'),
 
-  /** One that was given up says so in its chat. */
+  /** Uploads that were given up do not count, because their chat already says so. */
   halvex_media_outbox_v1: async (kv) =>
     (await jobsIn<UploadJob>(kv, 'halvex_media_outbox_v1')).flatMap(({ isGivenUp }) => (isGivenUp ? [] : 'message')),
 
@@ -84,12 +84,12 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
 
   async halvex_group_letters_v1(kv) {
     const groups = await kv.getMany({ prefix: 'halvex_groups_v1:did:' });
-    // A request that was withdrawn leaves no more.
+    // A request to join a group is not sent any more once it was withdrawn.
     const isOver = ({ asksFor }: PayloadJob) =>
       asksFor !== undefined &&
       readFields(readFields(groups.get(`halvex_groups_v1:${normalizeDid(asksFor)}`))?.user)?.is !== 'asking';
     return (await jobsIn<PayloadJob>(kv, GROUP_PAYLOADS_KEY)).flatMap((job) =>
-      isOver(job) ? [] : (letters[parsePayload(job.text).kind as LetterTag] ?? []),
+      isOver(job) ? [] : (groupPayloads[parsePayload(job.text).kind as LetterTag] ?? []),
     );
   },
 
@@ -100,7 +100,7 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
     }),
 };
 
-/** How much of each kind. A place that cannot be read has nothing to say. */
+/** How many there are of each kind. A place that cannot be read counts as empty. */
 export async function findUnheard(kv: Kv): Promise<Map<Decision, number>> {
   const found = await Promise.all(Object.values(places).map((look) => look(kv).catch(() => [])));
   const counts = new Map<Decision, number>();

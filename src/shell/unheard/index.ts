@@ -1,4 +1,4 @@
-/** Whatever ends the account on this device, or leads it to another gateway, asks here what others have yet to hear of. */
+/** Tells what other people have not received yet. The app asks before the user signs out or moves to another gateway. */
 import { kv } from '../../device/kv';
 import type { App } from '../../foundation/app';
 import { addTexts } from '../../foundation/texts/catalogs';
@@ -14,9 +14,9 @@ declare module '../../foundation/texts/catalogs' {
 }
 
 export type Unheard = {
-  /** Such as "2 messages, 1 edited message". Empty where everybody has heard of everything. */
+  /** Such as "2 messages, 1 edited message". Empty if others have received everything. */
   list(): Promise<string>;
-  /** The same as a warning that it will be lost. It comes soon, also where that cannot be found out. */
+  /** Warns that the items of the list will be lost. Comes within seconds, even if the list cannot be made in time. */
   warning(): Promise<string>;
 };
 
@@ -26,20 +26,20 @@ declare module '../../foundation/app' {
   }
 }
 
-/** What was decided a moment ago is on its way. */
-const PATIENCE_MS = 600;
-const LOOK_EVERY_MS = 100;
-/** Nobody is kept from leaving: browsers that keep no pages fetch what looks for it, over a line that may be dead. */
-const LIMIT_MS = 4_000;
+/** The latest changes may be just about to arrive, so the list waits this long for them. */
+const WAIT_FOR_DELIVERY_MS = 600;
+const DELIVERY_CHECK_INTERVAL_MS = 100;
+/** Signing out goes on without the list after this time, because its code may have to load over a dead connection. */
+const UNDELIVERED_LIST_TIMEOUT_MS = 4_000;
 
 export function createUnheard({ store, services }: App): Unheard {
   async function list(): Promise<string> {
     const [{ findUnheard }, { unheardTexts }] = await Promise.all([import('./findUnheard'), import('./texts')]);
     addTexts({ unheard: unheardTexts });
     let found = await findUnheard(kv);
-    const until = performance.now() + PATIENCE_MS;
+    const until = performance.now() + WAIT_FOR_DELIVERY_MS;
     while (found.size && isConnected(store.get(), services.session) && performance.now() < until) {
-      await new Promise((done) => setTimeout(done, LOOK_EVERY_MS));
+      await new Promise((done) => setTimeout(done, DELIVERY_CHECK_INTERVAL_MS));
       found = await findUnheard(kv);
     }
     const named = (Object.keys(unheardTexts) as (keyof typeof unheardTexts)[]).filter((one) => one !== 'lost');
@@ -49,7 +49,7 @@ export function createUnheard({ store, services }: App): Unheard {
   return {
     list,
     async warning() {
-      const found = await raceWithTimeout(list(), LIMIT_MS);
+      const found = await raceWithTimeout(list(), UNDELIVERED_LIST_TIMEOUT_MS);
       if (found === undefined) return translate('common.maybeUnheard');
       return found && translate('unheard.lost', { list: found });
     },

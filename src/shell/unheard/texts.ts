@@ -1,6 +1,6 @@
 import type { Rows } from '../../foundation/texts/rows';
 
-/** What others have yet to hear of, as parts of the list in the first sentence. */
+/** Names for what other people have not received yet. The first text lists them. */
 export const unheardTexts = {
   lost: [
     '对方还没有收到以下内容，继续的话就再也收不到了：{list}。',

@@ -9,7 +9,7 @@ vi.mock('./findUnheard', () => ({ findUnheard }));
 test.each([
   ['never answers', () => new Promise(() => {})],
   ['fails', () => Promise.reject(new Error('Not loaded'))],
-])('whoever leaves is asked soon, and warned, where looking for what others have yet to hear %s', async (_, look) => {
+])('a user who signs out is warned within seconds, even if the search for undelivered changes %s', async (_, look) => {
   vi.useFakeTimers();
   setLocale('en');
   findUnheard.mockImplementation(look);

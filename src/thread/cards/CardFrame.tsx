@@ -3,7 +3,7 @@ import styles from './CardFrame.module.css';
 
 type Props = { icon: ReactNode; title: ReactNode; children?: ReactNode; action?: { label: string; onPress(): void } };
 
-/** What the cards in bubbles have in common. */
+/** The common layout of all cards in message bubbles. */
 export const CardFrame = ({ icon, title, children, action }: Props) => (
   <div className={styles.card}>
     <span className={styles.icon} aria-hidden="true">

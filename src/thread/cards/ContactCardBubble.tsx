@@ -10,7 +10,7 @@ import { stateOfRequest } from '../../messaging/wording/stateOfRequest';
 import type { BodyProps } from './bodyProps';
 import { CardFrame, CardLine } from './CardFrame';
 
-/** Somebody is introduced. They are no friend by that, and are asked only when the user says so. */
+/** A contact card that somebody sent. The person on it becomes no friend until the user sends them a request. */
 export function ContactCardBubble({ body: { did, nickname }, message }: BodyProps<'card_v1'>) {
   const t = useT();
   const { friendActions } = useServices();
@@ -20,7 +20,7 @@ export function ContactCardBubble({ body: { did, nickname }, message }: BodyProp
       !message.isSelf && PERSON_DID.test(did) && !sameDid(did, myIdentity?.did) && !isBlocked(blockedPeers, did),
   );
   const isKnown = contact !== undefined && !contact.unconfirmed;
-  // Also when the user has written to them meanwhile.
+  // The user's open friend request to this person. They may already be in the list of contacts, if the user has written to them.
   const asked = useApp((state) => requestTo(state.friendReqs, did));
   const name = formatDisplayName(nickname, did);
   const ask = () => void friendActions.sendFriendRequest(did, name, 'chat');

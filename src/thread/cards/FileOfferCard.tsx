@@ -17,18 +17,23 @@ import type { BodyProps } from './bodyProps';
 import { CardFrame, CardLine } from './CardFrame';
 import styles from './FileOfferCard.module.css';
 
-const ICONS: readonly [types: RegExp, endings: RegExp, icon: LucideIcon][] = [
+const FILE_TYPE_ICONS: readonly [types: RegExp, endings: RegExp, icon: LucideIcon][] = [
   [/^video\//, /\.(mp4|mkv|mov|webm)$/i, Film],
   [/^audio\//, /\.(mp3|wav|flac|aac)$/i, Music],
   [/^$/, /\.(zip|tar|gz|7z|rar)$/i, FileArchive],
 ];
 const iconFor = ({ mimeType, fileName }: FileManifest): LucideIcon =>
-  ICONS.find(([types, endings]) => (mimeType && types.test(mimeType)) || endings.test(fileName))?.[2] ?? FileIcon;
+  FILE_TYPE_ICONS.find(([types, endings]) => (mimeType && types.test(mimeType)) || endings.test(fileName))?.[2] ??
+  FileIcon;
 
-/** What they show says more than that it has yet to be received. */
-const RUNNING = new Set<TransferProgress['status'] | undefined>(['transferring', 'assembling', 'completed']);
+/** In these states the card shows the progress of the download instead of "waiting to be received". */
+const STARTED_TRANSFER_STATUSES = new Set<TransferProgress['status'] | undefined>([
+  'transferring',
+  'assembling',
+  'completed',
+]);
 
-/** A file that lies with whoever offered it until it is fetched. */
+/** A large file that stays on its sender's device until somebody downloads it. */
 export function FileOfferCard({ body: { manifest }, message }: BodyProps<'p2p_file_offer_v1'>) {
   const t = useT();
   const progress = useApp((state) => (message.isSelf ? undefined : state.fileTransfers[manifest.fileId]));
@@ -36,7 +41,7 @@ export function FileOfferCard({ body: { manifest }, message }: BodyProps<'p2p_fi
   const offered = useApp((state) => (message.isSelf ? state.offeredFiles[manifest.fileId] : undefined));
   const isOnOffer = includesDid(offered?.dids, did);
   const peerDid = message.senderDid || manifest.senderDid;
-  // Its figures cannot be true, or it speaks of somebody else's file.
+  // The offer is invalid, or it claims to come from somebody other than the message's sender.
   if (!isSoundManifest(manifest) || !sameDid(peerDid, manifest.senderDid))
     return <span>{messagePreviewText(message, { contacts: [] }) || t('media.file')}</span>;
   const Icon = iconFor(manifest);
@@ -47,16 +52,18 @@ export function FileOfferCard({ body: { manifest }, message }: BodyProps<'p2p_fi
       </CardLine>
       <span className={styles.state}>
         <span className={styles.direct}>{t('p2pFile.direct')}</span>
-        {message.isSelf ? isOnOffer && t('p2pFile.sent') : !RUNNING.has(progress?.status) && t('p2pFile.waiting')}
+        {message.isSelf
+          ? isOnOffer && t('p2pFile.sent')
+          : !STARTED_TRANSFER_STATUSES.has(progress?.status) && t('p2pFile.waiting')}
       </span>
       {!message.isSelf && <Transfer manifest={manifest} peerDid={peerDid} progress={progress} />}
-      {message.isSelf && (isOnOffer ? <Fetched offered={offered!} did={did} /> : <Gone did={did} />)}
+      {message.isSelf && (isOnOffer ? <OfferProgress offered={offered!} did={did} /> : <OfferEnded did={did} />)}
     </CardFrame>
   );
 }
 
-/** The app was closed since, and no longer knows where the file lies. */
-function Gone({ did }: { did: Did }) {
+/** The sender's app was closed since the offer, so it has lost access to the file, and the user has to choose it again. */
+function OfferEnded({ did }: { did: Did }) {
   const t = useT();
   const store = useStore();
 
@@ -72,8 +79,8 @@ function Gone({ did }: { did: Did }) {
   );
 }
 
-/** Nobody has to be told to wait for what nobody fetches yet. */
-function Fetched({ offered, did }: { offered: OfferedFile; did: Did }) {
+/** How much of an offered file the receivers have. Shows nothing until somebody downloads it. */
+function OfferProgress({ offered, did }: { offered: OfferedFile; did: Did }) {
   const t = useT();
   const groups = useApp((state) => state.groups);
   const shares = sharesIn(offered, did, groups);
@@ -94,7 +101,7 @@ function Fetched({ offered, did }: { offered: OfferedFile; did: Did }) {
 
 type TransferProps = { manifest: FileManifest; peerDid: Did; progress: TransferProgress | undefined };
 
-/** One button from the first press to the last: it stays where it is, and so does the focus of whoever uses the keyboard. */
+/** The same button starts, pauses and opens a download, so that it keeps its place and the keyboard focus. */
 function Transfer({ manifest, peerDid, progress }: TransferProps) {
   const t = useT();
   const { fileTransfers } = useServices();
@@ -145,7 +152,7 @@ function useSave(manifest: FileManifest) {
   return { isSaving, notSaved, save };
 }
 
-/** "3:05" */
+/** Formats a duration, such as "3:05". */
 const clockText = (seconds: number) => {
   const [minutes, rest] = [Math.floor(seconds / 60), String(seconds % 60).padStart(2, '0')];
   return minutes < 60
@@ -177,7 +184,7 @@ type ButtonProps = { label: string; isBusy?: boolean; onPress?(): void };
 
 function CardButton({ label, isBusy, onPress }: ButtonProps) {
   function press({ detail }: MouseEvent) {
-    // Files are opened by a double click elsewhere: its second half would save one twice, or pause what the first has begun.
+    // Ignores the second click of a double click. It would pause the download that the first one began, or save the file twice.
     if (isBusy || detail > 1) return;
     Haptics.light();
     onPress?.();

@@ -6,7 +6,7 @@ import type { BodyProps } from './bodyProps';
 import { CardFrame, CardLine } from './CardFrame';
 import { coordinatesOf } from './mapLinks';
 
-/** Where somebody is, or was. Any map can show it. */
+/** A location that somebody shared. It can be opened in a map app. */
 export function LocationBubble({ body }: BodyProps<'location_v1'>) {
   const t = useT();
   const store = useStore();

@@ -6,7 +6,7 @@ import { BottomSheet, useCloseLayer } from '../../ui';
 import styles from './MapChooserDialog.module.css';
 import { coordinatesOf, type MapLink, mapLinks, type Place, placeName } from './mapLinks';
 
-/** Hands a place to a map, of which everybody has another one. */
+/** Lets the user choose the map app that opens a shared location. */
 export function MapChooserDialog({ place, onClose }: { place: Place; onClose(): void }) {
   const t = useT();
   return (
@@ -62,7 +62,7 @@ function Label({ map: { id, name, hint } }: { map: MapLink }) {
   );
 }
 
-/** Opens beside the app, and learns nothing of it. */
+/** Opens a website in a new tab, without telling it where the user comes from. */
 function WebLink({ href, children }: { href: string; children: ReactNode }) {
   const close = useCloseLayer();
   return (
@@ -79,9 +79,9 @@ function WebLink({ href, children }: { href: string; children: ReactNode }) {
   );
 }
 
-const ANSWER_MS = 1_200;
+const MAP_APP_OPEN_TIMEOUT_MS = 1_200;
 
-/** No browser tells whether an app is there. It is when it comes to the front; else `missing` is the map whose app did not. */
+/** Browsers do not say whether an app is installed. If this page stays in front after the link was opened, the app counts as `missing`. */
 function useMapApp() {
   const [missing, setMissing] = useState<MapLink | null>(null);
   const waiting = useRef<AbortController>(null);
@@ -97,7 +97,7 @@ function useMapApp() {
     const timer = setTimeout(() => {
       attempt.abort();
       setMissing(map);
-    }, ANSWER_MS);
+    }, MAP_APP_OPEN_TIMEOUT_MS);
     signal.addEventListener('abort', () => clearTimeout(timer));
     const leave = () => attempt.abort();
     addEventListener('blur', leave, { signal });

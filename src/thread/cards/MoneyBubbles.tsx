@@ -1,7 +1,4 @@
-/**
- * Cards that speak of money. Anybody can write one and nothing moves by it, so they only say who claims what, and there is nothing
- * to press.
- */
+/** Cards about money. The app has no wallet and anybody can write such a card, so they only say who claims what, and have no buttons. */
 import { ArrowLeftRight } from 'lucide-react';
 import { useApp } from '../../foundation/app';
 import { senderDisplayName } from '../../foundation/displayNames';
@@ -11,7 +8,7 @@ import type { BodyProps } from './bodyProps';
 import { CardFrame, CardLine } from './CardFrame';
 import { RedPacketStore } from './RedPacketStore';
 
-/** Nothing for an amount that is none. */
+/** Formats an amount of money, such as "5,000 USDT". Returns an empty text if it is not positive. */
 const amountText = (amount: number, token: string): string =>
   amount > 0 ? `${amount.toLocaleString('en', { maximumFractionDigits: 8 })} ${token}` : '';
 
@@ -35,7 +32,7 @@ export function TransferBubble({ body, message }: BodyProps<'crypto_transfer_v1'
   );
 }
 
-/** A packet that this device knows reads as it is noted here, whatever a later card says of it. */
+/** If this device knows the red packet already, its stored data is shown, because a later card could claim another amount. */
 export function RedPacketBubble({ body, message }: BodyProps<'red_packet_v1'>) {
   const t = useT();
   const packet = { ...body, type: body.packetType, ...RedPacketStore.getRedPacket(body.packetId) };

@@ -1,6 +1,6 @@
 /**
- * The red packets that this device has seen, and who took how much of them. Nothing is paid out: this app has no wallet, so it
- * neither makes packets nor takes them back.
+ * The red packets (gifts of money) that this device has seen, and who claimed a share of them. The app has no wallet, so it pays nothing,
+ * creates none and refunds none.
  */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import { randomHex, randomIntBelow } from '../../foundation/bytes';
@@ -10,9 +10,9 @@ import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import type { RedPacketBody, RedPacketClaimBody } from '../../protocol/structuredBody';
 
 const RED_PACKETS_KEY = 'quor_red_packets_v1';
-const LEAST_SHARE = 0.01;
-/** No more than rounding has left. */
-const NOTHING = 0.0001;
+const MIN_RED_PACKET_SHARE = 0.01;
+/** If no more than this is left in a red packet, it comes from rounding, and counts as zero. */
+const ROUNDING_TOLERANCE = 0.0001;
 
 declare module '../../foundation/windowEvents' {
   interface WindowEvents {
@@ -26,7 +26,7 @@ export type RedPacketClaim = {
   claimerName: string;
   amount: number;
   timestamp: number;
-  /** The largest share, once all are taken. */
+  /** Marks the largest share, once all shares are claimed. */
   isLuckyStar: boolean;
 };
 export type RedPacketRecord = {
@@ -66,12 +66,12 @@ const refuse = (errorCode: string, more: Omit<Refusal, 'success' | 'errorCode'> 
   ...more,
 });
 
-const fix4 = (amount: number): number => Number(amount.toFixed(4));
-/** Amounts come from peers, too. */
+const roundTo4Decimals = (amount: number): number => Number(amount.toFixed(4));
+/** Amounts also come from other people, so they may be invalid. */
 const isAmount = (amount: number): boolean => Number.isFinite(amount) && amount > 0;
 const isCount = (count: number): boolean => Number.isInteger(count) && count > 0;
 
-/** A map, since an object would answer to names that nobody gave a packet. */
+/** A `Map`, because a plain object would also find inherited names such as "constructor". */
 const readAll = (): Map<string, RedPacketRecord> =>
   new Map(
     Object.entries(readFields(readLocalJson(RED_PACKETS_KEY)) ?? {}).filter(
@@ -81,7 +81,7 @@ const readAll = (): Map<string, RedPacketRecord> =>
 
 const getRedPacket = (packetId: string): RedPacketRecord | null => readAll().get(packetId) ?? null;
 
-/** Fails when there is no room for it. */
+/** Stores a red packet. Throws if the device has no room for it. */
 function saveRedPacket(record: RedPacketRecord): void {
   const packets = readAll().set(record.packetId, record);
   if (!writeLocalJson(RED_PACKETS_KEY, Object.fromEntries(packets))) throw new Error('Red packet not stored');
@@ -95,9 +95,9 @@ function withClaim(
   claim: Omit<RedPacketClaim, 'isLuckyStar'>,
   isLast = false,
 ): RedPacketRecord {
-  const remainingAmount = fix4(Math.max(0, packet.remainingAmount - claim.amount));
+  const remainingAmount = roundTo4Decimals(Math.max(0, packet.remainingAmount - claim.amount));
   const remainingCount = Math.max(0, packet.remainingCount - 1);
-  const isFinished = isLast || remainingCount === 0 || remainingAmount <= NOTHING;
+  const isFinished = isLast || remainingCount === 0 || remainingAmount <= ROUNDING_TOLERANCE;
   const claims = [...packet.claims, claim];
   const largest = Math.max(...claims.map(({ amount }) => amount));
   return {
@@ -106,17 +106,17 @@ function withClaim(
   };
 }
 
-/** The share is left to chance, but so that enough is left for everybody after. */
+/** A random share, or an equal one. It leaves the minimum for everybody who claims later. */
 function shareOf({ type, totalAmount, totalCount, remainingAmount, remainingCount }: RedPacketRecord): number {
-  if (type === 'exclusive' || remainingCount === 1) return fix4(remainingAmount);
-  if (type === 'equal') return fix4(Math.min(totalAmount / totalCount, remainingAmount));
+  if (type === 'exclusive' || remainingCount === 1) return roundTo4Decimals(remainingAmount);
+  if (type === 'equal') return roundTo4Decimals(Math.min(totalAmount / totalCount, remainingAmount));
   const ceiling = (remainingAmount / remainingCount) * 2;
-  const drawn = LEAST_SHARE + (randomIntBelow(1_000_000) / 1_000_000) * (ceiling - LEAST_SHARE);
-  const share = fix4(Math.min(drawn, remainingAmount - (remainingCount - 1) * LEAST_SHARE));
-  return share > 0 ? share : LEAST_SHARE;
+  const drawn = MIN_RED_PACKET_SHARE + (randomIntBelow(1_000_000) / 1_000_000) * (ceiling - MIN_RED_PACKET_SHARE);
+  const share = roundTo4Decimals(Math.min(drawn, remainingAmount - (remainingCount - 1) * MIN_RED_PACKET_SHARE));
+  return share > 0 ? share : MIN_RED_PACKET_SHARE;
 }
 
-/** Packet and claimer, while a claim runs: whoever hears of it could claim again. */
+/** The claims that are being processed, as "packet:claimer". Listeners run during a claim, and could otherwise claim again. */
 const claimingLocks = new Set<string>();
 
 function claim(packet: RedPacketRecord, claimerDid: Did, claimerName: string): ClaimResult {
@@ -129,7 +129,7 @@ function claim(packet: RedPacketRecord, claimerDid: Did, claimerName: string): C
     });
   if (hasClaimOf(packet, claimerDid))
     return refuse('already_claimed', { debugError: 'You have already claimed this red packet', packet });
-  if (packet.isFinished || packet.remainingCount <= 0 || packet.remainingAmount <= NOTHING)
+  if (packet.isFinished || packet.remainingCount <= 0 || packet.remainingAmount <= ROUNDING_TOLERANCE)
     return refuse('all_claimed', { debugError: 'All red packets have been claimed!', packet });
   const amount = shareOf(packet);
   const next = withClaim(packet, { claimerDid, claimerName, amount, timestamp: Date.now() });
@@ -148,7 +148,7 @@ export const RedPacketStore = {
     return packet !== null && hasClaimOf(packet, claimerDid);
   },
 
-  /** Says what is wrong with the wish, and otherwise that there is no wallet. */
+  /** Always refuses to create a red packet, because the app has no wallet. Invalid input gets a reason of its own. */
   createRedPacket({ type, totalAmount, totalCount, exclusiveDid }: NewRedPacket): Refusal {
     const count = type === 'exclusive' ? 1 : totalCount;
     if (!isAmount(totalAmount)) return refuse('amount_invalid');
@@ -159,7 +159,7 @@ export const RedPacketStore = {
     return refuse('web3_disabled_vell', { debugError: `Red packet creation disabled in Vell edition (${id})` });
   },
 
-  /** Null for one that holds nothing. */
+  /** Stores a red packet from a message. Returns null if its amount or count is invalid. */
   initFromStructuredPacket({ type: _, packetType, ...body }: RedPacketBody): RedPacketRecord | null {
     const known = getRedPacket(body.packetId);
     if (known) return known;
@@ -193,7 +193,7 @@ export const RedPacketStore = {
     }
   },
 
-  /** What somebody else says to have taken. */
+  /** Stores the share that another person says they claimed. */
   recordRemoteClaim(body: RedPacketClaimBody): RedPacketRecord | null {
     const { packetId, claimerDid, claimerName, amount, timestamp, isFinished } = body;
     const packet = getRedPacket(packetId);

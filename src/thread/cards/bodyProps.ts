@@ -1,4 +1,4 @@
-/** What a card is drawn from, by its kind. */
+/** The props of the component that draws each kind of card. */
 import type { ChatMessage } from '../../foundation/records';
 import type { StructuredBody } from '../../protocol/structuredBody';
 

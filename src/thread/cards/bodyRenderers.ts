@@ -1,6 +1,6 @@
 /**
- * How cards are drawn. A kind that neither stands here nor comes with a feature shows the line that the chat list shows, too, so
- * that a message is always something a person can read.
+ * The component for each kind of card. Features can add more. A card without a component is shown as the text that the chat list has for
+ * it.
  */
 import type { ComponentType } from 'react';
 import type { BodyKind, BodyProps } from './bodyProps';

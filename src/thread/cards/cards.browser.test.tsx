@@ -41,7 +41,7 @@ function show(...texts: (string | ChatMessage)[]) {
 }
 const bubbles = () => [...document.querySelectorAll('[data-bubble]')].map((bubble) => bubble.textContent);
 
-test('a place says where it is and how exactly, and opens in a map', async () => {
+test('a shared location shows its coordinates and accuracy, and opens in a map', async () => {
   const { store } = show(
     encodeLocationBody({ lat: 31.2304, lon: 121.4737, accuracyM: 12.6 }),
     encodeLocationBody({ lat: -5, lon: 0, label: 'Harbour' }),
@@ -52,7 +52,7 @@ test('a place says where it is and how exactly, and opens in a map', async () =>
   expect(store.get().openSheets).toMatchObject([{ name: 'maps', about: { place: { lat: 31.2304 } } }]);
 });
 
-test('a card introduces somebody, who is no friend by that', async () => {
+test('a contact card offers to send a friend request, but adds no friend by itself', async () => {
   const card = (did: Did) => encodeCardBody({ did, nickname: 'Dan' });
   const { store, calls } = show(
     card(DAN),
@@ -77,31 +77,31 @@ test('a card introduces somebody, who is no friend by that', async () => {
   await expect.element(page.getByRole('button', { name: 'Add friend' })).not.toBeInTheDocument();
 });
 
-test('nobody says in the name of the user that they took money', async () => {
+test('a message cannot claim that the user accepted money', async () => {
   const claim = { type: 'red_packet_claim_v1', packetId: 'p', claimerDid: ME, amount: 9, senderName: 'Dan' };
   show(JSON.stringify(claim));
   await expect.element(page.getByText("🧧 Beatrice claimed Dan's red packet")).toBeVisible();
 });
 
-test('nobody gets money by a message, nor is told so', async () => {
+test('a message about money only says what its sender claims, and has no button to accept it', async () => {
   show(TRANSFER, RED_PACKET, TRANSFER.replace('5000', '-1'), 'and so on');
   await expect.poll(() => bubbles().length).toBe(4);
   const [transfer, packet, nonsense] = bubbles();
   expect(transfer).toMatch(/5,000 USDTFor the ticketsBeatrice claims .* no wallet/);
   expect(packet).toMatch(/Lucky red packet · 88\.8 USDTBeatrice claims .* no wallet/);
   expect(nonsense).not.toContain('USDT');
-  // The one of the last bubble shows how it was protected.
+  // The only button is the lock at the last bubble, which shows how the message was encrypted.
   expect(document.querySelectorAll('[data-bubble] :is(a, button)')).toHaveLength(1);
 });
 
-test('a red packet reads as this device has noted it, whatever a later card says of it', async () => {
+test('a known red packet keeps its amount, even if a later message claims another one', async () => {
   RedPacketStore.initFromStructuredPacket(parseStructuredBody(RED_PACKET) as RedPacketBody);
   show(RED_PACKET.replace('88.8', '9999'));
   await expect.element(page.getByText('Lucky red packet · 88.8 USDT')).toBeVisible();
   localStorage.clear();
 });
 
-test('a double click on a file receives it, and then saves it once; the focus stays on the button', async () => {
+test('a double click on an offered file starts one download, and later saves it once; the button keeps the focus', async () => {
   addTexts({ p2pFile: p2pFileTexts });
   const fileChecksum = '0'.repeat(64);
   const manifest: FileManifest = {

@@ -1,6 +1,6 @@
 /**
- * Where a place can be looked at. Positions come from a device's GPS, and three of the maps have to be told so: they would take them
- * for shifted ones, as mainland China's maps use them, and show a place some hundred metres away.
+ * Links that open a location in different maps. Chinese maps shift their coordinates, so three of them must be told that these come from
+ * GPS. Otherwise they would show a place some hundred metres away.
  */
 import type { TextKey } from '../../foundation/texts/catalogs';
 import type { LocationBody } from '../../protocol/structuredBody';
@@ -12,25 +12,25 @@ type Device = { userAgent: string; platform: string; maxTouchPoints: number };
 
 export const coordinatesOf = ({ lat, lon }: Place): string => `${lat.toFixed(5)}, ${lon.toFixed(5)}`;
 
-const isPhoneOfApple = ({ userAgent, platform, maxTouchPoints }: Device): boolean =>
+const isIphoneOrIpad = ({ userAgent, platform, maxTouchPoints }: Device): boolean =>
   /iPhone|iPad|iPod/.test(userAgent) || (platform === 'MacIntel' && maxTouchPoints > 1);
 
-const MAX_NAME_LENGTH = 80;
-/** Six decimals are a hand's breadth, and never written as a power of ten. */
-const plain = (degrees: number): string => String(Number(degrees.toFixed(6)));
+const MAX_PLACE_NAME_LENGTH = 80;
+/** Six decimals are exact to about 10 cm, and are never written as a power of ten. */
+const decimalText = (degrees: number): string => String(Number(degrees.toFixed(6)));
 
-/** Whole signs only: half of one cannot be written into a link. */
+/** The name of a place, cut between characters, because half a character cannot be encoded in a link. */
 export const placeName = ({ label }: Place): string =>
   [...(label?.trim() ?? '')]
-    .slice(0, MAX_NAME_LENGTH)
+    .slice(0, MAX_PLACE_NAME_LENGTH)
     .join('')
     .replace(/\p{Cs}/gu, '');
 
-/** `unnamed` stands for a place without a name. */
+/** `unnamed` is the text for a place without a name. */
 export function mapLinks(place: Place, unnamed: string, device: Device): MapLink[] {
-  const [lat, lon] = [plain(place.lat), plain(place.lon)];
+  const [lat, lon] = [decimalText(place.lat), decimalText(place.lon)];
   const name = encodeURIComponent(placeName(place) || unnamed);
-  const isPhone = isPhoneOfApple(device);
+  const isPhone = isIphoneOrIpad(device);
   const amap = `//viewMap?sourceApplication=Halvex&poiname=${name}&lat=${lat}&lon=${lon}&dev=1`;
   const baidu = `marker?location=${lat},${lon}&title=${name}&content=${name}&coord_type=wgs84`;
   const links: MapLink[] = [

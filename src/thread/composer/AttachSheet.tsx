@@ -13,7 +13,7 @@ import { sendContactCard, sendCurrentLocation } from './sharing';
 import { useStartCall } from './useStartCall';
 import { useThreadContact } from './useThreadContact';
 
-/** What there is for a conversation beside text. */
+/** Offers everything that can be sent besides text: photos, files, calls, the location and a contact card. */
 export function AttachSheet({ did, onClose }: { did: Did; onClose(): void }) {
   const t = useT();
   return (
@@ -63,7 +63,7 @@ function Tile({ icon: Icon, title, onPress }: TileProps & { onPress(): unknown }
   const close = useCloseLayer();
   const isPressed = useRef(false);
 
-  /** Once: the second tap of a quick finger meets the sheet on its way out. */
+  /** A button of this sheet works only once, because a second quick tap would hit it while the sheet closes. */
   function press() {
     if (isPressed.current) return;
     isPressed.current = true;

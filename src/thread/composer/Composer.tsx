@@ -1,4 +1,4 @@
-/** Where a message is written: the text field, and above it what the text answers or changes. */
+/** Where the user writes a message. Above the text field stands the message that is being answered or edited. */
 import { Check, Plus, SendHorizontal } from 'lucide-react';
 import {
   type ClipboardEvent,
@@ -34,10 +34,10 @@ import { MentionPopover } from './MentionPopover';
 import { useThreadContact } from './useThreadContact';
 import { VoiceButton } from './VoiceButton';
 
-/** A closing sheet first gives the focus back to where it was. */
-const FOCUS_DELAY_MS = 50;
-/** So that a mute which ends gives the field back. */
-const MUTE_CHECK_MS = 10_000;
+/** A sheet that closes first returns the focus to the former element, so the text field takes it after this delay. */
+const FIELD_FOCUS_DELAY_MS = 50;
+/** Checks this often whether the user's mute in the group has ended. */
+const MUTE_CHECK_INTERVAL_MS = 10_000;
 
 type Props = { did: Did; actions: ComposerActions; field: RefObject<HTMLTextAreaElement | null> };
 
@@ -48,16 +48,16 @@ export const Composer = memo(function Composer(props: Props) {
   return closure ? (
     <>
       <ScheduledBar did={props.did} />
-      <WordsLeft {...props} />
-      <p className={styles.closed}>{t(WHY_CLOSED[closure])}</p>
+      <LeftoverDraft {...props} />
+      <p className={styles.closed}>{t(CLOSED_COMPOSER_TEXTS[closure])}</p>
     </>
   ) : (
     <OpenComposer {...props} contact={contact} />
   );
 });
 
-/** Whoever was put out in the middle of a sentence can still take it elsewhere. */
-function WordsLeft({ did, actions }: Props) {
+/** If the user can no longer write here, this keeps the unfinished text, so that they can copy it. */
+function LeftoverDraft({ did, actions }: Props) {
   const t = useT();
   const text = useApp(({ composer }) => (sameDid(composer.did, did) ? composer.text : ''));
   if (!text) return null;
@@ -68,7 +68,7 @@ function WordsLeft({ did, actions }: Props) {
   );
 }
 
-const WHY_CLOSED: Record<Closure, TextKey> = {
+const CLOSED_COMPOSER_TEXTS: Record<Closure, TextKey> = {
   asked: 'sendErr.notLetIn',
   linkOver: 'sendErr.linkOver',
   full: 'sendErr.groupFull',
@@ -80,7 +80,7 @@ const WHY_CLOSED: Record<Closure, TextKey> = {
   blocked: 'sendErr.blocked',
 };
 
-const LEADS_TO_NAMES = /^(Tab|ArrowUp|ArrowDown)$/;
+const MENTION_LIST_KEYS = /^(Tab|ArrowUp|ArrowDown)$/;
 
 function OpenComposer({ did, actions, field, contact }: Props & { contact: Contact }) {
   const t = useT();
@@ -88,7 +88,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
   const { messageSender, attachments, toast } = useServices();
   const { text, replyTo, editing } = useApp(({ composer }) => (sameDid(composer.did, did) ? composer : emptyComposer));
   const isMuted = useIsMuted(contact);
-  /** Whoever speaks goes on, whatever becomes of the field beside the button. */
+  /** The voice button stays while the user records, even if a text appears in the field. */
   const isRecording = useApp((state) => state.isRecording);
   const placeholder = usePlaceholder(contact, isMuted);
   const [isMentioning, setMentioning] = useState(false);
@@ -97,7 +97,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
   const maxLength = editing ? MAX_EDIT_LENGTH : MAX_TEXT_LENGTH;
 
   useFieldFocus(field, replyTo?.msgId ?? editing?.id);
-  useToldHeight(frame);
+  useHeightForToasts(frame);
   useEscape(actions.cancelReply, replyTo !== null);
 
   function change(next: string) {
@@ -110,7 +110,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
     void messageSender.handleSend();
   }
 
-  /** Instead of sending now. */
+  /** A long press on the send button schedules the message. */
   const later = useLongPress(
     editing || !text.trim()
       ? undefined
@@ -120,11 +120,13 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
         },
   );
 
-  /** While Chinese is being composed, Enter chooses a word. On touch screens it always breaks the line. */
+  /**
+   * With a keyboard, Enter sends. It does not while the user composes Chinese characters, nor on touch screens, where it starts a new line.
+   */
   function onKeyDown(event: KeyboardEvent) {
     const isSending = isEnter(event) && !event.shiftKey && hasKeyboard();
-    // Nobody means to send an "@" while it offers names.
-    if (isMentioning && (isSending || LEADS_TO_NAMES.test(event.key)) && !event.shiftKey) {
+    // While the mention list is open, Enter goes to the list instead of sending "@".
+    if (isMentioning && (isSending || MENTION_LIST_KEYS.test(event.key)) && !event.shiftKey) {
       event.preventDefault();
       frame.current?.querySelector<HTMLElement>('[role=option]')?.focus();
     } else if (isSending) {
@@ -140,7 +142,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
       event.preventDefault();
       return void attachments.send(did, [picture], t('toast.sendingPasteImage'));
     }
-    // The browser cuts a long text without a word, and the end of it lies out of sight.
+    // The browser silently cuts a pasted text that is too long, so the user is told.
     const { value, selectionStart, selectionEnd } = currentTarget;
     const length = value.length - (selectionEnd - selectionStart) + clipboardData.getData('text').length;
     if (length > maxLength) toast(t('sendErr.textCut', { n: maxLength }));
@@ -188,7 +190,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
             variant={text.trim() ? 'primary' : 'plain'}
             className={styles.send}
             disabled={isMuted || !text.trim()}
-            // The field keeps the focus, and with it the keyboard on the screen.
+            // Keeps the focus in the text field, so that the phone's keyboard stays open.
             onMouseDown={(event) => event.preventDefault()}
             onClick={send}
             {...later}
@@ -212,7 +214,7 @@ function AttachButton({ did }: { did: Did }) {
     <IconButton
       label={t('thread.moreAttach')}
       className={styles.attach}
-      // The focus stays in the field, and is there again after the sheet.
+      // Keeps the focus in the text field. It returns there when the sheet closes.
       onMouseDown={(event) => event.preventDefault()}
       onClick={open}
     >
@@ -221,17 +223,17 @@ function AttachButton({ did }: { did: Did }) {
   );
 }
 
-/** Not the one that office programs lay beside the text that was copied. */
+/** The pasted picture, if any. Office programs add a picture of copied text, which is ignored. */
 function pastedPicture({ types, files }: DataTransfer): File | undefined {
   if (types.includes('text/plain') && types.includes('text/html')) return undefined;
   return [...files].find(({ type }) => type.startsWith('image/'));
 }
 
 /**
- * Toasts that have to stand at the bottom keep clear of all that is written and answered here. Only while there is one: the browser
- * styles the whole page anew for it.
+ * Tells toasts the composer's height, so that they do not cover it. Only while there is a toast, because each change restyles the whole
+ * page.
  */
-function useToldHeight(frame: RefObject<HTMLElement | null>): void {
+function useHeightForToasts(frame: RefObject<HTMLElement | null>): void {
   const isWanted = useApp((state) => state.appToast !== null);
   useLayoutEffect(() => {
     if (!isWanted) return;
@@ -249,11 +251,11 @@ function useToldHeight(frame: RefObject<HTMLElement | null>): void {
 function useIsMuted(contact: Contact): boolean {
   const groups = useApp((state) => state.groups);
   const me = useApp((state) => state.myIdentity);
-  const [, lookAgain] = useReducer((count: number) => count + 1, 0);
+  const [, recheck] = useReducer((count: number) => count + 1, 0);
   const isMuted = Boolean(me && contact.isGroup && mayPost(contact, groups, me.did, sharedNow())?.toast);
   useEffect(() => {
     if (!isMuted) return;
-    const timer = setInterval(lookAgain, MUTE_CHECK_MS);
+    const timer = setInterval(recheck, MUTE_CHECK_INTERVAL_MS);
     return () => clearInterval(timer);
   }, [isMuted]);
   return isMuted;
@@ -267,14 +269,16 @@ function usePlaceholder({ did, isAi }: Contact, isMuted: boolean): string {
   return t('thread.composerShort') + (isMutedForOthers ? ` ${t('group.muteAllOwnerHint')}` : '');
 }
 
-/** With a keyboard one writes at once, but for somebody who goes from chat to chat beside the conversation. `target` is the message that is answered or edited: beginning that is a wish to write. */
+/**
+ * Focuses the text field when a thread opens, unless the user moves through the chat list by keyboard. `target` is the message that is
+ * being answered or edited; it also moves the focus here.
+ */
 function useFieldFocus(field: Props['field'], target: MessageId | undefined): void {
   useEffect(() => {
     if (hasKeyboard() && !isChoosingRow()) field.current?.focus({ preventScroll: true });
   }, [field]);
 
-  // Letters, and what is pasted, are meant for the field unless something else waits for them: the key's own work then follows
-  // there. Messages and chats wait for none, though the focus may be with them.
+  // Typing or pasting moves the focus to the text field, unless another control needs the keys. The browser then inserts the text there.
   useEffect(() => {
     function onKeyDown({ key, ctrlKey, metaKey, altKey }: globalThis.KeyboardEvent) {
       const isText = key.length === 1 && key !== ' ' && !altKey && (key === 'v' || !(ctrlKey || metaKey));
@@ -291,9 +295,9 @@ function useFieldFocus(field: Props['field'], target: MessageId | undefined): vo
     const timer = setTimeout(() => {
       const { current } = field;
       current?.focus({ preventScroll: true });
-      // Writing goes on at the end, which may lie below what the field shows.
+      // Scrolls to the end of the text, where the user continues to write.
       current?.scrollTo({ top: current.scrollHeight });
-    }, FOCUS_DELAY_MS);
+    }, FIELD_FOCUS_DELAY_MS);
     return () => clearTimeout(timer);
   }, [target, field]);
 }

@@ -57,7 +57,7 @@ export function EditBar({ message, onCancel }: { message: ChatMessage; onCancel(
   );
 }
 
-/** Texts that wait for their time here, and those that could not be sent then. */
+/** Shows how many scheduled messages this conversation has, including those that could not be sent. */
 export function ScheduledBar({ did }: { did: Did }) {
   const t = useT();
   const store = useStore();

@@ -12,11 +12,11 @@ import styles from './MentionPopover.module.css';
 
 type Props = { contact: Contact; onPick(label: string): void; onClose(): void };
 
-/** Whoever writes this asks the assistant, unless a member is called so. */
-const ASSISTANT = 'ai';
-const AVATAR_PX = 28;
+/** "@ai" in a group asks the assistant, unless a member has this name. */
+const ASSISTANT_MENTION_NAME = 'ai';
+const MENTION_AVATAR_PX = 28;
 
-/** Whom a text to a group may call: everybody, one of the others, or the assistant. */
+/** The list of names after "@" in a group: everyone, each member, and the assistant. */
 export function MentionPopover({ contact, onPick, onClose }: Props) {
   const t = useT();
   const contacts = useApp(selectNamed);
@@ -39,7 +39,7 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
   };
 
   function onKeyDown(event: KeyboardEvent) {
-    // The one that led here, and is still held, chooses nobody.
+    // If the Enter key that opened this list is still held down, it chooses nobody.
     if (event.key === 'Enter' && event.repeat) event.preventDefault();
     const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key];
     if (!step) return;
@@ -58,7 +58,7 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
         title={t('group.mentionAllDesc')}
         onClick={pick(t('group.mentionAll'))}
       >
-        <Avatar name={t('group.mentionAll')} emoji="👥" size={AVATAR_PX} />
+        <Avatar name={t('group.mentionAll')} emoji="👥" size={MENTION_AVATAR_PX} />
         <span className={styles.name}>{t('group.mentionAll')}</span>
       </button>
       {members.map(({ contact, call }) => (
@@ -70,13 +70,19 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
           className={styles.option}
           onClick={pick(call)}
         >
-          <ContactAvatar contact={contact} size={AVATAR_PX} />
+          <ContactAvatar contact={contact} size={MENTION_AVATAR_PX} />
           <span className={styles.name}>{contactDisplayName(contact)}</span>
         </button>
       ))}
-      {!members.some(({ call }) => call.toLowerCase() === ASSISTANT) && (
-        <button type="button" role="option" aria-selected={false} className={styles.option} onClick={pick(ASSISTANT)}>
-          <Avatar name={t('ai.name')} emoji="🤖" size={AVATAR_PX} />
+      {!members.some(({ call }) => call.toLowerCase() === ASSISTANT_MENTION_NAME) && (
+        <button
+          type="button"
+          role="option"
+          aria-selected={false}
+          className={styles.option}
+          onClick={pick(ASSISTANT_MENTION_NAME)}
+        >
+          <Avatar name={t('ai.name')} emoji="🤖" size={MENTION_AVATAR_PX} />
           <span>
             {t('ai.name')}
             <small className={styles.hint}>{t('ai.readByAll')}</small>

@@ -12,17 +12,17 @@ import styles from './OfferFilesDialog.module.css';
 
 type Props = { did: Did; files: readonly File[]; onClose(): void };
 
-/** Asks before files go from device to device, one after the other. */
+/** Asks the user about each large file before offering it. Such files go directly from device to device. */
 export function OfferFilesDialog({ did, files, onClose }: Props) {
   const t = useT();
   const store = useStore();
   const { fileTransfers, toast } = useServices();
   const [index, setIndex] = useState(0);
-  /** How far the file has been read; null before the user has said yes. */
+  /** How much of the file has been read, from 0 to 1; null until the user has agreed. */
   const [share, setShare] = useState<number | null>(null);
   const file = files[index]!;
 
-  /** Whoever closes the dialog meanwhile has said yes all the same. True when it stands in its conversation. */
+  /** Offers the file, even if the dialog is closed meanwhile. Returns true once the offer is in the conversation. */
   async function send(): Promise<boolean> {
     Haptics.light();
     setShare(0);
@@ -45,7 +45,7 @@ export function OfferFilesDialog({ did, files, onClose }: Props) {
       actions={<Actions send={send} isWorking={share !== null} next={isLast ? null : () => setIndex(index + 1)} />}
       onClose={() => {
         onClose();
-        // That was the answer for this one. The others are still to be asked about.
+        // Closing the dialog only declines this file, so the dialog opens again for the next one.
         if (!isLast) openSheet(store, 'offerFiles', { did, files: files.slice(index + 1) });
       }}
     >

@@ -1,6 +1,6 @@
 /**
- * Hold to talk, let go to send, slide up or left to cancel. Keyboards and screen readers cannot hold a button: one press begins, and
- * the next one sends.
+ * Hold the button to record a voice note, release it to send, slide up or left to cancel. Keyboards and screen readers cannot hold a
+ * button, so there one press starts and the next one sends.
  */
 import { Mic, SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
@@ -14,22 +14,22 @@ import { formatVoiceTime } from '../media/waveform';
 import type { Ending } from './recordVoice';
 import styles from './VoiceButton.module.css';
 
-const CANCEL_SLIDE_PX = 72;
-/** Screen readers press and release within 20 ms. A finger takes longer. */
-const SHORTEST_TOUCH_MS = 40;
-const BARS = 12;
+const SLIDE_TO_CANCEL_PX = 72;
+/** A shorter press comes from a screen reader, which presses and releases within 20 ms. */
+const MIN_FINGER_PRESS_MS = 40;
+const RECORDING_BAR_COUNT = 12;
 
 const loadRecorder = () => import('./recordVoice');
 
 type Talk = {
   readonly end: AbortController;
-  /** Null when nobody holds the button. */
+  /** The finger or mouse that holds the button; null if nothing does. */
   pointer: { id: number; startX: number; startY: number } | null;
   readonly beganAt: number;
 };
 
 const isCancelling = ({ startX, startY }: NonNullable<Talk['pointer']>, { clientX, clientY }: PointerEvent) =>
-  Math.max(startX - clientX, startY - clientY) >= CANCEL_SLIDE_PX;
+  Math.max(startX - clientX, startY - clientY) >= SLIDE_TO_CANCEL_PX;
 
 export function VoiceButton({ did, className }: { did: Did; className?: string }) {
   const t = useT();
@@ -40,7 +40,7 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
   const [phase, setPhase] = useState<'idle' | 'held' | 'cancelling' | 'free'>('idle');
   const isRecording = phase !== 'idle';
 
-  /** What was said belongs to this conversation, whichever is open when it is ready. */
+  /** Records a voice note for this conversation, even if another one is open when it is finished. */
   async function begin(pointer: Talk['pointer'], beganAt: number) {
     if (talk.current) return;
     const mine: Talk = { end: new AbortController(), pointer, beganAt };
@@ -62,23 +62,23 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
   const end = (how: Ending) => talk.current?.end.abort(how);
   useEscape(() => end('discard'), isRecording);
 
-  /** The button for it goes with the recording, and the focus must not go with that button. */
+  /** The cancel button disappears with the recording, so the focus moves to the voice button. */
   function cancel() {
     end('discard');
     button.current?.focus();
   }
 
-  // Whoever is called has something else to say, and a call hears what is meant for the recording.
-  const isCalled = useApp(({ callUi }) => Boolean(callUi));
-  const isHeard = useApp(({ callUi, meetingUi }) => Boolean(callUi?.localStream ?? meetingUi));
+  // A call ends the recording, because the caller would hear it. The voice note stays in the conversation, but is not sent.
+  const hasCall = useApp(({ callUi }) => Boolean(callUi));
+  const isMicrophoneInCall = useApp(({ callUi, meetingUi }) => Boolean(callUi?.localStream ?? meetingUi));
   useEffect(() => {
-    if (isCalled || isHeard) talk.current?.end.abort('keep' satisfies Ending);
-  }, [isCalled, isHeard]);
+    if (hasCall || isMicrophoneInCall) talk.current?.end.abort('keep' satisfies Ending);
+  }, [hasCall, isMicrophoneInCall]);
 
   useEffect(() => {
-    // Comes while nobody waits for it, and is there when the network is not.
+    // Loads the recorder early, so that it also works offline.
     loadRecorder().catch(() => {});
-    // Leaving the conversation is like letting go.
+    // Leaving the conversation ends the recording and sends it, like releasing the button.
     return () => talk.current?.end.abort('send' satisfies Ending);
   }, []);
 
@@ -90,13 +90,13 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
   const pointerOf = (event: PointerEvent) =>
     talk.current?.pointer?.id === event.pointerId ? talk.current.pointer : undefined;
 
-  const isTooShortForTouch = ({ timeStamp }: PointerEvent | MouseEvent) =>
-    talk.current !== null && timeStamp - talk.current.beganAt < SHORTEST_TOUCH_MS;
+  const isTooShortForFinger = ({ timeStamp }: PointerEvent | MouseEvent) =>
+    talk.current !== null && timeStamp - talk.current.beganAt < MIN_FINGER_PRESS_MS;
 
   const handlers = {
     onPointerDown(event: PointerEvent) {
       if (event.button !== 0) return;
-      // The field keeps the focus, and with it the keyboard on the screen.
+      // Keeps the focus in the text field, so that the phone's keyboard stays open.
       event.preventDefault();
       if (talk.current) return end('send');
       event.currentTarget.setPointerCapture(event.pointerId);
@@ -112,18 +112,18 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
     onPointerUp(event: PointerEvent) {
       const pointer = pointerOf(event);
       if (!pointer) return;
-      if (!isTooShortForTouch(event)) return end(isCancelling(pointer, event) ? 'discard' : 'send');
+      if (!isTooShortForFinger(event)) return end(isCancelling(pointer, event) ? 'discard' : 'send');
       talk.current!.pointer = null;
       if (isRecording) setPhase('free');
     },
-    // Its position says nothing: the last one that was real counts.
+    // The position in a `pointercancel` event is invalid, so the last known one decides whether to send.
     onPointerCancel: (event: PointerEvent) => pointerOf(event) && end(phase === 'cancelling' ? 'discard' : 'send'),
     onMouseDown: (event: MouseEvent) => event.preventDefault(),
     onContextMenu: (event: MouseEvent) => event.preventDefault(),
     onKeyDown: (event: KeyboardEvent) => event.repeat && event.preventDefault(),
     onClick(event: MouseEvent) {
-      // The pointer events before this click have done everything.
-      if (event.detail !== 0 || isTooShortForTouch(event)) return;
+      // A click by finger or mouse was already handled by the pointer events before it.
+      if (event.detail !== 0 || isTooShortForFinger(event)) return;
       if (talk.current) end('send');
       else void begin(null, event.timeStamp);
     },
@@ -167,7 +167,7 @@ function Recording({ phase, onCancel }: { phase: 'held' | 'cancelling' | 'free';
       ) : (
         <>
           <span className={styles.bars} aria-hidden="true">
-            {Array.from({ length: BARS }, (_, i) => (
+            {Array.from({ length: RECORDING_BAR_COUNT }, (_, i) => (
               <i key={i} style={{ animationDelay: `${i * 0.05}s` }} />
             ))}
           </span>

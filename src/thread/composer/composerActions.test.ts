@@ -10,6 +10,6 @@ test.each<[text: string, asks: boolean, picked: string]>([
   ['好的，@', true, '好的， @Bea '],
   ['hi', false, 'hi @Bea '],
   ['', false, '@Bea '],
-])('a mention after "%s"', (text, asks, picked) => {
+])('choosing a member for a mention after "%s"', (text, asks, picked) => {
   expect([asksForMention(text), withMention(text, 'Bea')]).toEqual([asks, picked]);
 });

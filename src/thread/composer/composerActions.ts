@@ -1,7 +1,4 @@
-/**
- * What changes the text that is being written in one conversation. While a sent message is being edited, the draft from before
- * waits untouched and comes back afterwards.
- */
+/** Changes the text in the composer. While the user edits a sent message, their draft is kept, and returns afterwards. */
 import { Haptics } from '../../device/haptics';
 import type { Store } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
@@ -18,7 +15,7 @@ type Deps = {
   };
 };
 
-/** The members of a group are offered after an "@" that begins a word. Chinese has no spaces, and no part in mail addresses. */
+/** Offers the group's members after an "@" that follows a space, a Chinese character or nothing, so not in an email address. */
 export const asksForMention = (text: string): boolean => /(^|[^!-~])@$/.test(text);
 
 export function withMention(text: string, label: string): string {
@@ -43,7 +40,7 @@ export function createComposerActions({ store, services }: Deps, did: Did) {
       write(withMention(current().text, callName(name)));
     },
 
-    /** The text of an unsent message. What was being written stays above it. */
+    /** Puts the text of an unsent message into the composer, below what the user has written there. */
     reEdit(text: string): void {
       Haptics.light();
       endEdit(store, 'keep');
@@ -52,7 +49,7 @@ export function createComposerActions({ store, services }: Deps, did: Did) {
 
     cancelReply: () => setComposer(store, { ...current(), replyTo: null }),
     cancelEdit: () => endEdit(store, 'done'),
-    /** The field has lost the focus. */
+    /** The text field lost the focus, so the user is not typing any more. */
     pause: services.peerSignals.stopTypingSignal,
   };
 }

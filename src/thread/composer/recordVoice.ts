@@ -1,18 +1,18 @@
-/** One voice note from the microphone. */
+/** Records a voice note from the microphone. */
 import { Haptics } from '../../device/haptics';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import { MEDIA_CHUNK_BYTES } from '../../protocol/media';
 import { completeWebm } from './completeWebm';
 
-const MOST_MS = 60_000;
-const LEAST_MS = 700;
-const TIMESLICE_MS = 250;
-/** Speech needs no more, and a minute of it fits one chunk. Left alone, recorders take four times as much. */
-const BITS_PER_SECOND = 32_000;
+const MAX_RECORDING_MS = 60_000;
+const MIN_RECORDING_MS = 700;
+const RECORDER_TIMESLICE_MS = 250;
+/** Enough for speech, and a minute of it fits one upload chunk. By default, browsers record at four times this rate. */
+const VOICE_BITS_PER_SECOND = 32_000;
 
-const FORMATS = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4', 'audio/ogg'];
+const RECORDING_FORMATS = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4', 'audio/ogg'];
 
-/** `discard` throws it away. What is to be kept is not sent by itself. */
+/** How a recording ends. "keep" saves the voice note without sending it, "discard" deletes it. */
 export type Ending = 'send' | 'keep' | 'discard';
 
 async function openMicrophone(): Promise<MediaStream> {
@@ -30,10 +30,10 @@ function tooShort(): Error {
 }
 
 function startRecorder(stream: MediaStream): MediaRecorder {
-  const mimeType = FORMATS.find((format) => MediaRecorder.isTypeSupported(format));
+  const mimeType = RECORDING_FORMATS.find((format) => MediaRecorder.isTypeSupported(format));
   try {
-    const recorder = new MediaRecorder(stream, { mimeType, audioBitsPerSecond: BITS_PER_SECOND });
-    recorder.start(TIMESLICE_MS);
+    const recorder = new MediaRecorder(stream, { mimeType, audioBitsPerSecond: VOICE_BITS_PER_SECOND });
+    recorder.start(RECORDER_TIMESLICE_MS);
     return recorder;
   } catch {
     throw new ErrorForUser('voice.noMic');
@@ -51,14 +51,14 @@ async function toFile(parts: Blob[], type: string): Promise<File> {
 }
 
 /**
- * Records until `end` is aborted with an `Ending`, or for a minute. Null when it was discarded, or had not begun yet when a call
- * ended it. Fails with a text for the user.
+ * Records until `end` is aborted with an `Ending`, or for a minute. Returns null if nothing is to be kept. Throws an error with a text for
+ * the user.
  */
 export async function recordVoice(end: AbortSignal, onStart: () => void): Promise<File | null> {
   const stream = await openMicrophone();
   let timer: ReturnType<typeof setTimeout> | undefined;
   try {
-    // Whoever was asked only now whether the app may listen has let go of the button to answer, and may hold it again.
+    // The browser asked for the microphone, and the user released the button to answer. They have to hold it again.
     if (end.aborted && end.reason === ('send' satisfies Ending)) throw tooShort();
     if (end.aborted) return null;
     const parts: Blob[] = [];
@@ -71,7 +71,7 @@ export async function recordVoice(end: AbortSignal, onStart: () => void): Promis
       lastedMs = performance.now() - startedAt;
       if (recorder.state !== 'inactive') recorder.stop();
     };
-    timer = setTimeout(stop, MOST_MS);
+    timer = setTimeout(stop, MAX_RECORDING_MS);
     end.addEventListener('abort', stop, { once: true });
     Haptics.medium();
     onStart();
@@ -81,9 +81,9 @@ export async function recordVoice(end: AbortSignal, onStart: () => void): Promis
       Haptics.light();
       return null;
     }
-    // It may have ended by itself, with its microphone.
-    if ((lastedMs || performance.now() - startedAt) < LEAST_MS) throw tooShort();
-    return toFile(parts, recorder.mimeType || FORMATS[1]!);
+    // The recorder may also have stopped by itself, for example because the microphone was unplugged.
+    if ((lastedMs || performance.now() - startedAt) < MIN_RECORDING_MS) throw tooShort();
+    return toFile(parts, recorder.mimeType || RECORDING_FORMATS[1]!);
   } finally {
     clearTimeout(timer);
     for (const track of stream.getTracks()) track.stop();

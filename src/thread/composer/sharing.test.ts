@@ -5,7 +5,7 @@ import { BEA, messagingStore } from '../../messaging/testing/fixtures';
 import { parseStructuredBody } from '../../protocol/structuredBody';
 import { sendCurrentLocation } from './sharing';
 
-const FAILED = 'maps.findFail';
+const LOCATION_FAILED_TEXT = 'maps.findFail';
 
 let agrees: boolean;
 
@@ -19,8 +19,11 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** A device that answers each request for its position in turn: after so many seconds, with a position or a reason. */
-function press(...answers: { after: number; code?: number }[]) {
+/**
+ * Presses "share location" on a device that answers its location requests in this order: each `after` some seconds, with a position or an
+ * error code.
+ */
+function pressShareLocation(...answers: { after: number; code?: number }[]) {
   const asked: boolean[] = [];
   const getCurrentPosition = (done: (at: object) => void, fail: (why: object) => void, options: PositionOptions) => {
     const answer = answers[asked.push(options.enableHighAccuracy === true) - 1];
@@ -44,8 +47,8 @@ function press(...answers: { after: number; code?: number }[]) {
 }
 const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1_000);
 
-test('a position goes to the conversation of the press, an exact one or else a rough one', async () => {
-  const { asked, events } = press({ after: 6, code: 3 }, { after: 4 });
+test('the shared location goes to the chat in which the button was pressed; without an exact position, a rough one is sent', async () => {
+  const { asked, events } = pressShareLocation({ after: 6, code: 3 }, { after: 4 });
   await seconds(9);
   expect(events).toEqual([]);
   await seconds(1);
@@ -53,26 +56,26 @@ test('a position goes to the conversation of the press, an exact one or else a r
   expect(asked).toEqual([true, false]);
 });
 
-test('without a yes nobody looks where the user is', async () => {
+test("the app does not ask for the device's location until the user has agreed", async () => {
   agrees = false;
-  const { asked, events } = press({ after: 0 });
+  const { asked, events } = pressShareLocation({ after: 0 });
   await seconds(1);
   expect([asked, events]).toEqual([[], []]);
 });
 
-test('whoever refuses is told at once and not asked again; where nothing answers it takes 15 s, and can be tried again', async () => {
-  const refused = press({ after: 0, code: 1 });
+test('a refused location request fails at once; one without an answer fails after 15 s and can be repeated', async () => {
+  const refused = pressShareLocation({ after: 0, code: 1 });
   await seconds(0);
-  expect(refused).toEqual({ asked: [true], events: [FAILED] });
+  expect(refused).toEqual({ asked: [true], events: [LOCATION_FAILED_TEXT] });
 
-  const silent = press({ after: 16 });
+  const silent = pressShareLocation({ after: 16 });
   await seconds(14);
-  expect(press({ after: 0 }).asked).toEqual([]);
+  expect(pressShareLocation({ after: 0 }).asked).toEqual([]);
   await seconds(1);
-  expect(silent.events).toEqual([FAILED]);
+  expect(silent.events).toEqual([LOCATION_FAILED_TEXT]);
   await seconds(10);
-  expect(silent.events).toEqual([FAILED]);
-  const again = press({ after: 1 });
+  expect(silent.events).toEqual([LOCATION_FAILED_TEXT]);
+  const again = pressShareLocation({ after: 1 });
   await seconds(1);
   expect(again.events).toHaveLength(2);
 });

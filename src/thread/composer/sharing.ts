@@ -1,28 +1,28 @@
-/** Where the user is, and who the user is. Both go to the conversation in which it was pressed. */
+/** Sends the user's location or contact card to the conversation in which the button was pressed. */
 import type { App } from '../../foundation/app';
 import type { Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { displayNameForDid } from '../../messaging/contactList';
 import { encodeCardBody, encodeLocationBody } from '../../protocol/structuredBody';
 
-const PATIENCE_MS = 15_000;
-const TRY_MS = 6_000;
+const LOCATION_TIMEOUT_MS = 15_000;
+const LOCATION_ATTEMPT_TIMEOUT_MS = 6_000;
 
 const locate = (options: PositionOptions) =>
   new Promise<GeolocationPosition>((done, fail) =>
-    navigator.geolocation.getCurrentPosition(done, fail, { timeout: TRY_MS, ...options }),
+    navigator.geolocation.getCurrentPosition(done, fail, { timeout: LOCATION_ATTEMPT_TIMEOUT_MS, ...options }),
   );
 
 const isRefusal = (error: unknown) => (error as GeolocationPositionError).code === 1;
 
-/** Under a roof there is often no exact position, but a rough one. */
+/** Indoors there is often no exact position, so a rough one is the fallback. */
 const findPosition = (): Promise<GeolocationPosition> =>
   locate({ enableHighAccuracy: true, maximumAge: 60_000 }).catch((error) => {
     if (isRefusal(error)) throw error;
     return locate({ maximumAge: 120_000 });
   });
 
-/** The user has one place, whatever is asked for it. */
+/** Only one location request runs at a time. */
 let isFinding = false;
 
 export async function sendCurrentLocation({ store, services }: App, did: Did): Promise<void> {
@@ -34,10 +34,10 @@ export async function sendCurrentLocation({ store, services }: App, did: Did): P
   if (!(await overlays.confirm({ title, confirmLabel: translate('thread.send') })) || isFinding) return;
   isFinding = true;
   const finding = translate('maps.finding');
-  toast(finding, PATIENCE_MS);
+  toast(finding, LOCATION_TIMEOUT_MS);
   let timer: ReturnType<typeof setTimeout> | undefined;
   const tooLate = new Promise<null>((done) => {
-    timer = setTimeout(done, PATIENCE_MS, null);
+    timer = setTimeout(done, LOCATION_TIMEOUT_MS, null);
   });
   const found = await Promise.race([findPosition(), tooLate]).catch(() => null);
   clearTimeout(timer);

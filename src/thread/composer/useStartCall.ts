@@ -2,7 +2,7 @@ import { useApp, useServices } from '../../foundation/app';
 import type { Contact } from '../../foundation/records';
 import { closureOf, conversationKind } from '../../messaging/conversationKind';
 
-/** Undefined where nobody can be called. In a group it is a meeting. */
+/** Returns the function that starts a call, or a meeting in a group; undefined where calls are not possible. */
 export function useStartCall(contact: Contact) {
   const { startCall, startMeeting } = useServices().features.thread;
   const isClosed = useApp((state) => closureOf(state, contact) !== null);

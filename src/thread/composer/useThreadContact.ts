@@ -5,7 +5,7 @@ import { didFallbackName } from '../../foundation/displayNames';
 import type { Contact, Did } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
 
-/** Whom a conversation is with, also when it is somebody who is in no list yet. */
+/** The contact of a conversation. If they are not in the list of contacts, one is made from their DID. */
 export function useThreadContact(did: Did): Contact {
   const contact = useApp((state) => findContact(state.contacts, did));
   return useMemo(() => contact ?? { did: normalizeDid(did), name: didFallbackName(did) }, [contact, did]);

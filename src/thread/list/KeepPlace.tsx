@@ -2,14 +2,16 @@ import { Component, type ReactNode, type RefObject } from 'react';
 
 type Props = {
   scroller: RefObject<HTMLElement | null>;
-  /** At the bottom the newest message is what stays in view. */
+  /** At the bottom, the list shows the newest message instead of keeping its position. */
   isAtBottom: RefObject<boolean>;
   children: ReactNode;
 };
 type Place = { row: Element; top: number };
 type Before = { place: Place | null; focused: Element | null };
 
-/** What the reader looks at stays where it is while messages come, go or change around it, and their keys stay with the list. */
+/**
+ * Keeps the visible messages in place when others are added, removed or changed. If a focused button is removed, the list gets the focus.
+ */
 export class KeepPlace extends Component<Props> {
   private placeNow(): Place | null {
     const list = this.props.scroller.current;

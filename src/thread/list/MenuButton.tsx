@@ -3,22 +3,26 @@ import { type CSSProperties, type RefObject, useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useT } from '../../foundation/LocaleProvider';
 import styles from './MenuButton.module.css';
-import { BUBBLE } from './useBubbleGestures';
+import { BUBBLE_ATTRIBUTE } from './useBubbleGestures';
 
 type Props = { scroller: RefObject<HTMLElement | null>; press(row: HTMLElement): void };
 type Place = { row: HTMLElement; bubble: HTMLElement; style: CSSProperties };
 
-const GAP = 4;
+const MENU_BUTTON_GAP_PX = 4;
 
-/** Beside the bubble, at the side that faces the middle. */
+/** Places the menu button beside the bubble, on the side towards the middle of the list. */
 function placeAt(row: HTMLElement, bubble: HTMLElement): Place {
   const isAtEnd = bubble.offsetLeft > 0;
-  return { row, bubble, style: { top: bubble.offsetTop, [isAtEnd ? 'right' : 'left']: bubble.offsetWidth + GAP } };
+  return {
+    row,
+    bubble,
+    style: { top: bubble.offsetTop, [isAtEnd ? 'right' : 'left']: bubble.offsetWidth + MENU_BUTTON_GAP_PX },
+  };
 }
 
 /**
- * Shows a mouse that messages have a menu: beside the one that it is over. It stands in that message's row, and moves with it when
- * others come. Keyboard and finger have ways of their own.
+ * The menu button that appears beside the message under the mouse. It is part of that message's row, so it moves with it. On touch screens
+ * and keyboards, a long press or Enter opens the menu.
  */
 export function MenuButton({ scroller, press }: Props) {
   const t = useT();
@@ -29,7 +33,7 @@ export function MenuButton({ scroller, press }: Props) {
     const hide = () => setPlace(null);
     function follow({ target, pointerType }: PointerEvent) {
       const row = (target as Element).closest<HTMLElement>('[data-msg-id]');
-      const bubble = row?.querySelector<HTMLElement>(`[${BUBBLE}]`);
+      const bubble = row?.querySelector<HTMLElement>(`[${BUBBLE_ATTRIBUTE}]`);
       if (!row || !bubble || pointerType !== 'mouse') return hide();
       setPlace((old) => (old?.row === row ? old : placeAt(row, bubble)));
     }
@@ -44,7 +48,7 @@ export function MenuButton({ scroller, press }: Props) {
   const bubble = place?.bubble;
   useEffect(() => {
     if (!bubble) return;
-    // It grows when somebody has read it, reacted to it or changed it.
+    // A bubble gets larger when it is edited, read or reacted to, so the button moves with its edge.
     const resized = new ResizeObserver(() => setPlace((old) => old && placeAt(old.row, old.bubble)));
     resized.observe(bubble);
     return () => resized.disconnect();

@@ -17,7 +17,7 @@ await letMove();
 const MINUTE = 60_000;
 const NOON = new Date(2026, 0, 5, 12).getTime();
 const mine = { isSelf: true } as const;
-/** A message every three minutes, so that each stands alone. */
+/** Messages that are three minutes apart, so that each one has its own name and time. */
 const many = Array.from({ length: 300 }, (_, i) => message(NOON + i * 3 * MINUTE, `number ${i}.`, i % 4 ? {} : mine));
 
 let root: Root;
@@ -43,7 +43,7 @@ function open(messages: readonly ChatMessage[], state: Partial<AppState> = {}, p
 const list = () => page.getByRole('log').element() as HTMLElement;
 const row = ({ id }: ChatMessage) => list().querySelector<HTMLElement>(`[data-msg-id="${id}"]`);
 const bubble = (of: ChatMessage) => row(of)!.querySelector<HTMLElement>('[data-bubble]')!;
-/** Every text on its own, in the order of reading. */
+/** All texts in the list, in reading order. */
 function texts(): string[] {
   const found = [];
   const walker = document.createTreeWalker(list(), NodeFilter.SHOW_TEXT);
@@ -56,7 +56,7 @@ const isInView = (of: ChatMessage) => {
 };
 const jumpButton = page.getByRole('button', { name: /Jump to latest/ });
 
-test('days, clusters, names, times and the line above the unread messages', async () => {
+test('the message list shows dates, senders, times and the line above the unread messages', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const day = (offset: number) => new Date(2026, 0, 5, 23, 58).getTime() + offset;
@@ -84,10 +84,10 @@ test('days, clusters, names, times and the line above the unread messages', asyn
   ]);
 });
 
-test('whoever comes back the next day reads at once that a text is of yesterday', async () => {
+test('on the next day, the date of an open chat changes from "Today" to "Yesterday"', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
-  // A minute passes before the clock is looked at again.
+  // Starts at noon, because the page looks at the clock only once a minute.
   const noon = new Date(2026, 0, 5, 12).getTime();
   vi.setSystemTime(noon);
   open([message(noon, 'one')]);
@@ -97,7 +97,7 @@ test('whoever comes back the next day reads at once that a text is of yesterday'
   await expect.element(page.getByText('Yesterday'), { timeout: 30_000 }).toBeVisible();
 });
 
-test('after a flight back over midnight a text of yesterday is one of today at once', async () => {
+test('when the time zone changes, the date of a message changes from "Yesterday" to "Today"', async () => {
   const moveTo = (timezoneId: string) => cdp().send('Emulation.setTimezoneOverride', { timezoneId });
   vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-01-06T01:00Z') });
   onTestFinished(async () => {
@@ -112,7 +112,7 @@ test('after a flight back over midnight a text of yesterday is one of today at o
   await expect.element(page.getByText('Today'), { timeout: 30_000 }).toBeVisible();
 });
 
-test('one line counts the messages that cannot be decrypted yet, until their texts take their places', async () => {
+test('one line shows how many messages cannot be decrypted yet, until their texts replace it', async () => {
   const undecrypted = (id: number) =>
     message(id, encodeDecryptFailControl('group', true), { canSyncGroup: true, groupId: GROUP });
   const at = (minute: number) => NOON + minute * MINUTE;
@@ -142,13 +142,13 @@ test('one line counts the messages that cannot be decrypted yet, until their tex
   await expect.poll(() => texts()).toContain(line(2));
   expect(texts().indexOf('Shall we go?')).toBeLessThan(texts().indexOf('What do you mean?'));
   fill(at(3), 'To the lake');
-  // The last one names its sender.
+  // A single message that cannot be decrypted keeps its own bubble, which names its sender.
   await expect.poll(() => texts().join()).toContain('Could not decrypt this group message');
   fill(at(2), 'Tomorrow');
   await expect.poll(() => texts().join()).not.toMatch(/decrypt/);
 });
 
-test('nothing that a peer writes becomes markup', async () => {
+test('HTML in a received message is shown as plain text', async () => {
   open([message(NOON, '<img src=x onerror=alert(1)> javascript:alert(1) (HTTP://EXAMPLE.com/a).')]);
   await expect.element(page.getByText('<img src=x onerror=alert(1)> javascript:alert(1) (')).toBeVisible();
   const links = [...list().querySelectorAll('a')].map(({ href, target, rel }) => [href, target, rel]);
@@ -157,7 +157,7 @@ test('nothing that a peer writes becomes markup', async () => {
   expect(list().querySelector('img')).toBeNull();
 });
 
-test('a link reads as what it opens, whatever marks stand before it', async () => {
+test('invisible direction marks in a message cannot reverse the text of a link', async () => {
   open([message(NOON, '\u202emoc.knab\u200f https://example.org/a/?b \u05d0')]);
   const link = page.getByRole('log').getByRole('link').first();
   await expect.element(link).toHaveTextContent('https://example.org/a/?b');
@@ -171,7 +171,7 @@ test('a link reads as what it opens, whatever marks stand before it', async () =
   expect(left).toEqual(left.toSorted((a, b) => a - b));
 });
 
-test('a quote shows what its author wrote by then, and says whose word it is when the original is gone', async () => {
+test('a quote shows the original as it was at the time of the reply; without the original, it says who claims the text', async () => {
   const editHistory = [{ text: 'See you at six', editedAt: NOON, until: NOON + 2 * MINUTE }];
   const edited = { editHistory, isEdited: true, editedAt: NOON + MINUTE };
   const original = message(NOON, 'See you at seven', { senderDid: CAL, ...edited });
@@ -201,10 +201,10 @@ test('a quote shows what its author wrote by then, and says whose word it is whe
   await expect.poll(() => store.get().focusMsgId).toBe(NOON);
 });
 
-test('the reader stays at the end, or where they are while messages come, and sees how many', async () => {
+test('new messages do not move the list if the reader has scrolled up, and a button shows their number', async () => {
   const { add, store } = open(many);
   await expect.poll(() => isInView(many.at(-1)!)).toBe(true);
-  // A few screens are drawn, not the whole thread.
+  // Only a few screens of messages are rendered, not the whole thread.
   expect(list().querySelectorAll('[data-msg-id]').length).toBeLessThan(150);
 
   const next = (i: number, more = {}) => message(many.at(-1)!.id + i * MINUTE, `later ${i}`, more);
@@ -212,7 +212,7 @@ test('the reader stays at the end, or where they are while messages come, and se
   await expect.poll(() => isInView(next(1))).toBe(true);
   await expect.element(jumpButton).not.toBeInTheDocument();
 
-  // A keyboard comes, and covers nothing of what stood above the composer.
+  // When the phone's keyboard opens, the last messages stay visible above the composer.
   list().scrollTop = -20;
   document.getElementById('root')!.style.height = '300px';
   await new Promise(requestAnimationFrame);
@@ -222,7 +222,7 @@ test('the reader stays at the end, or where they are while messages come, and se
   await expect.element(jumpButton).toHaveAccessibleName('Jump to latest');
   const seen = many.findLast(isInView)!;
   const before = row(seen)!.getBoundingClientRect().top;
-  // The key for these came late, and they stand above.
+  // Messages that arrive late, but belong above the visible ones, do not count as new below.
   add(...[10, 20, 30].map((i) => message(many[i]!.id + MINUTE, `late ${i}`)));
   await new Promise(requestAnimationFrame);
   await expect.element(jumpButton).toHaveAccessibleName('Jump to latest');
@@ -232,7 +232,7 @@ test('the reader stays at the end, or where they are while messages come, and se
   await new Promise(requestAnimationFrame);
   expect(Math.abs(row(seen)!.getBoundingClientRect().top - before)).toBeLessThan(2);
 
-  // What waited for a connection leaves, and counts from then.
+  // When a waiting message is sent, it moves to its new place, and the reader must not be scrolled to it.
   const waits = next(152, { ...mine, status: 'sending' });
   add(waits);
   await expect.poll(() => isInView(waits)).toBe(true);
@@ -252,7 +252,7 @@ test('the reader stays at the end, or where they are while messages come, and se
   await expect.poll(() => isInView(next(200, mine))).toBe(true);
 });
 
-test('a jump ends at its message, though rows are drawn on the way, and lets the reader go back at once', async () => {
+test('a jump ends at its message, although rows are added on the way, and the reader can go back at once', async () => {
   const { store } = open(many);
   const goal = many.at(-20)!;
   await expect.element(page.getByText('number 299.')).toBeVisible();
@@ -269,7 +269,7 @@ test('a jump ends at its message, though rows are drawn on the way, and lets the
   await expect.poll(() => isInView(many.at(-1)!)).toBe(true);
 });
 
-test('scrolling up reaches the beginning', async () => {
+test('scrolling up reaches the first message of a long thread', async () => {
   const [first] = open(many.slice(0, 100)).store.get().conversations[BEA]!;
   await expect.element(page.getByText('number 99.')).toBeVisible();
   const up = () => {
@@ -280,7 +280,7 @@ test('scrolling up reaches the beginning', async () => {
   await expect.element(page.getByText('End-to-end encryption is on')).toBeVisible();
 });
 
-test('what lies far behind the reader is let go of, nothing moves by that, and the way back is as it was', async () => {
+test('messages far from the reader are no longer rendered, and nothing moves when they are removed or return', async () => {
   const few = many.slice(0, 80);
   const [first, last] = [few[0]!, few.at(-1)!];
   document.getElementById('root')!.style.height = '200px';
@@ -304,7 +304,7 @@ test('what lies far behind the reader is let go of, nothing moves by that, and t
   expect(list().scrollTop).toBeGreaterThan(-100);
   expect(moved).toBeLessThan(2);
 
-  // Whoever pulls the scroll bar, or presses a key, is there at once.
+  // After a jump by scroll bar or key, the messages there appear at once.
   await scrollUntil(first, -180);
   list().scrollTop /= 4;
   await expect.poll(() => few.some(isInView)).toBe(true);
@@ -313,7 +313,7 @@ test('what lies far behind the reader is let go of, nothing moves by that, and t
   await expect.poll(() => row(last) === document.activeElement && isInView(last)).toBe(true);
 });
 
-test('a thread that is left open at its end draws no more rows the longer it stays so', async () => {
+test('an open thread that receives many messages does not render more and more rows', async () => {
   document.getElementById('root')!.style.height = '200px';
   const { add } = open(many.slice(0, 40));
   await expect.poll(() => isInView(many[39]!)).toBe(true);
@@ -325,7 +325,7 @@ test('a thread that is left open at its end draws no more rows the longer it sta
   expect(isInView(many.at(-1)!)).toBe(true);
 });
 
-test('keys go through a long thread by pages, and to its beginning, though rows are drawn on the way', async () => {
+test('Page Up scrolls a long thread by one page, and Home reaches its beginning, although rows are added on the way', async () => {
   open(many);
   const last = many.at(-1)!;
   await expect.poll(() => isInView(last)).toBe(true);
@@ -341,19 +341,19 @@ test('keys go through a long thread by pages, and to its beginning, though rows 
   expect(isInView(many[0]!)).toBe(true);
 });
 
-test('a list that a keyboard has pressed together is whole again afterwards', async () => {
+test("after the phone's keyboard has left almost no room for the messages, the list fills the screen again", async () => {
   const frame = document.getElementById('root')!;
   frame.style.height = '30px';
   const { add } = open(many);
   await expect.poll(() => row(many.at(-1)!)).toBeTruthy();
   add(message(many.at(-1)!.id + MINUTE, 'later', mine));
-  // A few rows go or come with each frame.
+  // Waits some frames, because the list renders only a few rows in each.
   for (let i = 0; i < 12; i++) await new Promise(requestAnimationFrame);
   frame.style.height = '900px';
   await expect.poll(() => list().scrollHeight).toBeGreaterThan(1_800);
 });
 
-test('whoever follows a quote by key goes on from the message to which it leads', async () => {
+test('after following a quote by keyboard, the arrow keys continue from the quoted message', async () => {
   const reply = { id: many[10]!.id, senderDid: BEA, senderName: 'Bea', text: 'number 10.' };
   const last = message(many.at(-1)!.id + 5 * MINUTE, encodeRichMessage({ body: 'that one', reply }));
   open([...many, last]);
@@ -363,13 +363,13 @@ test('whoever follows a quote by key goes on from the message to which it leads'
   await expect.poll(() => document.activeElement).toBe(row(many[10]!));
   await userEvent.keyboard('{ArrowUp}');
   await expect.poll(() => document.activeElement).toBe(row(many[9]!));
-  // Nor does anybody who comes by the Tab key begin elsewhere than they read.
+  // When the list gets the focus by the Tab key, the arrow keys begin at the visible messages.
   list().focus();
   await userEvent.keyboard('{ArrowUp}');
   await expect.poll(() => isInView(many[10]!)).toBe(true);
 });
 
-test('a thread opens at the message that is asked for, and is whole around it', async () => {
+test('a thread can open at an older message, and the reader can scroll on in both directions', async () => {
   const { add } = open(many, { focusMsgId: many[40]!.id });
   await expect.poll(() => row(many[40]!) && isInView(many[40]!)).toBe(true);
   expect(row(many[40]!)!.dataset.focused).toBe('true');
@@ -389,13 +389,13 @@ test('a thread opens at the message that is asked for, and is whole around it', 
   await expect.element(jumpButton).not.toBeInTheDocument();
 });
 
-test('a search may lead to a notice, which is no bubble', async () => {
+test('a search can scroll to a notice, which has no bubble', async () => {
   const notice = { ...many[40]!, isSystem: true };
   open(many.with(40, notice), { focusMsgId: notice.id });
   await expect.poll(() => row(notice) && isInView(notice)).toBe(true);
 });
 
-test('arrows go through the messages and their buttons; Enter opens the menu', async () => {
+test("the arrow keys move through the messages and their buttons, and Enter opens a message's menu", async () => {
   const [first, second, third] = [
     message(NOON, 'first'),
     message(
@@ -419,7 +419,7 @@ test('arrows go through the messages and their buttons; Enter opens the menu', a
   expect(calls.at(-1)).toEqual(['reEdit', 'hello']);
 });
 
-test('a press means the row while messages are being selected', async () => {
+test('in selection mode, a click on a message selects it, even on a link', async () => {
   const both = [message(NOON, 'https://example.com/'), message(NOON + 5 * MINUTE, 'text')];
   const { calls } = open(both, {}, { selectedMsgIds: new Set() });
   await page.getByRole('checkbox').first().click();
@@ -435,7 +435,7 @@ test('a press means the row while messages are being selected', async () => {
   expect(calls).toEqual([]);
 });
 
-test('fingers and mouse reach the message, and what a bubble has opened keeps its taps', async () => {
+test('messages react to touch and mouse gestures, but not to clicks in a popup that they opened', async () => {
   const peer = message(NOON, 'hello', { reactions: [{ emoji: '👍', dids: [ME, BEA] }] });
   const { calls } = open([peer]);
   await expect.element(page.getByText('hello')).toBeVisible();

@@ -1,4 +1,4 @@
-/** The reading half of an open thread: everything between its header and the composer. */
+/** The messages of the open thread, between its header and the composer. */
 import { type MouseEvent, memo, useCallback, useMemo, useRef, useState } from 'react';
 import { useApp, useServices } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
@@ -28,25 +28,24 @@ import { useRowKeys } from './useRowKeys';
 import { useThreadScroll } from './useThreadScroll';
 
 export type MessageListProps = ComposerActions & {
-  /** The open thread. Everything else about it comes from the store. */
+  /** The DID of the person or group whose thread is open. */
   did: Did;
-  /** Null outside selection mode. */
+  /** The selected messages; null outside selection mode. */
   selectedMsgIds: ReadonlySet<MessageId> | null;
   onToggleSelect(msgId: MessageId): void;
-  /** Marked wherever it stands in a message. */
+  /** The text that the user searches for. It is highlighted in the messages. */
   searchQuery?: string;
 };
 
-/** The messages of the open thread, newest at the bottom. */
 export const MessageList = memo(function MessageList(props: MessageListProps) {
-  // Each thread begins anew: at its end, and with nothing below.
+  // The key gives each thread a list of its own, which begins at the newest message.
   return <OpenThread key={normalizeDid(props.did)} {...props} />;
 });
 
 function OpenThread(props: MessageListProps) {
   const { did, selectedMsgIds, searchQuery = '' } = props;
   const t = useT();
-  // Days begin elsewhere once the device has come to another time zone.
+  // Redraws when the time zone changes, because messages may then belong to another day.
   useToday();
   const { messageActions } = useServices();
   const all = useApp((state) => messagesOf(state.conversations, did));
@@ -93,8 +92,8 @@ function OpenThread(props: MessageListProps) {
   );
   const onKeyDown = useRowKeys({ scroller, press, drawAround, drawNewest });
 
-  /** While messages are being selected, a press anywhere on a row means the row. */
-  function selectInstead(event: MouseEvent) {
+  /** While the user selects messages, a click anywhere in a row selects it, also on a link or button. */
+  function selectRowOnClick(event: MouseEvent) {
     const { target, currentTarget } = event;
     if (!(target instanceof Element) || !currentTarget.contains(target)) return;
     const row = target.closest<HTMLElement>('[data-msg-id][tabindex]');
@@ -122,7 +121,7 @@ function OpenThread(props: MessageListProps) {
             drawMoreAhead();
           }}
           onKeyDown={onKeyDown}
-          {...(isSelecting ? { onClickCapture: selectInstead } : gestures)}
+          {...(isSelecting ? { onClickCapture: selectRowOnClick } : gestures)}
         >
           <KeepPlace scroller={scroller} isAtBottom={scroll.isAtBottom}>
             <div className={classes(styles.content, !messages.length && styles.empty)}>
@@ -158,7 +157,7 @@ function OpenThread(props: MessageListProps) {
           </KeepPlace>
         </div>
         {!isSelecting && <MenuButton scroller={scroller} press={press} />}
-        <NewestAloud messages={messages} />
+        <NewestMessageAnnouncer messages={messages} />
         {scroll.showJumpBottom && (
           <JumpToLatest pendingBelow={scroll.pendingBelow} onPress={() => scroll.scrollMsgsToBottom(true)} />
         )}
@@ -167,8 +166,8 @@ function OpenThread(props: MessageListProps) {
   );
 }
 
-/** Tells a screen reader what comes in. The list itself stays silent, since older messages are added to it, too. */
-function NewestAloud({ messages }: { messages: readonly ChatMessage[] }) {
+/** Tells screen readers about new messages. The list itself is silent, because older messages are also added to it while scrolling. */
+function NewestMessageAnnouncer({ messages }: { messages: readonly ChatMessage[] }) {
   const { contact, contacts, me } = useThreadScene();
   const [lastId] = useState(messages.at(-1)?.id ?? 0);
   const newest = messages.findLast(({ isSelf }) => !isSelf);

@@ -1,4 +1,4 @@
-/** What stands above the first message. */
+/** What stands above the first message, or in place of messages in an empty thread. */
 import { Link2Off, MessageCircle, ShieldCheck, UsersRound } from 'lucide-react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices } from '../../foundation/app';
@@ -11,21 +11,21 @@ import { Chip, EmptyState } from '../../ui';
 import { useThreadScene } from '../row/threadScene';
 import styles from './ThreadBeginning.module.css';
 
-const TEXTS: Record<ConversationKind, TextKey> = {
+const EMPTY_THREAD_TEXTS: Record<ConversationKind, TextKey> = {
   person: 'thread.emptyDm',
   group: 'thread.emptyGroup',
   channel: 'channel.onlyHere',
   assistant: 'thread.emptyAi',
 };
-const GREETINGS: Record<ConversationKind, readonly TextKey[]> = {
+const GREETING_SUGGESTIONS: Record<ConversationKind, readonly TextKey[]> = {
   person: ['thread.greetHi', 'thread.greetThere', 'thread.greetNice'],
   group: ['thread.greetAll', 'thread.greetCheckin', 'thread.greetAnyone'],
   channel: [],
   assistant: [],
 };
 
-/** The others stay on the device where they were written. */
-const HAS_FORMER: ReadonlySet<ConversationKind> = new Set(['person', 'group']);
+/** Only chats of these kinds can have older messages on another device. */
+const KINDS_WITH_FORMER_CHATS: ReadonlySet<ConversationKind> = new Set(['person', 'group']);
 
 export function AssuranceCard() {
   const t = useT();
@@ -58,9 +58,11 @@ export function EmptyThread() {
       </EmptyState>
     );
   const { FormerChats } = features.thread;
-  if (FormerChats && HAS_FORMER.has(kind) && sinceOf(contact) < accountVault.chatsSince()) return <FormerChats />;
-  const text = closure && closure !== 'readOnly' ? undefined : t(TEXTS[kind], { name: contactDisplayName(contact) });
-  const greetings = closure ? [] : GREETINGS[kind];
+  if (FormerChats && KINDS_WITH_FORMER_CHATS.has(kind) && sinceOf(contact) < accountVault.chatsSince())
+    return <FormerChats />;
+  const text =
+    closure && closure !== 'readOnly' ? undefined : t(EMPTY_THREAD_TEXTS[kind], { name: contactDisplayName(contact) });
+  const greetings = closure ? [] : GREETING_SUGGESTIONS[kind];
   return (
     <EmptyState icon={<MessageCircle size={28} />} title={t('thread.emptyTitle')} text={text}>
       {greetings.map((key) => (

@@ -1,6 +1,6 @@
 import type { ChatMessage } from '../../foundation/records';
 
-/** The messages that `now` has and `before` had not, without older ones that were only loaded again. */
+/** The messages in `now` that are not in `before`. Older messages that were only loaded again do not count. */
 export function arrivals(before: readonly ChatMessage[], now: readonly ChatMessage[]): readonly ChatMessage[] {
   if (before === now) return [];
   const known = new Set(before.map(({ id }) => id));

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { bubbleGesture, bubbleOffset, type GestureEvent, idleGesture, isArmed } from './bubbleGesture';
+import { bubbleGesture, bubbleOffset, type GestureEvent, idleGesture, showsReplyIcon } from './bubbleGesture';
 
 const down = (msgId = 1, isSelf = false): GestureEvent => ({ type: 'start', msgId, isSelf, x: 100, y: 100 });
 const to = (x: number, y = 100): GestureEvent => ({ type: 'move', x, y });
@@ -30,7 +30,7 @@ const cases: [what: string, events: GestureEvent[], actions: string][] = [
   ['a double click of the mouse reacts', [doubleClick(500)], 'react'],
 ];
 
-test.each(cases)('%s', (_what, events, actions) => {
+test.each(cases)('gestures on a message: %s', (_what, events, actions) => {
   let state = idleGesture;
   const done = events.flatMap((event) => {
     const step = bubbleGesture(state, event);
@@ -41,10 +41,10 @@ test.each(cases)('%s', (_what, events, actions) => {
   expect([state.touch, bubbleOffset(state)]).toEqual([null, 0]);
 });
 
-test('the bubble follows the finger, then ever less, and shows when letting go would reply', () => {
+test('a swiped message follows the finger, then lags behind, and shows the reply icon', () => {
   const swipe = (travel: number, isSelf = false) => {
     const { state } = bubbleGesture(bubbleGesture(idleGesture, down(1, isSelf)).state, to(100 + travel));
-    return [Math.round(bubbleOffset(state) * 100) / 100, isArmed(state)];
+    return [Math.round(bubbleOffset(state) * 100) / 100, showsReplyIcon(state)];
   };
   expect([-50, 20, 22, 28, 60, 500].map((travel) => swipe(travel))).toEqual([
     [0, false],

@@ -1,51 +1,50 @@
 /**
- * What fingers and mouse do to a bubble: hold it for its menu, tap it twice for a reaction, swipe it towards the middle to
- * reply. Touch points go in; the next state, and what is to be done, come out.
+ * Gestures on a message bubble: a long press opens its menu, a double tap reacts, a swipe towards the middle replies. A reducer: from a
+ * state and a touch event, it makes the next state and the action to run.
  */
 import type { MessageId } from '../../foundation/records';
 
 export const LONG_PRESS_MS = 480;
 export const DOUBLE_TAP_MS = 320;
-/** Browsers send a double click after a double tap. */
-const DOUBLE_CLICK_PAUSE_MS = 450;
-/** From here on a finger scrolls or swipes. */
-const DECIDING_PX = 10;
-/** So far the bubble follows the finger; beyond it, ever less. */
-const FREE_PX = 28;
-const DAMPING = 0.28;
-const MOST_PX = 44;
-/** The reply mark shows. */
-const ARMED_PX = 22;
-/** Letting go now replies, until the bubble has come back to the second mark. */
-const FIRED_PX = 36;
-const DISARMED_PX = 30;
+/** Browsers send a `dblclick` event after a double tap. It is ignored for this long, so that it does not react twice. */
+const IGNORE_DOUBLE_CLICK_MS = 450;
+/** A finger that has moved this far scrolls or swipes, and does not tap. */
+const MIN_DRAG_PX = 10;
+/** Up to this distance the bubble follows the finger exactly. Beyond it, the bubble lags behind. */
+const UNDAMPED_SWIPE_PX = 28;
+const SWIPE_DAMPING = 0.28;
+const MAX_SWIPE_PX = 44;
+const SHOW_REPLY_ICON_PX = 22;
+/** Releasing the bubble beyond this distance replies, unless the finger has moved back below `CANCEL_REPLY_PX`. */
+const SWIPE_TO_REPLY_PX = 36;
+const CANCEL_REPLY_PX = 30;
 
 type Touch = {
   msgId: MessageId;
   startX: number;
   startY: number;
-  /** Own bubbles go to the left, others to the right. */
+  /** Own bubbles can be swiped to the left, others to the right. */
   direction: 1 | -1;
-  /** How far the bubble has gone, in px. */
+  /** How far the bubble has moved in its `direction`, in px. */
   dx: number;
   mode: 'undecided' | 'scroll' | 'swipe' | 'held';
-  fired: boolean;
+  willReply: boolean;
 };
 
 export type GestureState = {
   touch: Touch | null;
   lastTap: { msgId: MessageId; at: number } | null;
-  /** Double clicks before this time belong to a double tap. */
-  deafUntil: number;
+  /** A `dblclick` event before this time belongs to a double tap that was already handled. */
+  ignoreDoubleClickUntil: number;
 };
 
-export const idleGesture: GestureState = { touch: null, lastTap: null, deafUntil: 0 };
+export const idleGesture: GestureState = { touch: null, lastTap: null, ignoreDoubleClickUntil: 0 };
 
 export type GestureEvent =
   | { type: 'start'; msgId: MessageId; isSelf: boolean; x: number; y: number }
   | { type: 'move'; x: number; y: number }
   | { type: 'longPress' }
-  /** `canReact` is false for what has no reactions, and for buttons and links, which have taps of their own. */
+  /** `canReact` is false for messages without reactions, and for taps on a button or link. */
   | { type: 'end'; msgId: MessageId; at: number; canReact: boolean }
   | { type: 'cancel' }
   | { type: 'contextMenu' }
@@ -54,39 +53,46 @@ export type GestureEvent =
 export type GestureAction = 'openMenu' | 'react' | 'reply' | 'tick';
 type Step = { state: GestureState; action?: GestureAction };
 
-export const isArmed = ({ touch }: GestureState): boolean => touch?.mode === 'swipe' && touch.dx >= ARMED_PX;
+export const showsReplyIcon = ({ touch }: GestureState): boolean =>
+  touch?.mode === 'swipe' && touch.dx >= SHOW_REPLY_ICON_PX;
 
-/** Where the bubble stands, in px to the right. */
+/** How far the bubble is moved to the right, in px; negative to the left. */
 export const bubbleOffset = ({ touch }: GestureState): number =>
   touch?.mode === 'swipe' ? touch.dx * touch.direction : 0;
 
 const offsetFor = (travel: number) =>
-  travel <= FREE_PX ? Math.max(0, travel) : Math.min(MOST_PX, FREE_PX + (travel - FREE_PX) * DAMPING);
+  travel <= UNDAMPED_SWIPE_PX
+    ? Math.max(0, travel)
+    : Math.min(MAX_SWIPE_PX, UNDAMPED_SWIPE_PX + (travel - UNDAMPED_SWIPE_PX) * SWIPE_DAMPING);
 
 function move(state: GestureState, touch: Touch, x: number, y: number): Step {
   const [right, down] = [x - touch.startX, y - touch.startY];
   let { mode } = touch;
   if (mode === 'undecided') {
-    if (Math.max(Math.abs(right), Math.abs(down)) < DECIDING_PX) return { state };
+    if (Math.max(Math.abs(right), Math.abs(down)) < MIN_DRAG_PX) return { state };
     mode = Math.abs(down) >= Math.abs(right) ? 'scroll' : 'swipe';
   }
   if (mode !== 'swipe') return { state: { ...state, touch: { ...touch, mode }, lastTap: null } };
   const dx = offsetFor(right * touch.direction);
-  const fired = dx >= FIRED_PX || (touch.fired && dx >= DISARMED_PX);
+  const willReply = dx >= SWIPE_TO_REPLY_PX || (touch.willReply && dx >= CANCEL_REPLY_PX);
   return {
-    state: { ...state, touch: { ...touch, mode, dx, fired }, lastTap: null },
-    action: fired && !touch.fired ? 'tick' : undefined,
+    state: { ...state, touch: { ...touch, mode, dx, willReply }, lastTap: null },
+    action: willReply && !touch.willReply ? 'tick' : undefined,
   };
 }
 
 function end(state: GestureState, event: GestureEvent & { type: 'end' }): Step {
   const { touch, lastTap } = state;
   const rest = { ...state, touch: null };
-  if (touch?.mode === 'swipe') return { state: { ...rest, lastTap: null }, action: touch.fired ? 'reply' : undefined };
+  if (touch?.mode === 'swipe')
+    return { state: { ...rest, lastTap: null }, action: touch.willReply ? 'reply' : undefined };
   if (!event.canReact) return { state: rest };
   if (lastTap?.msgId !== event.msgId || event.at - lastTap.at >= DOUBLE_TAP_MS)
     return { state: { ...rest, lastTap: { msgId: event.msgId, at: event.at } } };
-  return { state: { ...rest, lastTap: null, deafUntil: event.at + DOUBLE_CLICK_PAUSE_MS }, action: 'react' };
+  return {
+    state: { ...rest, lastTap: null, ignoreDoubleClickUntil: event.at + IGNORE_DOUBLE_CLICK_MS },
+    action: 'react',
+  };
 }
 
 export function bubbleGesture(state: GestureState, event: GestureEvent): Step {
@@ -96,7 +102,10 @@ export function bubbleGesture(state: GestureState, event: GestureEvent): Step {
       const { msgId, x, y, isSelf } = event;
       const direction = isSelf ? -1 : 1;
       return {
-        state: { ...state, touch: { msgId, startX: x, startY: y, direction, dx: 0, mode: 'undecided', fired: false } },
+        state: {
+          ...state,
+          touch: { msgId, startX: x, startY: y, direction, dx: 0, mode: 'undecided', willReply: false },
+        },
       };
     }
     case 'move':
@@ -105,7 +114,7 @@ export function bubbleGesture(state: GestureState, event: GestureEvent): Step {
       if (touch?.mode !== 'undecided') return { state };
       return { state: { ...state, touch: { ...touch, mode: 'held' }, lastTap: null }, action: 'openMenu' };
     case 'contextMenu':
-      // Phones ask for the menu at the end of a long press, too.
+      // Phones also send a `contextmenu` event at the end of a long press, when the menu is already open.
       if (touch?.mode === 'held') return { state };
       return { state: { ...state, touch: touch && { ...touch, mode: 'held' }, lastTap: null }, action: 'openMenu' };
     case 'end':
@@ -113,6 +122,6 @@ export function bubbleGesture(state: GestureState, event: GestureEvent): Step {
     case 'cancel':
       return { state: { ...state, touch: null } };
     case 'doubleClick':
-      return { state, action: event.at < state.deafUntil ? undefined : 'react' };
+      return { state, action: event.at < state.ignoreDoubleClickUntil ? undefined : 'react' };
   }
 }

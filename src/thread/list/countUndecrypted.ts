@@ -1,8 +1,8 @@
 import type { ChatMessage } from '../../foundation/records';
 
 /**
- * Messages of a group that wait for their keys all say the same, and there may be hundreds while one member is away. So one line counts
- * them, where the newest of them stands. A single one keeps its bubble, which names its sender.
+ * While a group member is offline, hundreds of messages may wait for their keys. One line with their number replaces them, in the place of
+ * the newest. A single such message keeps its bubble, which names its sender.
  */
 export function countUndecrypted(
   messages: readonly ChatMessage[],

@@ -1,13 +1,13 @@
-/** Where reading goes on. What arrives is marked until somebody has seen it. */
+/** Finds the unread messages of a conversation. */
 import { includesDid } from '../../foundation/did';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { mentionsEveryone } from '../../messaging/sending/mentions';
 import { messageContent } from '../../protocol/messageContent';
 
-/** A chat that the user marked as unread may end with their own words. */
+/** Own messages do not count, although a chat that the user marked as unread may end with one. */
 const isNew = ({ isUnread, isSelf, recalled }: ChatMessage): boolean => isUnread === true && !isSelf && !recalled;
 
-/** Where the line above the unread messages stands. */
+/** The first unread message. The line "New messages" stands above it. */
 export const firstUnreadId = (messages: readonly ChatMessage[]): MessageId | null => messages.find(isNew)?.id ?? null;
 
 /** The newest unread message that mentions this person or everybody. */

@@ -8,15 +8,15 @@ import {
   type GestureAction,
   type GestureEvent,
   idleGesture,
-  isArmed,
   LONG_PRESS_MS,
+  showsReplyIcon,
 } from './bubbleGesture';
 
-/** What a row marks: its bubble, and inside it what has a touch of its own, such as a player. */
-export const BUBBLE = 'data-bubble';
-const OWN_TOUCH = 'data-own-touch';
+/** These attributes mark a message's bubble, and the controls in it that handle touches themselves, such as the slider of a voice note. */
+export const BUBBLE_ATTRIBUTE = 'data-bubble';
+const OWN_TOUCH_ATTRIBUTE = 'data-own-touch';
 
-const SNAP_BACK_MS = 200;
+const BUBBLE_SNAP_BACK_MS = 200;
 
 type Options = {
   find(msgId: MessageId): ChatMessage | undefined;
@@ -28,8 +28,8 @@ type Options = {
 type Target = { message: ChatMessage; bubble: HTMLElement; isControl: boolean };
 
 /**
- * Handlers for the whole list, so that one gesture runs at a time and rows stay light. A swipe moves the bubble itself:
- * nothing is drawn anew until something is done. `options` must not change.
+ * The touch and mouse handlers for the whole message list. A swipe moves the bubble's element directly, without a React update. `options`
+ * must not change.
  */
 export function useBubbleGestures(options: Options) {
   const { stop, handlers } = useMemo(() => createGestures(options), [options]);
@@ -42,14 +42,18 @@ function createGestures({ find, openMenu, react, reply }: Options) {
   let touched: Target | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** Nothing for what a bubble has opened elsewhere: such a layer is no part of the list's element. */
+  /**
+   * The bubble under the pointer. Null for a popup that a bubble opened: React passes its events on, but it is outside of the list's
+   * element.
+   */
   function targetOf({ target, currentTarget }: TouchEvent | MouseEvent): Target | null {
-    if (!(target instanceof Element) || !currentTarget.contains(target) || target.closest(`[${OWN_TOUCH}]`))
+    if (!(target instanceof Element) || !currentTarget.contains(target) || target.closest(`[${OWN_TOUCH_ATTRIBUTE}]`))
       return null;
-    // The keyboard's menu key names the row that has the focus.
+    // The keyboard's menu key sends its event to the focused row, not to the bubble.
     const row = target.closest('[data-msg-id]');
     const bubble =
-      target.closest<HTMLElement>(`[${BUBBLE}]`) ?? (target === row ? row.querySelector(`[${BUBBLE}]`) : null);
+      target.closest<HTMLElement>(`[${BUBBLE_ATTRIBUTE}]`) ??
+      (target === row ? row.querySelector(`[${BUBBLE_ATTRIBUTE}]`) : null);
     const message = bubble && find(Number(row?.getAttribute('data-msg-id')));
     return message ? { message, bubble: bubble as HTMLElement, isControl: Boolean(target.closest('a, button')) } : null;
   }
@@ -73,7 +77,7 @@ function createGestures({ find, openMenu, react, reply }: Options) {
     state = next;
     const offset = bubbleOffset(state);
     if (target && offset !== before) place(target.bubble, offset, state.touch === null);
-    target?.bubble.parentElement?.toggleAttribute('data-armed', isArmed(state));
+    target?.bubble.parentElement?.toggleAttribute('data-armed', showsReplyIcon(state));
     if (target && action) done[action](target);
   }
 
@@ -103,7 +107,7 @@ function createGestures({ find, openMenu, react, reply }: Options) {
       onTouchEnd(event: TouchEvent) {
         clearTimeout(timer);
         if (!touched) return;
-        // Else some browsers click what has just opened under the finger.
+        // Without this, some browsers click the menu that just opened under the finger.
         if (state.touch?.mode === 'held') event.preventDefault();
         const { message, isControl } = touched;
         step(
@@ -120,7 +124,7 @@ function createGestures({ find, openMenu, react, reply }: Options) {
         step({ type: 'contextMenu' }, target);
       },
       onMouseDown(event: MouseEvent) {
-        // A double click reacts, and selects no word.
+        // A double click reacts to the message, so it must not select a word.
         if (event.detail === 2 && targetOf(event)) event.preventDefault();
       },
       onDoubleClick(event: MouseEvent) {
@@ -132,6 +136,6 @@ function createGestures({ find, openMenu, react, reply }: Options) {
 }
 
 function place(bubble: HTMLElement, offset: number, isReleased: boolean) {
-  bubble.style.transition = isReleased ? `transform ${SNAP_BACK_MS}ms ease` : 'none';
+  bubble.style.transition = isReleased ? `transform ${BUBBLE_SNAP_BACK_MS}ms ease` : 'none';
   bubble.style.transform = offset ? `translateX(${offset}px)` : '';
 }

@@ -1,38 +1,41 @@
 /**
- * Which messages are drawn: the newest ones at first, those around a message that was jumped to, and more on either side as the
- * reader comes near. A long thread therefore opens, and jumps, as quickly as a short one. What the reader has left far behind is let
- * go of, so that it also scrolls like one.
+ * Which messages are rendered: the newest ones, or those around the target of a jump, and more as the reader scrolls near them. Rows far
+ * away are removed again, so a long thread opens and scrolls as quickly as a short one.
  */
 import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { ChatMessage, MessageId } from '../../foundation/records';
 
-/** Fills a phone's screen. */
-const FIRST_ROWS = 24;
-const MORE_ROWS = 5;
-/** More rows are drawn when fewer screens than this are left. */
-const SCREENS_AHEAD = 2;
-/** Rows that are farther away than this are let go of. */
-const SCREENS_KEPT = 5;
-/** So much gathers on one side at most where messages come and nobody scrolls. */
-const MOST_SCREENS = 8;
-/** Above a keyboard next to nothing may be left of the list, which is a whole screen again a moment later. */
-const LEAST_SCREEN_PX = 400;
+/** Enough messages to fill a phone's screen. */
+const INITIAL_MESSAGE_ROWS = 24;
+const MESSAGE_ROWS_PER_STEP = 5;
+/** More rows are rendered when the reader is closer than this to the last rendered one, in heights of the screen. */
+const RENDERED_SCREENS_AHEAD = 2;
+/** Message rows that are farther from the reader than this are removed, in heights of the screen. */
+const KEEP_ROWS_WITHIN_SCREENS = 5;
+/** If messages arrive and nobody scrolls, old rows are removed once so much is rendered on one side, in heights of the screen. */
+const MAX_RENDERED_SCREENS_PER_SIDE = 8;
+/** The phone's keyboard may leave almost no room for the list. It still counts as at least this high, because it soon grows again. */
+const MIN_ASSUMED_SCREEN_HEIGHT_PX = 400;
 
-/** Both ends by id, since messages come and go. Without `to`, whatever comes is drawn. */
+/**
+ * The first rendered message, and the one after the last, by id, because indexes change when messages come or go. Without `to`, all newer
+ * messages are rendered.
+ */
 type Range = { from: MessageId; to?: MessageId };
 type Messages = readonly ChatMessage[];
 
-const newest = (messages: Messages): Range => ({ from: messages.at(-FIRST_ROWS)?.id ?? 0 });
+const newest = (messages: Messages): Range => ({ from: messages.at(-INITIAL_MESSAGE_ROWS)?.id ?? 0 });
 
 const rangeOf = (messages: Messages, first: number, end: number): Range => ({
   from: first > 0 ? messages[first]!.id : 0,
   to: messages[end]?.id,
 });
 
-const around = (messages: Messages, index: number) => rangeOf(messages, index - FIRST_ROWS, index + FIRST_ROWS);
+const around = (messages: Messages, index: number) =>
+  rangeOf(messages, index - INITIAL_MESSAGE_ROWS, index + INITIAL_MESSAGE_ROWS);
 
-/** The index of this message or, when it is gone, of the next one. */
+/** The index of this message. If it was deleted, the index of the next one. */
 function indexOfId(messages: Messages, wanted: MessageId): number {
   const index = messages.findIndex(({ id }) => id === wanted);
   return index < 0 ? messages.findIndex(({ id }) => id > wanted) : index;
@@ -40,7 +43,7 @@ function indexOfId(messages: Messages, wanted: MessageId): number {
 
 const rowsIn = (list: HTMLElement) => [...list.querySelectorAll<HTMLElement>('[data-msg-id]')];
 
-/** Whoever types, listens, has stopped in between or marks a text there goes on, however far they scroll. */
+/** Rows with the focus, selected text or a recording that was started stay rendered, however far the reader scrolls. */
 function isInUse(row: HTMLElement): boolean {
   const selection = getSelection();
   return (
@@ -50,13 +53,13 @@ function isInUse(row: HTMLElement): boolean {
   );
 }
 
-/** How many at this end of the list nobody needs any more. */
+/** How many rows at this end of the list are far away and not in use, so that they can be removed. */
 function countFar(fromEnd: readonly HTMLElement[], isFar: (row: DOMRect) => boolean): number {
   const kept = fromEnd.findIndex((row) => !isFar(row.getBoundingClientRect()) || isInUse(row));
   return Math.max(0, kept);
 }
 
-/** `startId` names the message that the thread is opened at, if any. */
+/** `startId` is the message at which the thread opens; null for the newest. */
 export function useDrawnMessages(
   scroller: RefObject<HTMLElement | null>,
   messages: Messages,
@@ -69,9 +72,9 @@ export function useDrawnMessages(
   const first = Math.max(0, indexOfId(messages, range.from));
   const to = range.to === undefined ? -1 : indexOfId(messages, range.to);
   const end = to < 0 ? messages.length : to;
-  /** How much room each message took below the one before it, for those that were let go of at the end. */
+  /** The heights of newer messages that are no longer rendered, each with the gap above it. */
   const [heights] = useState(() => new Map<MessageId, number>());
-  /** They leave their room: nothing moves while they go and come back. */
+  /** An empty space replaces these messages, so that nothing moves when they are removed or rendered again. */
   const roomBelow = useMemo(
     () => messages.slice(end).reduce((sum, { id }) => sum + (heights.get(id) ?? 0), 0),
     [messages, end, heights],
@@ -79,7 +82,7 @@ export function useDrawnMessages(
   const latest = useRef({ messages, first, end, roomBelow });
   latest.current = { messages, first, end, roomBelow };
 
-  /** Nobody knows how much room the messages between there and here take: the known heights are forgotten. */
+  /** Jumps to another part of the thread. The heights of the messages in between are unknown, so all stored heights are cleared. */
   const jump = useCallback(
     (range: Range) => {
       heights.clear();
@@ -96,7 +99,7 @@ export function useDrawnMessages(
     [jump],
   );
 
-  /** Goes back to the end of the thread. Rows that are drawn up to there stay. */
+  /** Renders the newest messages, unless they are rendered already. */
   const drawNewest = useCallback(() => {
     const { messages, end } = latest.current;
     if (end < messages.length) jump(newest(messages));
@@ -107,28 +110,28 @@ export function useDrawnMessages(
     if (!list) return;
     const { messages, first, end, roomBelow } = latest.current;
     const { clientHeight, scrollTop } = list;
-    const screen = Math.max(clientHeight, LEAST_SCREEN_PX);
-    // Within the frame: rows that come between two of them throw a finger's scrolling as far as they are tall (Chromium).
+    const screen = Math.max(clientHeight, MIN_ASSUMED_SCREEN_HEIGHT_PX);
+    // Renders at once, because rows that appear between two frames make touch scrolling jump by their height in Chromium.
     const draw = (range: Range) => flushSync(() => setRange(range));
 
     if (-scrollTop < roomBelow) {
-      // The reader was quicker, and sees the room that was left.
+      // The reader scrolled into the empty space, faster than rows were rendered. Render those that belong there.
       let [index, room] = [messages.length, 0];
       while (index > end && room <= -scrollTop) room += heights.get(messages[--index]!.id) ?? 0;
       return draw(around(messages, index));
     }
 
     const above = list.scrollHeight - clientHeight + scrollTop;
-    const needsOlder = first > 0 && above < SCREENS_AHEAD * screen;
+    const needsOlder = first > 0 && above < RENDERED_SCREENS_AHEAD * screen;
     const below = -scrollTop - roomBelow;
-    const needsNewer = end < messages.length && below < SCREENS_AHEAD * screen;
+    const needsNewer = end < messages.length && below < RENDERED_SCREENS_AHEAD * screen;
     const needsMore = needsOlder || needsNewer;
-    if (!needsMore && Math.max(above, below) < MOST_SCREENS * screen) return;
+    if (!needsMore && Math.max(above, below) < MAX_RENDERED_SCREENS_PER_SIDE * screen) return;
     const rows = rowsIn(list);
     const view = list.getBoundingClientRect();
-    const farAbove = countFar(rows, ({ bottom }) => bottom < view.top - SCREENS_KEPT * screen);
-    const farBelow = countFar(rows.toReversed(), ({ top }) => top > view.bottom + SCREENS_KEPT * screen);
-    // They are let go of in the same step as others come: after each one the browser lays out the whole list.
+    const farAbove = countFar(rows, ({ bottom }) => bottom < view.top - KEEP_ROWS_WITHIN_SCREENS * screen);
+    const farBelow = countFar(rows.toReversed(), ({ top }) => top > view.bottom + KEEP_ROWS_WITHIN_SCREENS * screen);
+    // Rows are removed in the same step in which others are added, because the browser lays out the whole list after each step.
     if (!needsMore && !farAbove && !farBelow) return;
 
     for (let i = rows.length - farBelow; i < rows.length; i++) {
@@ -138,24 +141,24 @@ export function useDrawnMessages(
         row.getBoundingClientRect().bottom - before.getBoundingClientRect().bottom,
       );
     }
-    const nextFirst = first + farAbove - (needsOlder ? MORE_ROWS : 0);
-    draw(rangeOf(messages, nextFirst, end - farBelow + (needsNewer ? MORE_ROWS : 0)));
+    const nextFirst = first + farAbove - (needsOlder ? MESSAGE_ROWS_PER_STEP : 0);
+    draw(rangeOf(messages, nextFirst, end - farBelow + (needsNewer ? MESSAGE_ROWS_PER_STEP : 0)));
   }, [scroller, heights]);
 
-  /** A few rows to a frame, whoever asks. */
+  /** Checks at most once per frame whether more rows are needed. */
   const frame = useRef(0);
   const drawMoreSoon = useCallback(() => {
     cancelAnimationFrame(frame.current);
     frame.current = requestAnimationFrame(drawMoreAhead);
   }, [drawMoreAhead]);
 
-  // Once more after every step, for a tall screen or a very quick finger.
+  // Checks again after each change whether more rows are needed, because a tall screen or fast scrolling needs several steps.
   useEffect(() => {
     drawMoreSoon();
     return () => cancelAnimationFrame(frame.current);
   }, [first, end, drawMoreSoon]);
 
-  // Where all rows are in sight nobody can scroll to more of them.
+  // If all rendered rows fit on the screen, there is nothing to scroll, so a larger list must check by itself.
   useEffect(() => {
     const observer = new ResizeObserver(drawMoreSoon);
     observer.observe(scroller.current!);

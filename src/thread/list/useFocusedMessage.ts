@@ -1,26 +1,26 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { useStore } from '../../foundation/app';
 import type { ChatMessage, MessageId } from '../../foundation/records';
-import { glide } from './glide';
+import { animateScroll } from './animateScroll';
 
-const FLASH_MS = 2_500;
+const MESSAGE_HIGHLIGHT_MS = 2_500;
 
 type Options = {
   focusMsgId: MessageId | null;
   scroller: RefObject<HTMLElement | null>;
   messages: readonly ChatMessage[];
-  /** Those that are drawn: from the first up to, and without, the end. */
+  /** The index of the first rendered message, and the index after the last one. */
   first: number;
   end: number;
   drawAround(index: number): void;
 };
 
-/** Brings the reader to the message that a jump, a search or the opening of the thread names, and lets go of it after a moment. */
+/** Scrolls to the message in `focusMsgId`, after a jump, by a search or when the thread opens. Its highlight ends after a moment. */
 export function useFocusedMessage({ focusMsgId, scroller, messages, first, end, drawAround }: Options): void {
   const store = useStore();
-  /** A thread is opened at its message, and not on the way to it. */
+  /** False while the thread opens. It then scrolls to its first message without an animation. */
   const isOpen = useRef(false);
-  /** From there the reader may go elsewhere at once. */
+  /** The message that was already scrolled to. The reader may scroll away from it at once. */
   const reached = useRef<MessageId | null>(null);
   const index = focusMsgId === null ? -1 : messages.findIndex(({ id }) => id === focusMsgId);
   const isDrawn = index >= first && index < end;
@@ -34,9 +34,9 @@ export function useFocusedMessage({ focusMsgId, scroller, messages, first, end, 
     if (!list || !row) return;
     reached.current = focusMsgId;
     const toRow = () => row.scrollIntoView({ block: 'center', behavior: 'instant' });
-    if (isOpen.current) glide(list, toRow);
+    if (isOpen.current) animateScroll(list, toRow);
     else toRow();
-    // The quote that led here may be gone by now.
+    // The quote that was clicked may have been removed from the list by the jump, so the message takes the focus.
     if (document.activeElement === list) row.focus({ preventScroll: true });
   }, [focusMsgId, index >= 0, isDrawn, scroller, drawAround]);
 
@@ -46,7 +46,10 @@ export function useFocusedMessage({ focusMsgId, scroller, messages, first, end, 
 
   useEffect(() => {
     if (focusMsgId === null) return;
-    const timer = setTimeout(() => store.set('focusMsgId', (now) => (now === focusMsgId ? null : now)), FLASH_MS);
+    const timer = setTimeout(
+      () => store.set('focusMsgId', (now) => (now === focusMsgId ? null : now)),
+      MESSAGE_HIGHLIGHT_MS,
+    );
     return () => clearTimeout(timer);
   }, [store, focusMsgId]);
 }

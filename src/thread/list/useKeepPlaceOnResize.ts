@@ -4,7 +4,7 @@ type Options = { scroller: RefObject<HTMLElement | null>; isAtBottom: RefObject<
 
 const topOf = (element: Element) => element.getBoundingClientRect().top;
 
-/** Another width breaks all lines anew, as when a window is pulled or a phone is turned: what was in the middle stays there. */
+/** When the list gets wider or narrower, all lines break differently. This keeps the message in the middle in its place. */
 export function useKeepPlaceOnResize({ scroller, isAtBottom }: Options): void {
   useEffect(() => {
     const list = scroller.current;
@@ -14,7 +14,7 @@ export function useKeepPlaceOnResize({ scroller, isAtBottom }: Options): void {
       scrollTop = list.scrollTop;
     };
     function keep() {
-      // The list is for a moment as wide as before.
+      // Gives the list its former width for a moment, to find out which message was in the middle.
       list!.style.width = `${clientWidth + list!.offsetWidth - list!.clientWidth}px`;
       list!.scrollTop = scrollTop;
       const middle = list!.getBoundingClientRect().bottom - clientHeight / 2;

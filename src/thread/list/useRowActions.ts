@@ -6,15 +6,15 @@ import { openSheet } from '../../foundation/sheets';
 import { handleResetSession } from '../../messaging/receiving/handleResetSession';
 import type { RowActions } from '../row/threadScene';
 
-/** What a row asks of the composer. */
+/** What a message row can do in the composer. */
 export type ComposerActions = {
-  /** Puts "@name" into it. */
+  /** Adds "@name" to the text in the composer. */
   onMentionPeer(name: string): void;
-  /** Puts the text of a message that was unsent back into it. */
+  /** Puts the text of an unsent message back into the composer. */
   onReEdit(text: string): void;
 };
 
-/** The same object for as long as the thread is open, whatever functions the screen around it hands in. */
+/** The actions of the message rows. The object stays the same while the thread is open, so that the rows do not render again. */
 export function useRowActions(did: Did, props: ComposerActions): RowActions {
   const store = useStore();
   const services = useServices();

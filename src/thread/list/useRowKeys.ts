@@ -1,13 +1,13 @@
 import { type KeyboardEvent, type RefObject, useCallback } from 'react';
 import { flushSync } from 'react-dom';
-import { glide } from './glide';
+import { animateScroll } from './animateScroll';
 
-/** A page is less than what is in sight: a line or two stay, to read on from. */
-const PAGE = 0.875;
+/** Page Up and Page Down scroll a little less than the visible height, so that one or two lines stay in view. */
+const PAGE_KEY_SCROLL_RATIO = 0.875;
 
 type Options = {
   scroller: RefObject<HTMLElement | null>;
-  /** What Enter does to the row that has the focus. */
+  /** Runs when Enter or Space is pressed on a focused row. */
   press(row: HTMLElement): void;
   drawAround(index: number): void;
   drawNewest(): void;
@@ -17,8 +17,8 @@ const rowsOf = (scroller: HTMLElement) => [...scroller.querySelectorAll<HTMLElem
 const controlsOf = (row: HTMLElement) => [...row.querySelectorAll<HTMLElement>('a, button, summary, input:enabled')];
 
 /**
- * The list is one stop of the Tab key. Inside it the arrows go from message to message, and sideways through the links and
- * buttons of one.
+ * Keys in the message list: Tab reaches the list as a whole, the up and down arrows go through the messages, left and right through the
+ * buttons and links of one.
  */
 export function useRowKeys({ scroller, press, drawAround, drawNewest }: Options) {
   return useCallback(
@@ -27,7 +27,7 @@ export function useRowKeys({ scroller, press, drawAround, drawNewest }: Options)
       const { target, key } = event;
       if (!list || !(target instanceof HTMLElement) || !list.contains(target)) return;
       if (event.altKey || event.ctrlKey || event.metaKey) return;
-      // A key held too long is one press.
+      // Ignores repeated events while the Enter key is held down.
       if (key === 'Enter' && event.repeat) return event.preventDefault();
       const row = target.closest<HTMLElement>('[data-msg-id]');
 
@@ -47,12 +47,12 @@ export function useRowKeys({ scroller, press, drawAround, drawNewest }: Options)
       } else if (key === 'Home') {
         flushSync(() => drawAround(0));
         focus(rowsOf(list)[0]);
-        // Where the thread begins, above them all.
+        // Scrolls to the very top, because a note about encryption stands above the first message.
         list.scrollTo({ top: -list.scrollHeight, behavior: 'instant' });
       } else if (key === 'PageUp' || key === 'PageDown') {
         event.preventDefault();
-        const top = (key === 'PageUp' ? -PAGE : PAGE) * list.clientHeight;
-        glide(list, () => list.scrollBy({ top, behavior: 'instant' }));
+        const top = (key === 'PageUp' ? -PAGE_KEY_SCROLL_RATIO : PAGE_KEY_SCROLL_RATIO) * list.clientHeight;
+        animateScroll(list, () => list.scrollBy({ top, behavior: 'instant' }));
       } else if (row && (key === 'ArrowRight' || key === 'ArrowLeft')) {
         const stops = [row, ...controlsOf(row)];
         focus(stops[stops.indexOf(target) + (key === 'ArrowRight' ? 1 : -1)] ?? target);

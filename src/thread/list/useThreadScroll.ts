@@ -1,24 +1,24 @@
 /**
- * Where the reader is in the open thread. The list is drawn from the bottom up, so the browser itself keeps the newest message
- * in view while the keyboard opens or a picture loads; this decides the rest.
+ * Decides when the list scrolls to the newest message, and counts the new messages below the reader. The list is laid out from the bottom
+ * up, so the browser itself keeps the newest message visible when the keyboard opens or a picture loads.
  */
 import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react';
 import type { ChatMessage } from '../../foundation/records';
+import { animateScroll } from './animateScroll';
 import { arrivals } from './arrivals';
-import { glide } from './glide';
 
-/** The reader counts as being at the bottom. */
+/** A reader who is closer than this to the end of the list counts as being at the bottom. */
 export const STICK_TO_BOTTOM_PX = 96;
 
 type Options = {
   scroller: RefObject<HTMLElement | null>;
   messages: readonly ChatMessage[];
-  /** The newest message is among those that are drawn. */
+  /** Whether the newest message is rendered. */
   hasEnd: boolean;
   drawNewest(): void;
 };
 
-/** The place of the first message that ends below the visible part of the list. */
+/** The index of the first message that is not completely visible at the lower edge of the list. */
 function firstBelow(list: HTMLElement | null, messages: readonly ChatMessage[]): number {
   const edge = list?.getBoundingClientRect().bottom ?? 0;
   const rows = [...(list?.querySelectorAll<HTMLElement>('[data-msg-id]') ?? [])];
@@ -43,14 +43,14 @@ export function useThreadScroll({ scroller, messages, hasEnd, drawNewest }: Opti
       drawNewest();
       const list = scroller.current;
       const toEnd = () => list?.scrollTo({ top: 0, behavior: 'instant' });
-      if (list && smooth) glide(list, toEnd);
+      if (list && smooth) animateScroll(list, toEnd);
       else toEnd();
     },
     [scroller, drawNewest],
   );
 
   const onMsgsScroll = useCallback(() => {
-    // Zero at the bottom, and negative above it.
+    // `scrollTop` is zero at the bottom, and negative above it.
     const top = scroller.current?.scrollTop ?? 0;
     const isNear = hasEnd && -top <= STICK_TO_BOTTOM_PX;
     isAtBottom.current = isNear;
@@ -58,7 +58,7 @@ export function useThreadScroll({ scroller, messages, hasEnd, drawNewest }: Opti
     if (isNear) setPendingBelow(0);
   }, [scroller, hasEnd]);
 
-  // A jump may leave the end behind without any scrolling.
+  // A jump can render older messages without a scroll event, so the position is checked here, too.
   useLayoutEffect(() => {
     if (!hasEnd) onMsgsScroll();
   }, [hasEnd, onMsgsScroll]);
@@ -68,7 +68,7 @@ export function useThreadScroll({ scroller, messages, hasEnd, drawNewest }: Opti
     seen.current = messages;
     if (!arrived.length) return;
     if (isAtBottom.current || arrived.some(({ isSelf }) => isSelf)) return scrollMsgsToBottom();
-    // Texts that came late may stand above the reader.
+    // Messages that arrive late may belong above the reader, so they do not count as new below.
     const below = new Set(messages.slice(firstBelow(scroller.current, messages)));
     const incoming = arrived.filter((message) => !message.isSystem && below.has(message)).length;
     if (!incoming) return;

@@ -8,11 +8,11 @@ import { useSaveMedia } from './useSaveMedia';
 
 export type BubbleProps = {
   media: AnyMedia;
-  /** Where an own file is on its way out; null once it has arrived, and for files of others. */
+  /** How far the upload of the user's own file is. Null when it is complete, and for files of other people. */
   note: string | null;
 };
 
-/** Whatever is not shown here: a press fetches it, and hands it on. */
+/** A file that cannot be shown in the chat. A click downloads it and saves it on the device. */
 export function FileCard({ media, note }: BubbleProps) {
   const t = useT();
   const { isSaving, problem, save } = useSaveMedia(media);

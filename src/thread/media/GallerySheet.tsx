@@ -29,13 +29,13 @@ import styles from './GallerySheet.module.css';
 import { galleryItems, type SharedLink, type SharedMedia } from './galleryItems';
 import { useSaveMedia } from './useSaveMedia';
 
-/** Drawn, and so fetched, at a time. */
-const PAGE = 30;
-const COPIED_MS = 2_000;
+/** So many items of the gallery are rendered, and their pictures loaded, at a time. */
+const GALLERY_PAGE_SIZE = 30;
+const COPIED_MARK_MS = 2_000;
 
 type Tab = 'media' | 'files' | 'links';
 
-/** What a conversation has shared: pictures and films, files, and links. */
+/** The gallery of a conversation: its pictures and videos, its files, and its links. */
 export function GallerySheet({ did, onClose }: { did: Did; onClose(): void }) {
   const t = useT();
   const contact = useApp((state) => findContact(state.contacts, did));
@@ -121,9 +121,13 @@ type PagesProps<T> = {
   draw(item: T, index: number): ReactNode;
 };
 
-/** Goes on as its end comes into sight. */
+/** A list that renders more items as its end scrolls into view. */
 function Pages<T>({ items, empty, className, draw }: PagesProps<T>) {
-  const { drawn, hasMore, end } = useSlices<HTMLSpanElement>(items.length, { first: PAGE, more: PAGE, ahead: 0 });
+  const { drawn, hasMore, end } = useSlices<HTMLSpanElement>(items.length, {
+    first: GALLERY_PAGE_SIZE,
+    more: GALLERY_PAGE_SIZE,
+    ahead: 0,
+  });
   if (!items.length) return empty;
   return (
     <div className={className}>
@@ -203,7 +207,7 @@ function FileRow({ did, media, message }: SharedMedia & { did: Did }) {
 
 function LinkRow({ url, domain, message }: SharedLink) {
   const t = useT();
-  const [isCopied, copy] = useCopy(COPIED_MS);
+  const [isCopied, copy] = useCopy(COPIED_MARK_MS);
   return (
     <div className={styles.link}>
       <a href={url} target="_blank" rel="noopener noreferrer" referrerPolicy="no-referrer">

@@ -10,11 +10,11 @@ import { PictureBubble } from './PictureBubble';
 import type { MediaOfMessage } from './PictureViewer';
 import { VoiceBubble } from './VoiceBubble';
 
-/** An attachment in its row: on its way out, still at the gateway, or here. */
+/** An attachment in a message: a picture, a voice note, or any other file. */
 export function MediaBubble({ did, media, message }: MediaOfMessage) {
   const note = useSendingNote(media, message);
   const view = useMedia(media);
-  // What this browser can neither draw nor play can still be opened elsewhere.
+  // The browser cannot show or play this format, so it is offered as a file that another app can open.
   const [isForeign, setForeign] = useState(false);
   const kind = view.status === 'file' || isForeign ? 'file' : mediaKind(media);
   if (kind === 'file') return <FileCard media={media} note={note} />;
@@ -28,7 +28,7 @@ function useSendingNote(media: AnyMedia, { id, status }: ChatMessage): string | 
   const percent = useApp((state) => state.uploadPercent[id]);
   const isReady = useApp((state) => isConnected(state, services.session));
   if (media.type === 'media_v1') return null;
-  // The row itself says that it failed, and offers to send it again.
+  // The message itself already shows that sending failed, and offers to send it again.
   if (media.state === 'failed' || status === 'failed') return media.error ?? null;
   return [t(isReady && percent !== undefined ? 'media.uploading' : 'media.queued'), percent && `${percent}%`]
     .filter(Boolean)

@@ -11,22 +11,22 @@ import { type MediaView, Spinner } from '../../ui';
 import type { BubbleProps } from './FileCard';
 import styles from './PictureBubble.module.css';
 
-const LEAST_WIDE_PX = 120;
-const MOST_WIDE_PX = 240;
-const MOST_HIGH_PX = 320;
-/** Width to height. Beyond it a picture is cut, and shows whole when it is opened. */
-const NARROWEST = 0.4;
-const WIDEST = 2.6;
+const MIN_PICTURE_WIDTH_PX = 120;
+const MAX_PICTURE_WIDTH_PX = 240;
+const MAX_PICTURE_HEIGHT_PX = 320;
+/** Width divided by height. A picture beyond these limits is cropped in the chat, and whole in the viewer. */
+const MIN_PICTURE_ASPECT_RATIO = 0.4;
+const MAX_PICTURE_ASPECT_RATIO = 2.6;
 
-/** The place is there before the picture, so that what is being read stays where it is. */
+/** Reserves the room of a picture before it has loaded, so that the messages do not move when it appears. */
 function placeFor({ w, h }: AnyMedia): CSSProperties {
-  if (!w || !h) return { width: MOST_WIDE_PX, minHeight: 120 };
-  const aspectRatio = Math.min(WIDEST, Math.max(NARROWEST, w / h));
-  const width = Math.min(MOST_WIDE_PX, Math.max(LEAST_WIDE_PX, w));
-  return { width: Math.min(width, MOST_HIGH_PX * aspectRatio), aspectRatio };
+  if (!w || !h) return { width: MAX_PICTURE_WIDTH_PX, minHeight: 120 };
+  const aspectRatio = Math.min(MAX_PICTURE_ASPECT_RATIO, Math.max(MIN_PICTURE_ASPECT_RATIO, w / h));
+  const width = Math.min(MAX_PICTURE_WIDTH_PX, Math.max(MIN_PICTURE_WIDTH_PX, w));
+  return { width: Math.min(width, MAX_PICTURE_HEIGHT_PX * aspectRatio), aspectRatio };
 }
 
-/** An icon that fills the place of a photo is a blur. */
+/** Marks pictures that are much smaller than their room, because enlarging them would make them blurred. */
 function markSmall({ currentTarget: image }: SyntheticEvent<HTMLImageElement>) {
   image.toggleAttribute('data-small', 2 * image.naturalWidth < image.clientWidth);
 }

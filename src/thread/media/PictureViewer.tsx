@@ -1,4 +1,4 @@
-/** One picture over the whole window. */
+/** Shows one picture on the full screen. */
 import { Check, Download, RotateCw, Scan, X } from 'lucide-react';
 import { type PointerEvent, type ReactNode, useCallback, useEffect, useReducer, useRef, useState } from 'react';
 import { Haptics } from '../../device/haptics';
@@ -12,22 +12,22 @@ import { Button, FullScreenLayer, IconButton, Spinner, useBriefly, useCloseLayer
 import { useStillThere } from '../useStillThere';
 import styles from './PictureViewer.module.css';
 import {
+  backdropFade,
   emptyViewer,
-  groundLeft,
   isTurned,
   isZoomed,
-  KEY_ZOOM,
+  KEY_ZOOM_STEP,
   type Point,
   type ViewerEvent,
   viewerGesture,
 } from './viewerGesture';
 
-/** The second half of a double tap, or a click that came late, closes nothing. */
-const DEAF_MS = 450;
-const MARK_MS = 2_000;
-const GROUND = 0.96;
+/** For this long after the picture opened, no tap closes it, because it may be the second half of a double tap. */
+const MIN_VIEWER_OPEN_MS = 450;
+const SAVED_MARK_MS = 2_000;
+const BACKDROP_OPACITY = 0.96;
 
-/** What a message in this conversation shows. */
+/** An attachment, and the message and conversation that it belongs to. */
 export type MediaOfMessage = { did: Did; message: ChatMessage; media: AnyMedia };
 
 export function PictureViewer({ did, message, media, onClose }: MediaOfMessage & { onClose(): void }) {
@@ -45,15 +45,18 @@ function Viewer({ media }: { media: AnyMedia }) {
   const t = useT();
   const view = useMedia(media);
   const { state, send, room } = useGestures();
-  const { scale, rotation, position, glides, touch } = state;
+  const { scale, rotation, position, isAnimated, touch } = state;
   const name = media.name || t('common.preview');
-  // Opening it asks for it, whatever its size.
+  // Large pictures are only loaded on request, and opening one is a request.
   useEffect(() => {
     if (view.status === 'onRequest') view.load();
   }, [view]);
 
   return (
-    <div className={styles.viewer} style={{ backgroundColor: `rgb(0 0 0 / ${GROUND * groundLeft(state)})` }}>
+    <div
+      className={styles.viewer}
+      style={{ backgroundColor: `rgb(0 0 0 / ${BACKDROP_OPACITY * backdropFade(state)})` }}
+    >
       <div
         ref={room.ref}
         className={styles.room}
@@ -66,7 +69,7 @@ function Viewer({ media }: { media: AnyMedia }) {
             src={view.url}
             alt={name}
             draggable={false}
-            data-glides={glides || undefined}
+            data-glides={isAnimated || undefined}
             style={{ transform: `translate(${position.x}px, ${position.y}px) scale(${scale}) rotate(${rotation}deg)` }}
           />
         )}
@@ -107,12 +110,12 @@ function Toolbar({ media, url, send, children }: ToolbarProps) {
   const t = useT();
   const { toast } = useServices();
   const close = useCloseLayer();
-  const [isSaved, setSaved] = useBriefly<true>(MARK_MS);
+  const [isSaved, setSaved] = useBriefly<true>(SAVED_MARK_MS);
 
   async function save() {
     if (!url) return;
     Haptics.light();
-    // What is shown can be saved without a connection.
+    // The picture has been loaded already, so saving it needs no connection.
     const blob = await (await fetch(url)).blob();
     const name = media.name || `Halvex_${Date.now()}.${/png|webp/.exec(blob.type)?.[0] ?? 'jpg'}`;
     try {
@@ -124,7 +127,7 @@ function Toolbar({ media, url, send, children }: ToolbarProps) {
 
   return (
     <div className={styles.tools}>
-      {/* What comes and goes is first, so that the others stay where they are. */}
+      {/* Buttons that appear and disappear come first, so that the others keep their places. */}
       {children}
       {url && (
         <IconButton
@@ -153,7 +156,7 @@ function Toolbar({ media, url, send, children }: ToolbarProps) {
   );
 }
 
-/** Fingers, mouse, wheel and keys, all led through the one reducer. */
+/** Passes all touches, mouse movements, wheel turns and keys to the reducer `viewerGesture`. */
 function useGestures() {
   const close = useCloseLayer();
   const latest = useRef(emptyViewer);
@@ -161,14 +164,14 @@ function useGestures() {
   const [openedAt] = useState(() => performance.now());
   const ref = useRef<HTMLDivElement>(null);
   const pointers = useRef(new Map<number, Point>());
-  const isOnGround = useRef(false);
+  const isOnBackdrop = useRef(false);
 
   const send = useCallback(
     (event: ViewerEvent) => {
       const step = viewerGesture(latest.current, event);
       latest.current = step.state;
       draw();
-      if (step.leaves && performance.now() - openedAt > DEAF_MS) close();
+      if (step.closes && performance.now() - openedAt > MIN_VIEWER_OPEN_MS) close();
     },
     [close, openedAt],
   );
@@ -178,11 +181,11 @@ function useGestures() {
       if (ctrlKey || metaKey || altKey) return;
       if (key === 'q') close();
       else if (key === 'r' || key === 'R') send({ type: 'rotate' });
-      else if (key === '+' || key === '=') send({ type: 'zoom', by: KEY_ZOOM });
-      else if (key === '-' || key === '_') send({ type: 'zoom', by: -KEY_ZOOM });
+      else if (key === '+' || key === '=') send({ type: 'zoom', by: KEY_ZOOM_STEP });
+      else if (key === '-' || key === '_') send({ type: 'zoom', by: -KEY_ZOOM_STEP });
       else if (key === '0') send({ type: 'reset' });
     }
-    // React's own handler could not keep the browser from zooming the page.
+    // React's `onWheel` is passive, so it could not stop the browser from zooming the page.
     function onWheel(event: WheelEvent) {
       event.preventDefault();
       send({ type: 'wheel', deltaY: event.deltaY });
@@ -199,7 +202,7 @@ function useGestures() {
   const points = () => [...pointers.current.values()];
   function release(event: PointerEvent) {
     if (!pointers.current.delete(event.pointerId)) return;
-    send({ type: 'end', at: event.timeStamp, onGround: isOnGround.current && event.type === 'pointerup' });
+    send({ type: 'end', at: event.timeStamp, onBackdrop: isOnBackdrop.current && event.type === 'pointerup' });
   }
 
   const handlers = {
@@ -208,14 +211,14 @@ function useGestures() {
       const { width, height, left, top } = event.currentTarget.getBoundingClientRect();
       event.currentTarget.setPointerCapture(event.pointerId);
       pointers.current.set(event.pointerId, { x: event.clientX - left, y: event.clientY - top });
-      isOnGround.current = event.target === event.currentTarget && pointers.current.size === 1;
+      isOnBackdrop.current = event.target === event.currentTarget && pointers.current.size === 1;
       send({ type: 'start', points: points(), at: event.timeStamp, room: { width, height } });
     },
     onPointerMove(event: PointerEvent<HTMLElement>) {
       if (!pointers.current.has(event.pointerId)) return;
       const { left, top } = event.currentTarget.getBoundingClientRect();
       pointers.current.set(event.pointerId, { x: event.clientX - left, y: event.clientY - top });
-      // Only fingers pull a picture away.
+      // A picture can be pulled down to close it by finger, but not by mouse.
       if (event.pointerType !== 'mouse' || isZoomed(latest.current)) send({ type: 'move', points: points() });
     },
     onPointerUp: release,

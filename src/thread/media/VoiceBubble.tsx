@@ -7,13 +7,12 @@ import type { BubbleProps } from './FileCard';
 import styles from './VoiceBubble.module.css';
 import { estimatedSeconds, formatVoiceTime, waveformBars } from './waveform';
 
-const RATES = [1, 1.5, 2];
-const KEY_STEP_S = 5;
-/** Beyond the end of every recording. */
-const FAR_S = 1e7;
+const PLAYBACK_RATES = [1, 1.5, 2];
+const ARROW_KEY_SEEK_S = 5;
+const SEEK_PAST_END_S = 1e7;
 
-/** One voice at a time. */
-let speaking: HTMLAudioElement | undefined;
+/** The voice note that is playing. Starting another one pauses it. */
+let playingAudio: HTMLAudioElement | undefined;
 
 type Props = BubbleProps & { view: MediaView; onForeign(): void };
 
@@ -37,7 +36,7 @@ export function VoiceBubble({ media, note, view, onForeign }: Props) {
       >
         {rate}x
       </button>
-      {/* Last, since the keys that go from control to control seek here. */}
+      {/* The slider comes last, because the arrow keys that go from button to button seek once they reach it. */}
       <span className={styles.track} data-own-touch="">
         <span className={styles.bars} aria-hidden="true">
           {bars.map((height, i) => (
@@ -116,9 +115,12 @@ function usePlayer(bytes: number, onForeign: () => void) {
   const [position, setPosition] = useState(0);
   const [known, setKnown] = useState(0);
   const [rate, setRate] = useState(1);
-  /** Browsers write recordings without their length, and find it when they are sent to the end. Some only play them. */
+  /**
+   * Recordings made by a browser have no duration. The player finds it by seeking beyond the end; some browsers fail, and can only play the
+   * recording.
+   */
   const measuring = useRef<'later' | 'now' | 'over'>('later');
-  // WebKit may think that it is shorter, until it has played it.
+  // WebKit may report too short a duration until it has played the recording to its end.
   const total = Math.max(position, known || estimatedSeconds(bytes));
 
   function seek(seconds: number) {
@@ -138,14 +140,14 @@ function usePlayer(bytes: number, onForeign: () => void) {
     },
 
     nextRate() {
-      const next = RATES[(RATES.indexOf(rate) + 1) % RATES.length]!;
+      const next = PLAYBACK_RATES[(PLAYBACK_RATES.indexOf(rate) + 1) % PLAYBACK_RATES.length]!;
       setRate(next);
       if (element.current) element.current.playbackRate = next;
     },
 
-    /** Sideways keys elsewhere go through the buttons of the message. */
+    /** Left and right seek on the slider. Elsewhere in the message they go from button to button. */
     onTrackKey(event: KeyboardEvent) {
-      const step = { ArrowLeft: -KEY_STEP_S, ArrowRight: KEY_STEP_S }[event.key];
+      const step = { ArrowLeft: -ARROW_KEY_SEEK_S, ArrowRight: ARROW_KEY_SEEK_S }[event.key];
       if (!step) return;
       event.preventDefault();
       event.stopPropagation();
@@ -157,7 +159,7 @@ function usePlayer(bytes: number, onForeign: () => void) {
       onLoadedMetadata() {
         if (element.current?.duration !== Number.POSITIVE_INFINITY || measuring.current === 'over') return;
         measuring.current = 'now';
-        element.current.currentTime = FAR_S;
+        element.current.currentTime = SEEK_PAST_END_S;
       },
       onDurationChange() {
         const { duration = 0 } = element.current ?? {};
@@ -169,7 +171,7 @@ function usePlayer(bytes: number, onForeign: () => void) {
       },
       onError() {
         if (measuring.current !== 'now') {
-          // Firefox also says so when there is no loudspeaker, and plays on.
+          // Firefox also reports an error if the device has no loudspeaker, but continues to play. So check whether it does.
           setTimeout(() => element.current?.paused && onForeign());
           return;
         }
@@ -180,8 +182,8 @@ function usePlayer(bytes: number, onForeign: () => void) {
         if (measuring.current !== 'now') setPosition(element.current?.currentTime ?? 0);
       },
       onPlay() {
-        if (speaking !== element.current) speaking?.pause();
-        speaking = element.current ?? undefined;
+        if (playingAudio !== element.current) playingAudio?.pause();
+        playingAudio = element.current ?? undefined;
         setPlaying(true);
       },
       onPause: () => setPlaying(false),

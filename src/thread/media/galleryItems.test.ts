@@ -9,7 +9,7 @@ const message = (id: number, text: string, more: Partial<ChatMessage> = {}): Cha
 const file = (id: number, mime: string, more?: Partial<ChatMessage>) =>
   message(id, JSON.stringify({ type: 'media_v1', cid: `${id}`, mime, key: 'k', iv: 'i', size: 1, name: 'a' }), more);
 
-test('the gallery sorts what was shared, newest first, and leaves voice notes to the talk', () => {
+test('the gallery lists media, files and links, newest first, but no voice notes', () => {
   const { media, files, links } = galleryItems([
     file(1, 'image/jpeg'),
     file(2, 'video/mp4'),

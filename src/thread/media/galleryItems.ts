@@ -1,4 +1,4 @@
-/** What a conversation has shared, newest first. */
+/** Lists the media, files and links of a conversation, newest first. */
 import { cutText } from '../../foundation/characters';
 import { parseUrl } from '../../foundation/parseUrl';
 import type { ChatMessage, MediaDescriptor } from '../../foundation/records';
@@ -9,15 +9,15 @@ export type SharedMedia = { message: ChatMessage; media: MediaDescriptor };
 export type SharedLink = { message: ChatMessage; url: string; domain: string; context: string };
 export type GalleryItems = { media: SharedMedia[]; files: SharedMedia[]; links: SharedLink[] };
 
-const CONTEXT_LENGTH = 80;
-/** The stop after a link ends the sentence. */
-const LINK = /https?:\/\/[^\s<>"{}|\\^`]*[^\s<>"{}|\\^`.,;:!]/gi;
+const LINK_CONTEXT_LENGTH = 80;
+/** A punctuation mark at the end is not part of the link. */
+const LINK_PATTERN = /https?:\/\/[^\s<>"{}|\\^`]*[^\s<>"{}|\\^`.,;:!]/gi;
 
 function linksIn(message: ChatMessage, body: string): SharedLink[] {
-  return (body.match(LINK) ?? []).flatMap((url) => {
+  return (body.match(LINK_PATTERN) ?? []).flatMap((url) => {
     const domain = parseUrl(url)?.hostname;
     if (domain === undefined) return [];
-    return [{ message, url, domain, context: cutText(body.replace(url, '').trim(), CONTEXT_LENGTH) }];
+    return [{ message, url, domain, context: cutText(body.replace(url, '').trim(), LINK_CONTEXT_LENGTH) }];
   });
 }
 
@@ -28,7 +28,7 @@ export function galleryItems(messages: readonly ChatMessage[]): GalleryItems {
     const { media, pendingMedia, control, card, body } = messageContent(message);
     if (media) {
       const kind = mediaKind(media);
-      // Voice notes belong to the talk around them.
+      // Voice notes only make sense within their conversation, so the gallery leaves them out.
       if (kind === 'sound') continue;
       const isFilm = media.mime.startsWith('video/');
       items[kind === 'picture' || isFilm ? 'media' : 'files'].push({ message, media });

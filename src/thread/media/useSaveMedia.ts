@@ -4,7 +4,7 @@ import { useServices } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { AnyMedia } from '../../protocol/media';
 
-/** Serves a button that hands a file to the user, and says why when it cannot be fetched. */
+/** For buttons that save an attachment on the device. `problem` says why it could not be loaded. */
 export function useSaveMedia(media: AnyMedia) {
   const { mediaFiles } = useServices();
   const [isSaving, setSaving] = useState(false);

@@ -4,31 +4,31 @@ import { emptyViewer, isTurned, type Point, type ViewerEvent, type ViewerState, 
 const room = { width: 400, height: 800 };
 const start = (at: number, ...points: Point[]): ViewerEvent => ({ type: 'start', at, points, room });
 const move = (...points: Point[]): ViewerEvent => ({ type: 'move', points });
-const end = (at: number, onGround = false): ViewerEvent => ({ type: 'end', at, onGround });
+const end = (at: number, onBackdrop = false): ViewerEvent => ({ type: 'end', at, onBackdrop });
 const at = (x: number, y: number): Point => ({ x, y });
 
 function run(...events: ViewerEvent[]) {
   let state: ViewerState = emptyViewer;
   const states: ViewerState[] = [];
-  let leaves = false;
+  let closes = false;
   for (const event of events) {
     const step = viewerGesture(state, event);
     state = step.state;
     states.push(state);
-    leaves ||= step.leaves === true;
+    closes ||= step.closes === true;
   }
-  return { states, state, leaves };
+  return { states, state, closes };
 }
 
 const pinch = (share: number) => [start(0, at(100, 0), at(200, 0)), move(at(100, 0), at(100 + 100 * share, 0)), end(9)];
 
-describe('an opened picture', () => {
-  test('grows between two fingers further than it stays', () => {
+describe('a picture in the viewer', () => {
+  test('can be enlarged further during a pinch than it stays afterwards', () => {
     expect(run(...pinch(5)).states.map(({ scale }) => scale)).toEqual([1, 4.5, 4]);
     expect(run(...pinch(0.5)).states.map(({ scale }) => scale)).toEqual([1, 0.7, 1]);
   });
 
-  test('comes nearer where it is tapped twice, and goes back', () => {
+  test('is enlarged by a double tap at the tapped place, and returns to its size by the next one', () => {
     const twice = (from: number) => [
       start(from, at(0, 400)),
       end(from + 50),
@@ -46,11 +46,14 @@ describe('an opened picture', () => {
     ['tapped', [start(0, at(9, 0)), end(100)], false],
     ['tapped beside it', [start(0, at(9, 0)), end(100, true)], true],
     ['held beside it', [start(0, at(9, 0)), end(900, true)], false],
-  ] satisfies [string, ViewerEvent[], boolean][])('%s: leaves %#', (_what, events, leaves) => {
-    expect(run(...events).leaves).toBe(leaves);
-  });
+  ] satisfies [string, ViewerEvent[], boolean][])(
+    'closes only when pulled far down or tapped beside: %s',
+    (_what, events, closes) => {
+      expect(run(...events).closes).toBe(closes);
+    },
+  );
 
-  test('is in the middle when it is whole again, and turns on', () => {
+  test('returns to the middle when it is no longer enlarged, and always rotates in the same direction', () => {
     const zoomed: ViewerEvent[] = [{ type: 'zoom', by: 0.5 }, start(0, at(0, 0)), move(at(50, 50)), end(900)];
     expect(run(...zoomed).state.position).toEqual({ x: 50, y: 50 });
     expect(run(...zoomed, { type: 'zoom', by: -0.5 }).state).toMatchObject({ scale: 1, position: { x: 0, y: 0 } });

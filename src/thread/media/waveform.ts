@@ -1,9 +1,9 @@
-/** How a voice note looks: no measured level, but always the same for the same note. */
+/** The bars of a voice note. They do not show its real volume, but are always the same for the same note. */
 
-const BARS = 22;
+const WAVEFORM_BAR_COUNT = 22;
 
-/** Heights in per cent of the room. */
-export function waveformBars(seed: string, count = BARS): number[] {
+/** The heights of a voice note's bars, in per cent. */
+export function waveformBars(seed: string, count = WAVEFORM_BAR_COUNT): number[] {
   let hash = 0;
   for (let i = 0; i < seed.length; i++) hash = (hash * 31 + seed.charCodeAt(i)) | 0;
   return Array.from(
@@ -17,5 +17,5 @@ export function formatVoiceTime(seconds: number): string {
   return `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`;
 }
 
-/** Until the player knows. Our recorders write about 4 kB a second. */
+/** Estimates the duration of a recording until the player knows it. Voice notes take about 4 kB per second. */
 export const estimatedSeconds = (bytes: number): number => Math.max(1, Math.round(bytes / 4_000));

@@ -17,12 +17,12 @@ import { MessageCryptoInspector } from './MessageCryptoInspector';
 import { readersOf } from './readersOf';
 import { useThreadScene } from './threadScene';
 
-/** The small print of a bubble: edited, time, protection, what is left of it, and how far it got. */
+/** The small print of a message: whether it was edited, its time, encryption, countdown and delivery status. */
 export function BubbleMeta({ message }: { message: ChatMessage }) {
   const t = useT();
   const { contact } = useThreadScene();
   const [isInspected, setIsInspected] = useState(false);
-  // The device may come to another time zone.
+  // Redraws the time of the message when the time zone changes.
   useToday();
   return (
     <span className={styles.meta}>
@@ -49,7 +49,7 @@ export function BubbleMeta({ message }: { message: ChatMessage }) {
   );
 }
 
-/** The only part of a row that follows the clock. Its time has yet to begin while it has not left. */
+/** The countdown of a disappearing message. It begins when the message is sent, so before that it shows the full time. */
 function BurnCountdownBadge({ message, expireAt }: { message: ChatMessage; expireAt: number }) {
   const t = useT();
   useNow();
@@ -71,7 +71,7 @@ function BurnCountdownBadge({ message, expireAt }: { message: ChatMessage; expir
   );
 }
 
-const TICKS: Record<MessageStatus, { mark: string; key: TextKey }> = {
+const STATUS_TICKS: Record<MessageStatus, { mark: string; key: TextKey }> = {
   read: { mark: '✓✓', key: 'thread.tickRead' },
   delivered: { mark: '✓✓', key: 'thread.tickDelivered' },
   sent: { mark: '✓', key: 'thread.tickSent' },
@@ -82,7 +82,7 @@ const TICKS: Record<MessageStatus, { mark: string; key: TextKey }> = {
 function Ticks({ status }: Pick<ChatMessage, 'status'>) {
   const t = useT();
   if (!status) return null;
-  const { mark, key } = TICKS[status] ?? TICKS.sending;
+  const { mark, key } = STATUS_TICKS[status] ?? STATUS_TICKS.sending;
   return (
     <span role="img" className={styles.ticks} data-status={status} title={t(key)} aria-label={t(key)}>
       {mark}

@@ -6,7 +6,7 @@ import { messageContent } from '../../protocol/messageContent';
 import styles from './EditHistory.module.css';
 import { FloatingPanel } from './FloatingPanel';
 
-/** The mark of an edited message. It shows the former texts when there are any. */
+/** The mark "edited" at a message. A click shows the former versions, if there are any. */
 export function EditHistory({ message: { editHistory, isSelf } }: { message: ChatMessage }) {
   const t = useT();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
@@ -28,7 +28,7 @@ export function EditHistory({ message: { editHistory, isSelf } }: { message: Cha
           label={t('msg.editHistoryTitle')}
           anchor={anchor}
           className={styles.panel}
-          style={besides(anchor, isSelf)}
+          style={panelPlace(anchor, isSelf)}
           onClose={() => setAnchor(null)}
         >
           <p className={styles.title}>{t('msg.editHistoryTitle')}</p>
@@ -46,14 +46,18 @@ export function EditHistory({ message: { editHistory, isSelf } }: { message: Cha
   );
 }
 
-const GAP_PX = 8;
-const HEIGHT_PX = 212;
+const EDIT_HISTORY_GAP_PX = 8;
+const EDIT_HISTORY_HEIGHT_PX = 212;
 
-/** Above the mark, on the bubble's side; below it when the window has no room above. */
-function besides(anchor: HTMLElement, isSelf: boolean) {
+/** Places the list of former versions above the mark "edited", or below it if the window has no room there. */
+function panelPlace(anchor: HTMLElement, isSelf: boolean) {
   const { top, bottom, left, right } = anchor.getBoundingClientRect();
   return {
-    ...(top > HEIGHT_PX ? { bottom: innerHeight - top + GAP_PX } : { top: bottom + GAP_PX }),
-    ...(isSelf ? { right: Math.max(GAP_PX, innerWidth - right - 40) } : { left: Math.max(GAP_PX, left - 40) }),
+    ...(top > EDIT_HISTORY_HEIGHT_PX
+      ? { bottom: innerHeight - top + EDIT_HISTORY_GAP_PX }
+      : { top: bottom + EDIT_HISTORY_GAP_PX }),
+    ...(isSelf
+      ? { right: Math.max(EDIT_HISTORY_GAP_PX, innerWidth - right - 40) }
+      : { left: Math.max(EDIT_HISTORY_GAP_PX, left - 40) }),
   };
 }

@@ -4,16 +4,16 @@ import { useOverlayContext } from '../../ui/useOverlayContext';
 
 export type FloatingPanelProps = {
   label: string;
-  /** The button that opened it: pressing that again is for the button to deal with. */
+  /** The button that opened the panel. A click on it does not close the panel from here, because the button does that itself. */
   anchor: HTMLElement;
-  /** Where it stands on the screen. */
+  /** The position of the panel on the screen. */
   style: CSSProperties;
   className?: string;
   onClose(): void;
   children: ReactNode;
 };
 
-/** Something small beside a button of a bubble. Escape, Back and a press anywhere else close it. */
+/** A small panel beside a button of a message. Escape, Back and a click anywhere else close it. */
 export function FloatingPanel({ label, anchor, style, className, onClose, children }: FloatingPanelProps) {
   const { layers, container } = useOverlayContext();
   const panel = useRef<HTMLDivElement>(null);

@@ -20,19 +20,19 @@ import { useThreadScene } from './threadScene';
 
 export type MessageRowProps = RowPlacement & {
   message: ChatMessage;
-  /** The unread messages begin here. */
+  /** Whether the line "New messages" stands above this message. */
   startsUnread: boolean;
-  /** The assistant's latest word, with its steps laid open. */
+  /** Whether this is the assistant's latest answer. Its reasoning steps are then expanded. */
   isNewestAnswer: boolean;
-  /** The one that the reader was brought to. */
+  /** Highlights the message after a jump to it. */
   isFocused: boolean;
-  /** Undefined outside selection mode. */
+  /** Whether the message is selected; undefined outside selection mode. */
   isSelected: boolean | undefined;
-  /** Marked in the text; empty when it does not stand there. */
+  /** The searched text, which is highlighted; empty if the message does not contain it. */
   query: string;
 };
 
-/** Drawn again only when the message, its place among its neighbours or what all rows share has changed. */
+/** Renders again only if the message, its neighbours or the shared `ThreadScene` changed. */
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const { message, startsDay, startsUnread } = props;
   const t = useT();
@@ -45,7 +45,10 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   );
 });
 
-/** Follows the clock, since today is yesterday tomorrow, and the device to another time zone, where it may be so already. */
+/**
+ * Shows the date above the first message of a day. It redraws at midnight and when the time zone changes, because "Today" becomes
+ * "Yesterday".
+ */
 function DayDivider({ ms }: { ms: number }) {
   useToday();
   return (
@@ -58,10 +61,10 @@ function DayDivider({ ms }: { ms: number }) {
 function BubbleRow({ message, follows, leads, isFocused, isSelected, isNewestAnswer, query }: MessageRowProps) {
   const t = useT();
   const { isSelf, isEdited, cameLater, status, expireAt, thinkingTrace } = message;
-  // One time for a cluster, under its last bubble. What is special about another one is never hidden.
+  // A cluster shows its time only once, below its last bubble. Edited, late, disappearing and failed messages always show their details.
   const hasMeta = !leads || isEdited || cameLater || expireAt !== undefined || status === 'failed';
   const { body, forward, reply } = messageContent(message);
-  // Then a press anywhere means the row.
+  // While the user selects messages, a click anywhere in the row selects it.
   const isSelecting = isSelected !== undefined;
   const isBare = !forward && !reply && isOnlyEmoji(body);
   const scene = useThreadScene();
@@ -79,7 +82,7 @@ function BubbleRow({ message, follows, leads, isFocused, isSelected, isNewestAns
       data-msg-id={message.id}
       data-focused={isFocused || undefined}
       tabIndex={-1}
-      // Names and times are drawn once for a cluster, but here every message stands for itself.
+      // Names and times are shown once per cluster, but screen readers hear them with every message.
       {...{
         role: isSelecting ? 'checkbox' : 'article',
         'aria-checked': isSelected,
@@ -103,7 +106,10 @@ function BubbleRow({ message, follows, leads, isFocused, isSelected, isNewestAns
   );
 }
 
-/** Opening one closes the others, since they share a name. One that comes open into the page would close itself instead. */
+/**
+ * The assistant's reasoning steps. Opening one list closes the others, because all share a `name`. The newest is opened by script, because
+ * the browser would close a list that is added to the page already open.
+ */
 function ThinkingTrace({ lines, isOpen }: { lines: readonly string[]; isOpen: boolean }) {
   const t = useT();
   const details = useRef<HTMLDetailsElement>(null);

@@ -12,8 +12,8 @@ import styles from './Quote.module.css';
 import { useThreadScene } from './threadScene';
 
 /**
- * What a message answers. Whoever answers can write anything into a quote, so it shows what this device has of the original. Where that
- * is gone, it says whose word the quote is.
+ * The quoted message above a reply. The sender of a reply could put any text into the quote, so this shows the original as stored on this
+ * device. If there is none, it says who claims that text.
  */
 export function Quote({ reply, answer }: { reply: QuotedMessage; answer: ChatMessage }) {
   const t = useT();

@@ -8,7 +8,7 @@ import styles from './ReactionBar.module.css';
 import { ReactionPicker } from './ReactionPicker';
 import { useThreadScene } from './threadScene';
 
-/** Who answered with which emoji; pressing one joins in or steps back. */
+/** The reactions to a message. A click on one adds the user's own, or removes it. */
 export function ReactionBar({ message }: { message: ChatMessage }) {
   const t = useT();
   const { me, actions, isClosed } = useThreadScene();

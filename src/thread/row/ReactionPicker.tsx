@@ -8,18 +8,18 @@ import styles from './ReactionPicker.module.css';
 export const PICKER_QUICK_REACTIONS = ['❤️', '👍', '🔥', '😂', '😮', '😢', '🙏', '🎉'] as const;
 export const PICKER_MORE_REACTIONS = [...'👏💯🚀👀✨🥰😍🤔😎🤝💪🥳😭🤯💩🍻☕⚡💡💎🎯🏆🌟💖'] as const;
 
-const EDGE_PX = 12;
-const WIDTH_PX = 308;
+const PICKER_MARGIN_PX = 12;
+const PICKER_WIDTH_PX = 308;
 
-/** Above the anchor as long as the window has room, and never outside of it. */
+/** Places the picker above the button, and always inside the window. */
 const pickerPlace = (anchor: { top: number; left: number }, windowWidth: number, showsMore: boolean) => ({
   top: Math.max(10, anchor.top - (showsMore ? 220 : 54)),
-  left: Math.max(EDGE_PX, Math.min(windowWidth - WIDTH_PX - EDGE_PX, anchor.left - 20)),
+  left: Math.max(PICKER_MARGIN_PX, Math.min(windowWidth - PICKER_WIDTH_PX - PICKER_MARGIN_PX, anchor.left - 20)),
 });
 
 export type ReactionPickerProps = {
   anchor: HTMLElement;
-  /** The one that the user has given already. */
+  /** The user's own reaction to the message; empty if there is none. */
   currentReaction: string;
   onSelectEmoji(emoji: string): void;
   onClose(): void;

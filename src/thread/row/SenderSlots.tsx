@@ -1,4 +1,6 @@
-/** The sender's picture beside the first bubble of a cluster, and the name above it. In a group both mention the sender. */
+/**
+ * The sender's picture beside the first message of a cluster, and their name above it. In a group, a click on either mentions the sender.
+ */
 import { Sparkles } from 'lucide-react';
 import { isAgentDid } from '../../foundation/did';
 import { givenName } from '../../foundation/displayNames';
@@ -9,7 +11,7 @@ import styles from './SenderSlots.module.css';
 import { senderVisualFor } from './senderVisual';
 import { useThreadScene } from './threadScene';
 
-const MESSAGE_AVATAR_SIZE = 34;
+const MESSAGE_AVATAR_PX = 34;
 
 function useSender(message: ChatMessage) {
   const t = useT();
@@ -34,7 +36,7 @@ export function SenderAvatarSlot({ message, inert }: { message: ChatMessage; ine
       seed={message.senderDid}
       src={useAvatarPhoto(visual.avatarRef)}
       emoji={visual.emoji}
-      size={MESSAGE_AVATAR_SIZE}
+      size={MESSAGE_AVATAR_PX}
     />
   );
   return mention ? (

@@ -16,15 +16,15 @@ import { useThreadScene } from './threadScene';
 
 type Props = { message: ChatMessage; isFocused: boolean };
 
-/** What happened, in one line in the middle. A search may lead there. */
+/** A notice in the middle of the conversation, such as "Bea joined". It can be the target of a search. */
 export const SystemRow = ({ message, isFocused }: Props) => (
   <div className={styles.row} data-msg-id={message.id} data-focused={isFocused || undefined}>
-    <Line message={message} />
+    <NoticeOf message={message} />
   </div>
 );
 
-/** Nothing for signals that are no news. */
-function Line({ message }: Pick<Props, 'message'>) {
+/** Renders nothing for signals that have no notice. */
+function NoticeOf({ message }: Pick<Props, 'message'>) {
   const { contact, contacts, me } = useThreadScene();
   const { card } = messageContent(message);
   if (message.isSystem) {
@@ -34,7 +34,7 @@ function Line({ message }: Pick<Props, 'message'>) {
     return (
       <Notice>
         {text}
-        {message.isSelf && <Waits message={message} />}
+        {message.isSelf && <WaitingMark message={message} />}
         {message.canSyncGroup && <SyncButton message={message} />}
       </Notice>
     );
@@ -47,7 +47,7 @@ const Notice = ({ warns, children }: { warns?: boolean; children: ReactNode }) =
   <p className={classes(styles.notice, warns && styles.warning)}>{children}</p>
 );
 
-/** Asks the members for the keys of messages that cannot be decrypted yet. */
+/** Asks the group's members for the keys of messages that cannot be decrypted yet. */
 function SyncButton({ message }: Pick<Props, 'message'>) {
   const t = useT();
   const { did, actions } = useThreadScene();
@@ -59,8 +59,8 @@ function SyncButton({ message }: Pick<Props, 'message'>) {
   );
 }
 
-/** A change of a group that nobody else has seen yet. */
-function Waits({ message }: Pick<Props, 'message'>) {
+/** Marks the user's own change of a group until the gateway has accepted it. */
+function WaitingMark({ message }: Pick<Props, 'message'>) {
   const t = useT();
   const { contact } = useThreadScene();
   const waits = useApp(({ groups }) => findGroup(groups, contact.did)?.waiting?.includes(message.id));
@@ -101,7 +101,7 @@ function RecalledNotice({ message }: { message: ChatMessage }) {
   );
 }
 
-/** Whoever says it has done it: nobody claims in the name of the user, or of somebody else. */
+/** Names the sender of the message as the claimer, whatever the card says. So nobody can claim money in another person's name. */
 function claimText(
   { senderDid, senderName: sender }: RedPacketClaimBody,
   { isSelf, senderDid: claimerDid }: ChatMessage,

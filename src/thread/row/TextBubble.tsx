@@ -9,23 +9,28 @@ import { isOnlyEmoji, type RichToken, splitRichText } from './splitRichText';
 import styles from './TextBubble.module.css';
 import { useThreadScene } from './threadScene';
 
-/** Opens beside the app, and learns nothing of it. */
-const OPENED = { target: '_blank', rel: 'noopener noreferrer', referrerPolicy: 'no-referrer', tabIndex: -1 } as const;
+/** Links open in a new tab. The site does not learn where the user comes from. */
+const NEW_TAB_LINK_PROPS = {
+  target: '_blank',
+  rel: 'noopener noreferrer',
+  referrerPolicy: 'no-referrer',
+  tabIndex: -1,
+} as const;
 
-/** More is drawn only on demand, or one endless message could hold up the whole thread. */
-const MAX_LENGTH = 4_000;
+/** Longer texts are cut until the user asks for the rest, because one huge message could slow down the whole thread. */
+const MAX_COLLAPSED_TEXT_LENGTH = 4_000;
 
-/** A text with its links, mentions and code, and a card for the first link. */
+/** The text of a message, with its links, mentions and code, and a preview card for the first link. */
 export function TextBubble({ text: whole, query }: { text: string; query: string }) {
   const t = useT();
   const { mentions } = useThreadScene();
   const [showsAll, setShowsAll] = useState(false);
-  const isCut = whole.length > MAX_LENGTH && !showsAll;
-  // On a phone Enter begins a line, and many press it before "Send".
-  const text = (isCut ? shorten(whole, MAX_LENGTH) : whole).trimEnd();
+  const isCut = whole.length > MAX_COLLAPSED_TEXT_LENGTH && !showsAll;
+  // Removes line breaks at the end. On phones, many people press Enter before they send.
+  const text = (isCut ? shorten(whole, MAX_COLLAPSED_TEXT_LENGTH) : whole).trimEnd();
   const link = firstHttpLink(text);
 
-  /** Reading goes on where the text was cut, though the list grows upwards. */
+  /** Shows the whole text. The list grows upwards, so it scrolls back to the place where the text was cut. */
   function showAll({ currentTarget }: MouseEvent) {
     const row = currentTarget.closest('[data-msg-id]')!;
     const before = row.clientHeight;
@@ -35,7 +40,7 @@ export function TextBubble({ text: whole, query }: { text: string; query: string
 
   return (
     <>
-      {/* A card says it all when there is nothing but the link. */}
+      {/* A message that consists only of a link shows just its card. */}
       {text.trim() !== link && (
         <span className={isOnlyEmoji(text) ? styles.emoji : styles.text} dir="auto">
           {splitRichText(text, mentions).map((token, index) => (
@@ -61,7 +66,7 @@ function Token({ token, query }: { token: RichToken; query: string }) {
       return marked;
     case 'link':
       return (
-        <a href={token.value} {...OPENED} className={styles.link}>
+        <a href={token.value} {...NEW_TAB_LINK_PROPS} className={styles.link}>
           {marked}
         </a>
       );
@@ -82,7 +87,7 @@ function LinkCard({ link }: { link: string }) {
   const t = useT();
   const { host, path } = linkDisplayParts(link);
   return (
-    <a href={link} {...OPENED} className={styles.card}>
+    <a href={link} {...NEW_TAB_LINK_PROPS} className={styles.card}>
       <span className={styles.host}>{host}</span>
       <span className={styles.path}>{path || '/'}</span>
       <span className={styles.open}>

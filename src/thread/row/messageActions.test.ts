@@ -43,7 +43,7 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
   const send = vi.fn(async (_did: string, _draft: Draft) => world.sent);
   const toast = vi.fn();
   const takeBack = vi.fn(async () => {});
-  const unsend = vi.fn(async (_id: number, _word: string, show: () => void) => {
+  const unsend = vi.fn(async (_id: number, _signal: string, show: () => void) => {
     if (world.isParked) show();
     return world.isParked;
   });
@@ -133,7 +133,7 @@ const changes: [
   ],
 ];
 test.each(changes)(
-  '%s: %s',
+  'the user edits or unsends a message %s: %s',
   async (_why, change, { age = 1_000, delivery, isParked, thread, text = 'hello', status = 'sent' }, expected) => {
     const { sendRecall, sendEdit, world, control, toast, row } = harness([own('helo', { status })], {
       contacts: [person(BEA, 'Bea', thread)],
@@ -141,7 +141,7 @@ test.each(changes)(
     Object.assign(world, { time: T + age, isParked, delivery: { outcome: delivery ?? 'sent' } });
     await (change === 'recall' ? sendRecall(BEA, row()) : sendEdit(BEA, T, text));
     expect(row().recalled || messageContent(row()).body === 'hello').toBe(expected.isDone);
-    // Nobody saw the former text of what had not left yet.
+    // If the message was edited before it was sent, nobody saw its former text, so it is not marked as edited.
     expect(Boolean(row().isEdited)).toBe(change === 'edit' && expected.isDone && !isParked);
     expect(control).toHaveBeenCalledTimes(expected.tells ? 1 : 0);
     expect(toast.mock.calls).toEqual(expected.says ? [[translate(expected.says)]] : []);
@@ -149,7 +149,7 @@ test.each(changes)(
 );
 
 test.each(['recall', 'edit'] as const)(
-  'a page that ends in the middle leaves no %s on this side alone',
+  'if the page closes during an unsending or edit (%s), the message does not change on this device alone',
   async (change) => {
     const { sendRecall, sendEdit, unsend, rewrite, control, store, row } = harness([own()]);
     const before = row();
@@ -159,7 +159,7 @@ test.each(['recall', 'edit'] as const)(
     });
     for (const asked of [unsend, rewrite]) asked.mockReturnValue(looking);
     const done = change === 'recall' ? sendRecall(BEA, before) : sendEdit(BEA, T, 'hello');
-    // Whatever changes is stored soon, and by then the word for the others has to be.
+    // Changed messages are stored soon afterwards. By then the signal for the others must be in the outbox.
     const isTold: boolean[] = [];
     store.subscribe(() => queueMicrotask(() => isTold.push(control.mock.calls.length > 0)));
     await Promise.resolve();
@@ -170,7 +170,7 @@ test.each(['recall', 'edit'] as const)(
   },
 );
 
-test('what is said later holds, also by a clock that was set back', async () => {
+test('the later of two edits wins, even if the clock was set back between them', async () => {
   const { sendEdit, world, row } = harness([own()]);
   await sendEdit(BEA, T, 'at six');
   world.time -= 500;
@@ -178,7 +178,7 @@ test('what is said later holds, also by a clock that was set back', async () => 
   expect(messageContent(row()).body).toBe('at seven');
 });
 
-test('a reaction is set, changed and taken back, in groups for everybody', async () => {
+test('a reaction can be set, changed and removed, and in a group it is sent to all members', async () => {
   const { sendReaction, control, row } = harness([own()]);
   for (const emoji of ['👍', '❤️', '❤️']) await sendReaction(BEA, T, emoji);
   expect(control.mock.calls.map(([, text]) => JSON.parse(text.slice(text.indexOf('{'))))).toEqual(
@@ -191,7 +191,7 @@ test('a reaction is set, changed and taken back, in groups for everybody', async
   expect(control).toHaveBeenLastCalledWith(GROUP, expect.anything());
 });
 
-test('a reaction to the assistant is for the members of a group, and for no friend', async () => {
+test("a reaction to an assistant's answer is sent in groups, but not in a chat with a friend", async () => {
   const { sendReaction, control, row } = harness([message(T, 'tea', { senderDid: 'did:quor:agent:x' })]);
   await sendReaction(BEA, T, '👍');
   await sendReaction(GROUP, T, '👍');
@@ -199,7 +199,7 @@ test('a reaction to the assistant is for the members of a group, and for no frie
   expect(control.mock.calls.map(([to]) => to)).toEqual([GROUP]);
 });
 
-test('whoever asked in a group can unsend the answer, which stands under their name there', async () => {
+test('a user who asked the assistant in a group can unsend its answer there', async () => {
   const answer = message(T, 'tea', { senderDid: 'did:quor:agent:x' });
   expect([
     canRecall(answer, T, person(BEA, 'Bea')),
@@ -212,7 +212,7 @@ test('whoever asked in a group can unsend the answer, which stands under their n
   expect(control.mock.calls.map(([to]) => to)).toEqual([GROUP]);
 });
 
-test('a forward carries the words and whose they are, and nothing else', async () => {
+test("a forwarded message contains its text and its author's name, but not its quote", async () => {
   const reply = { id: 1, senderDid: ME, senderName: 'Me', text: 'x' };
   const { handleForwardTo, send, toast } = harness([]);
   await handleForwardTo(CAL, [
@@ -231,7 +231,7 @@ test('a forward carries the words and whose they are, and nothing else', async (
   expect([send.mock.calls.length, toast.mock.lastCall]).toEqual([3, ['Still uploading, so not forwarded: 1']]);
 });
 
-test('a forward that did not leave says so where the user is', async () => {
+test('a failed forward shows its error in the open chat, or as a toast if another chat is open', async () => {
   const cases: [
     target: string,
     isReady: boolean,
@@ -243,7 +243,7 @@ test('a forward that did not leave says so where the user is', async () => {
     [CAL, false, 'failed', BEA, 'sendErr.forwardOffline', null],
     [CAL, true, 'failed', BEA, 'sendErr.forwardFail', null],
     [CAL, false, 'failed', CAL, null, 'sendErr.forwardOffline'],
-    // The sender has said why.
+    // `messageSender` has already told the user why it refused the message.
     [CAL, true, 'refused', BEA, null, null],
     ['did:quor:nobody', true, 'sent', BEA, 'sendErr.forwardBad', null],
   ];
@@ -258,7 +258,7 @@ test('a forward that did not leave says so where the user is', async () => {
   }
 });
 
-test('an edit or a reply that a sheet begins belongs to the conversation of the sheet', () => {
+test('an edit or reply that begins in a sheet opens the conversation of that sheet', () => {
   const { beginEdit, beginReplyToMsg, store, openThread } = harness([own()], {
     activeContactDid: CAL,
     composer: { ...emptyComposer, did: CAL, text: 'for Cal' },
@@ -278,7 +278,7 @@ test('an edit or a reply that a sheet begins belongs to the conversation of the 
   });
 });
 
-test('one message of a conversation is pinned', () => {
+test('only one message of a conversation can be pinned', () => {
   const { togglePinMessage, store } = harness([own(), message(T + 1), message(T + 2)]);
   const pinned = (id: number) => {
     togglePinMessage(BEA, id);
@@ -290,7 +290,7 @@ test('one message of a conversation is pinned', () => {
   expect([T, T + 1, T + 1].map(pinned)).toEqual([[T], [T + 1], []]);
 });
 
-test('what is deleted before it left never leaves', () => {
+test('a message that is deleted while it waits in the outbox is never sent', () => {
   const { batchDeleteMessages, takeBack, store } = harness([
     own('a', { status: 'sending' }),
     message(T + 1),
@@ -302,7 +302,7 @@ test('what is deleted before it left never leaves', () => {
   expect(takeBack.mock.calls).toEqual([[T], [T + 3]]);
 });
 
-test('what is unsent before it left waits no longer', async () => {
+test('a message that is unsent while it waits in the outbox no longer counts as waiting', async () => {
   const conversations = { [BEA]: [own('a', { status: 'sending' })] };
   const { sendRecall, world, store, row } = harness([], { conversations });
   expect(selectWaiting(store.get())).toBe(1);
@@ -311,7 +311,7 @@ test('what is unsent before it left waits no longer', async () => {
   expect(selectWaiting(store.get())).toBe(0);
 });
 
-test('a jump finds a message by its own id or as others name it, and says when it is gone', async () => {
+test('a jump finds a message by its local or shared id, and says so if the message no longer exists', async () => {
   const { jumpToMessage, store, toast } = harness([message(T + 5, 'late', { claimedId: T })]);
   for (const target of [{ msgId: T, author: BEA }, T + 5]) {
     store.set('focusMsgId', null);

@@ -1,6 +1,6 @@
 /**
- * What the user does to messages that exist. It shows here at once; reactions, unsending and edits then travel to the others,
- * a forward goes the way of every new message, pins and deletions stay on this device.
+ * The user's actions on existing messages. All take effect here at once. Reactions, edits and unsendings are then sent as signals, and
+ * forwards as new messages. Pins and deletions stay on this device.
  */
 
 import { Haptics } from '../../device/haptics';
@@ -26,9 +26,9 @@ import { endEdit, keepComposer, setComposer } from '../../messaging/stored/draft
 import { encodeEditControl, encodeRecallControl, type PeerControl } from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
 
-/** The first is the one of a double tap. */
+/** The reactions in a message's menu. A double tap on a message sends the first one. */
 export const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏'] as const;
-const POP_MS = 320;
+const REACTION_ANIMATION_MS = 320;
 
 type Deps = {
   store: Store;
@@ -42,7 +42,7 @@ type Deps = {
   nextFrame?(then: () => void): void;
 };
 
-/** The user's own reaction to a message. */
+/** The user's own reaction to a message; empty if there is none. */
 export const reactionOf = ({ reactions }: ChatMessage, me: Did): string =>
   reactions?.find(({ dids }) => includesDid(dids, me))?.emoji ?? '';
 
@@ -50,17 +50,17 @@ export function createMessageActions(deps: Deps) {
   const { store, services, now, nextFrame = (then) => requestAnimationFrame(then) } = deps;
   const toast = (key: TextKey) => services.toast(translate(key));
 
-  /** The disk is full: what waits there leaves as it is, and the change follows. */
+  /** If the disk is full, a waiting message cannot be changed in the outbox. It is then sent as it is, and the change after it. */
   const notStored = () => false;
 
-  /** Null for the assistant and for whoever is no longer in the list. */
+  /** The user and the contact of a conversation. Null for the assistant, and for people who are not in the list of contacts. */
   function conversation(did: Did): { me: Identity; thread: Contact } | null {
     const { myIdentity: me, contacts } = store.get();
     const thread = findContact(contacts, did);
     return me && thread && !thread.isAi ? { me, thread } : null;
   }
 
-  /** The same for what the others are told. Null, with the reason shown, where nobody would hear of it. */
+  /** Like `conversation`, for actions that others have to hear of. If nothing can be sent, it shows the reason and returns null. */
   function openFor(did: Did): ReturnType<typeof conversation> {
     const open = conversation(did);
     const why = open && whyNothingLeaves();
@@ -68,19 +68,19 @@ export function createMessageActions(deps: Deps) {
     return why ? null : open;
   }
 
-  /** Nobody would hear of a reaction there, nor of an answer. */
+  /** Whether the user can no longer write there. Reactions and replies would reach nobody. */
   function isClosed(did: Did): boolean {
     const thread = findContact(store.get().contacts, did);
     return thread !== undefined && closureOf(store.get(), thread) !== null;
   }
 
-  /** What the others are told takes effect here at once. */
+  /** Applies the user's own signal to the messages on this device. */
   const applyOwn = (threadDid: Did, actorDid: Did, control: PeerControl) =>
     applyControl(control, { threadDid, actorDid, isSelf: true, rowId: 0 }, { store, services });
 
   /**
-   * Forgets the edits of a message that nobody has seen with its former text. The time stays, by which tabs know the
-   * later words.
+   * Removes the mark "edited" from a message that nobody has seen in its former version. `editedAt` stays, because tabs compare it to find
+   * the latest version.
    */
   const forgetEdits = (did: Did, msgId: MessageId) =>
     store.set('conversations', (all) =>
@@ -91,14 +91,14 @@ export function createMessageActions(deps: Deps) {
       ),
     );
 
-  /** The thread's error line while it is open, else a toast: a refusal is always seen. */
-  function complain(did: Did, key: TextKey) {
+  /** Shows an error in the thread if it is open, and otherwise as a toast, so that the user sees it in any case. */
+  function showError(did: Did, key: TextKey) {
     if (sameDid(store.get().activeContactDid, did)) store.set('sendError', translate(key));
     else toast(key);
   }
 
-  /** A sheet may outlast its thread: what it starts belongs where it was opened. */
-  function bringUp(did: Did) {
+  /** Opens the conversation again if the user has left it while a sheet was open. The action of a sheet belongs to its conversation. */
+  function ensureThreadOpen(did: Did) {
     const { inThread, activeContactDid } = store.get();
     if (!inThread || !sameDid(activeContactDid, did)) services.threads.openThread(did);
   }
@@ -112,15 +112,15 @@ export function createMessageActions(deps: Deps) {
     const mine = reactionOf(message, open.me.did) === emoji ? '' : emoji;
     const sharedId = sharedIdOf(message);
     applyOwn(did, open.me.did, { kind: 'react', msgId: sharedId, author: message.senderDid, emoji: mine });
-    const word = reactionWord(open.thread.did, message, mine, open.me.did);
-    if (word) await services.sendControl(open.thread.did, word);
+    const signal = reactionWord(open.thread.did, message, mine, open.me.did);
+    if (signal) await services.sendControl(open.thread.did, signal);
   }
 
-  /** One after another, so that they keep their order. The thread on screen stays the same. */
+  /** Forwards messages one after another, to keep their order. The open thread does not change. */
   async function handleForwardTo(targetDid: Did, messages: readonly ChatMessage[]): Promise<void> {
     const { activeContactDid: from, myIdentity: me } = store.get();
     if (!me) return;
-    if (!conversation(targetDid)) return complain(from, 'sendErr.forwardBad');
+    if (!conversation(targetDid)) return showError(from, 'sendErr.forwardBad');
     store.set('sendError', null);
     const sendable = messages.filter(canForward);
     const late = messages.filter((message) => messageContent(message).pendingMedia).length;
@@ -131,28 +131,28 @@ export function createMessageActions(deps: Deps) {
         forward: { senderName: givenName(message.senderDid, selectNamed(store.get()), me) },
         waits: false,
       });
-      // The sender has said why, and the reason holds for the others, too.
+      // `messageSender` has shown the reason, which also applies to the remaining messages.
       if (outcome === 'refused') return;
       hasFailed ||= outcome === 'failed';
     }
     if (hasFailed)
-      complain(from, isConnected(store.get(), services.session) ? 'sendErr.forwardFail' : 'sendErr.forwardOffline');
+      showError(from, isConnected(store.get(), services.session) ? 'sendErr.forwardFail' : 'sendErr.forwardOffline');
     else if (late) services.toast(translate('multiSelect.stillUploading', { n: late }));
     else if (sendable.length) toast(sendable.length > 1 ? 'toast.batchForwardDone' : 'toast.forwarded');
   }
 
   return {
-    /** The emoji that is already the user's own is taken back. */
+    /** Sets the user's reaction to a message. Sending the same emoji again removes it. */
     sendReaction,
 
-    /** The reaction of a double tap. The bubble gets its short animation. */
+    /** Reacts to a double tap on a message, with a short animation of its bubble. */
     quickReactOnBubble(message: ChatMessage, bubble?: HTMLElement): void {
       const { activeContactDid: did } = store.get();
       if (message.isSystem || message.recalled || isAgentDid(message.senderDid)) return;
       if (!conversation(did) || isClosed(did)) return;
       Haptics.light();
       if (!matchMedia('(prefers-reduced-motion: reduce)').matches)
-        bubble?.animate({ transform: ['scale(1)', 'scale(1.04)', 'scale(0.98)', 'scale(1)'] }, POP_MS);
+        bubble?.animate({ transform: ['scale(1)', 'scale(1.04)', 'scale(0.98)', 'scale(1)'] }, REACTION_ANIMATION_MS);
       void sendReaction(did, message.id, QUICK_REACTIONS[0]);
     },
 
@@ -162,18 +162,18 @@ export function createMessageActions(deps: Deps) {
 
     beginReplyToMsg(message: ChatMessage, did: Did = store.get().activeContactDid): void {
       if (message.isSystem || message.recalled || !did || isClosed(did)) return;
-      bringUp(did);
-      // An answer is a new message.
+      ensureThreadOpen(did);
+      // A reply is a new message, so an edit that was begun ends here.
       endEdit(store, 'keep');
-      // Under an id that stands for another message nobody would see what is answered.
+      // If another message has the same shared id, the reply would quote that one. The id of the row avoids this.
       const isNamed = canBeNamed(messagesOf(store.get().conversations, did), message);
       const name = { msgId: isNamed ? sharedIdOf(message) : message.id, author: message.senderDid };
       setComposer(store, { ...store.get().composer, replyTo: name });
     },
 
-    /** Puts the message's text into the composer. What was being written waits as a draft. */
+    /** Puts the text of a message into the composer to edit it. The text that was there becomes the draft. */
     beginEdit(message: ChatMessage, did: Did = store.get().activeContactDid): void {
-      bringUp(did);
+      ensureThreadOpen(did);
       if (store.get().composer.editing?.id === message.id) return;
       endEdit(store, 'keep');
       keepComposer(store);
@@ -181,7 +181,7 @@ export function createMessageActions(deps: Deps) {
       setComposer(store, { did: composer.did, text: messageContent(message).body, replyTo: null, editing: message });
     },
 
-    /** What never left is taken back and needs no word; else the others are asked to forget it. */
+    /** Unsends a message. If it is still in the outbox, it is just removed there. Otherwise the others' apps are asked to remove it. */
     async sendRecall(did: Did, message: ChatMessage): Promise<void> {
       const open = openFor(did);
       if (!open || message.isSystem || message.recalled) return;
@@ -190,17 +190,17 @@ export function createMessageActions(deps: Deps) {
       const sharedId = sharedIdOf(message);
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
-      // The others no longer forget it then, so it goes on unless nobody has it yet.
+      // After the time limit, the others' apps ignore this request. Only a message that was never sent can then be unsent.
       const isLate = !isRecallInTime(message, now());
-      const word = encodeRecallControl(sharedId, now());
-      // Here an answer bears the assistant's name, and the user's own everywhere else.
+      const signal = encodeRecallControl(sharedId, now());
+      // On this device, the sender of an assistant's answer is the assistant. For the others in the group, it is the user.
       const show = () =>
         applyOwn(did, message.isSelf ? me.did : message.senderDid, { kind: 'recall', msgId: sharedId });
-      const neverLeft = await services.messageOutbox.unsend(message.id, word, show).catch(notStored);
+      const neverLeft = await services.messageOutbox.unsend(message.id, signal, show).catch(notStored);
       if (isLate && !neverLeft) return toast('toast.recallTooOld');
       if (!neverLeft) show();
-      const outcome = neverLeft ? 'sent' : (await services.sendControl(thread.did, word, message)).outcome;
-      // It came too late, and the user has been told so.
+      const outcome = neverLeft ? 'sent' : (await services.sendControl(thread.did, signal, message)).outcome;
+      // The outcome "failed" means that it was too late. The user has been told already.
       if (outcome !== 'failed') toast(outcome === 'sent' ? 'toast.recalled' : 'toast.recallWaits');
     },
 
@@ -216,10 +216,11 @@ export function createMessageActions(deps: Deps) {
       if (!isEditInTime(message, now())) return toast('toast.editTooOld');
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
-      // By a clock that was set back it would be the earlier word.
+      // If the clock was set back, this edit would otherwise count as older than the previous one.
       const editedAt = Math.max(now(), (message.editedAt ?? 0) + 1);
       const neverLeft = await services.messageOutbox.rewrite(message.id, newText, editedAt).catch(notStored);
-      // In one step with what tells the others: if the page ended in between, it would hold on this side alone.
+      // Changes the message in the same step in which the signal is created. If the page closed in between, the edit would exist only on
+      // this device.
       applyOwn(did, me.did, { kind: 'edit', msgId: sharedId, newText, editedAt });
       if (neverLeft) forgetEdits(did, message.id);
       const control = encodeEditControl(sharedId, newText, editedAt);
@@ -227,12 +228,12 @@ export function createMessageActions(deps: Deps) {
       if (outcome !== 'failed') toast(outcome === 'sent' ? 'toast.edited' : 'toast.editWaits');
     },
 
-    /** As an answer names it. */
+    /** The quote of a message, as it is sent with a reply. */
     quote: (did: Did, name: Required<MessageName>) => quoteOf(store.get(), did, name, 'told'),
 
     handleForwardTo,
 
-    /** On this device only. What has not left yet never will. */
+    /** Deletes messages on this device only. Those that still wait in the outbox are never sent. */
     batchDeleteMessages(did: Did, msgIds: Iterable<MessageId>): void {
       const ids = new Set(msgIds);
       if (!ids.size) return;
@@ -247,7 +248,7 @@ export function createMessageActions(deps: Deps) {
       toast('toast.batchDeleted');
     },
 
-    /** One message of a conversation at most. */
+    /** Pins or unpins a message. Only one message of a conversation can be pinned. */
     togglePinMessage(did: Did, msgId: MessageId): void {
       store.set('conversations', (all) =>
         updateMessages(all, did, (messages) =>
@@ -260,20 +261,20 @@ export function createMessageActions(deps: Deps) {
       Haptics.light();
     },
 
-    /** Scrolls the open thread to a message, by its own id or as somebody named it. */
+    /** Scrolls the open thread to a message: by its id here, or by its author and the id that the author gave it. */
     async jumpToMessage(message: MessageId | MessageName): Promise<void> {
       const { activeContactDid: did } = store.get();
       const find = () => {
         const messages = messagesOf(store.get().conversations, did);
         return typeof message === 'number' ? messages.find(({ id }) => id === message) : findMessage(messages, message);
       };
-      // Another tab may just have written it.
+      // Another tab may just have stored the message. Saving also loads what other tabs have stored.
       if (!find()) await services.stateSaver.save();
       const found = find();
       if (!sameDid(store.get().activeContactDid, did)) return;
       if (!found) return toast('sendErr.originalMissing');
       Haptics.light();
-      // Out and in again, so that a second jump to the same message shows, too.
+      // Clears the target first, so that a second jump to the same message highlights it again.
       store.set('focusMsgId', null);
       nextFrame(() => {
         if (sameDid(store.get().activeContactDid, did)) store.set('focusMsgId', found.id);

@@ -1,7 +1,10 @@
 import { normalizeDid, toDidSet, withoutDid } from '../../foundation/did';
 import type { ChatMessage, Did } from '../../foundation/records';
 
-/** The members of a group besides the sender, by whether they have read a message. Whoever has left is in neither list. */
+/**
+ * Splits the members of a group into those who have read a message and those who have not. Its sender and former members are in neither
+ * list.
+ */
 export function readersOf(message: ChatMessage, memberDids: readonly Did[] = []): { read: Did[]; unread: Did[] } {
   const readers = toDidSet(message.readByDids);
   const others = withoutDid(memberDids, message.senderDid);

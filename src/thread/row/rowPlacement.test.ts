@@ -16,7 +16,9 @@ const at = (id: number, more: Partial<ChatMessage> = {}): ChatMessage => ({
 });
 const claim = '{"type":"red_packet_claim_v1","packetId":"p","claimerDid":"did:quor:b","amount":1}';
 
-/** "d" where a day begins; "(" a cluster begins, "-" it goes on, ")" it ends, "." a bubble of its own. */
+/**
+ * Draws each message as a sign: "(" begins a cluster, "-" continues it, ")" ends it, "." stands alone. A "d" before it begins a new day.
+ */
 const marks = (messages: ChatMessage[]) =>
   messages
     .map((_, index) => {
@@ -38,11 +40,11 @@ const threads: [what: string, messages: ChatMessage[], drawn: string][] = [
   ['words about an opened red packet', [at(NOON), at(NOON + 1, { text: `look: ${claim}` })], 'd()'],
 ];
 
-test.each(threads)('%s', (_what, messages, drawn) => {
+test.each(threads)('days and clusters of messages: %s', (_what, messages, drawn) => {
   expect(marks(messages)).toBe(drawn);
 });
 
-test('new below is what came since, in whatever place; not what was deleted around it or loaded again', () => {
+test('only messages that arrived since the last look count as new, not older ones that were loaded again', () => {
   const ids = (before: number[], now: number[]) =>
     arrivals(
       before.map((id) => at(id)),

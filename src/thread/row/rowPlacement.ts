@@ -1,21 +1,21 @@
-/** How a message stands among its neighbours. */
+/** Whether a message begins a new day, and whether it forms a cluster with the messages above and below it. */
 import { sameDid } from '../../foundation/did';
 import type { ChatMessage } from '../../foundation/records';
 import { shownAt } from '../../messaging/messageOrder';
 import { messageContent } from '../../protocol/messageContent';
 
-export const CLUSTER_WINDOW_MS = 120_000;
+export const MESSAGE_CLUSTER_WINDOW_MS = 120_000;
 
-/** Equal for two times of one local day. */
+/** A key for the local day, such as "2026-1-31". */
 export function dayKey(ms: number): string {
   const date = new Date(ms);
   return `${date.getFullYear()}-${date.getMonth() + 1}-${date.getDate()}`;
 }
 
-/** Somebody opened a red packet: told in a line of its own. */
+/** Whether the message says that somebody claimed a red packet (a gift of money). */
 const isClaimNotice = (message: ChatMessage): boolean => messageContent(message).card?.type === 'red_packet_claim_v1';
 
-/** Drawn as a line in the middle and not as somebody's bubble. */
+/** Whether a message is shown as a notice in the middle, and not as a bubble. */
 export const isNotice = (message: ChatMessage): boolean =>
   Boolean(message.isSystem || message.recalled) || isClaimNotice(message);
 
@@ -23,15 +23,15 @@ export const isClusterable = (message: ChatMessage | undefined): message is Chat
   message !== undefined && !isNotice(message);
 
 export const isSameCluster = (a: ChatMessage, b: ChatMessage): boolean =>
-  Math.abs(shownAt(a) - shownAt(b)) <= CLUSTER_WINDOW_MS &&
+  Math.abs(shownAt(a) - shownAt(b)) <= MESSAGE_CLUSTER_WINDOW_MS &&
   a.isSelf === b.isSelf &&
   sameDid(a.senderDid, b.senderDid) &&
   dayKey(shownAt(a)) === dayKey(shownAt(b));
 
 export type RowPlacement = {
-  /** The first message of its day. */
+  /** Whether this is the first message of its day. */
   startsDay: boolean;
-  /** Belongs to the bubble above, and to the bubble below. */
+  /** Whether the message forms a cluster with the bubble above it (`follows`) or below it (`leads`). */
   follows: boolean;
   leads: boolean;
 };

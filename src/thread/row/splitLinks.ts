@@ -1,12 +1,12 @@
-/** Finds the web addresses in a text. Anything but http and https stays text. */
+/** Finds the web addresses in a text. Only http and https become links. */
 import { shorten } from '../../foundation/characters';
 
-/** Chinese needs no blank after an address: its punctuation ends one, too. */
+/** Chinese has no spaces, so its punctuation marks also end an address. */
 const URL_PATTERN = /https?:\/\/[^\s<>"'`，。；：！？、（）《》「」【】“”‘’…]+/gi;
 
-/** What a sentence puts after an address. */
+/** Removes the punctuation marks after an address, which belong to the sentence. */
 export function stripTrailingPunctuation(link: string): string {
-  // By a pattern thousands of commas would take thousands of times as long.
+  // Uses a loop, because a regular expression would take very long for thousands of commas.
   let end = link.length;
   while (end && '),.;!?'.includes(link[end - 1]!)) end--;
   return link.slice(0, end);
@@ -26,34 +26,32 @@ export function firstHttpLink(text: string): string | null {
   return match ? normalizeHttpUrl(match) : null;
 }
 
-/** Scripts that read from left to right and look like nothing but letters. */
-const READABLE = /^[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Latn}\p{sc=Cyrl}\p{sc=Grek}]+$/u;
+/** Letters of scripts that are written from left to right, without punctuation marks. Only these are safe to decode in a shown link. */
+const SAFE_LETTERS_PATTERN = /^[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Latn}\p{sc=Cyrl}\p{sc=Grek}]+$/u;
 
-/** Only the eye reads this: "%E4%BB%8A" is one Chinese character. */
+/** Decodes letters in the path of a link for display: "%E4%BB%8A" becomes "今". */
 const readablePath = (path: string): string =>
   path.replace(/(?:%[89A-F][\dA-F])+/g, (encoded) => {
     try {
       const text = decodeURIComponent(encoded);
-      return READABLE.test(text) ? text : encoded;
+      return SAFE_LETTERS_PATTERN.test(text) ? text : encoded;
     } catch {
       return encoded;
     }
   });
 
-/** The site stays as it is, or one could pass for another. */
+/** Decodes only the path of a link. The site stays as it is, because a decoded one could look like another site. */
 export const readableLink = (link: string): string =>
   link.replace(/^(https?:\/\/[^/]*)(.*)$/, (_, site: string, path: string) => site + readablePath(path));
 
-const MAX_PATH_LENGTH = 48;
+const MAX_SHOWN_PATH_LENGTH = 48;
 
-/**
- * The card below a message shows a link like this: the site stands out, so that nobody is led astray by a long address.
- */
+/** Splits a link into site and path for its preview card. The site is emphasised, so that a long address cannot disguise it. */
 export function linkDisplayParts(link: string): { host: string; path: string } {
   try {
     const { host, pathname, search } = new URL(link);
     const path = readablePath(pathname + search) || '/';
-    return { host, path: shorten(path, MAX_PATH_LENGTH) };
+    return { host, path: shorten(path, MAX_SHOWN_PATH_LENGTH) };
   } catch {
     return { host: link, path: '' };
   }

@@ -4,7 +4,9 @@ import { firstHttpLink, linkDisplayParts, readableLink, splitLinks } from './spl
 import { isOnlyEmoji, mentionRules, type RichToken, splitRichText } from './splitRichText';
 
 const noMentions = mentionRules(() => [], null, '');
-/** Links in [], mentions in {} with the first letter of whom they mean, code in <>. */
+/**
+ * Draws the parts of a text: links as [link], code as <code>, mentions as {m:@name}, with the first letter of "everyone", "me" or "other".
+ */
 const show = (tokens: readonly RichToken[]) =>
   tokens
     .map((token) => {
@@ -34,11 +36,11 @@ const texts: [text: string, shown: string][] = [
   ['`a` `b`,`c`\n`d` e`f`', '<a> <b>,<c>\n<d> e`f`'],
 ];
 
-test.each(texts)('%j is drawn as told', (text, shown) => {
+test.each(texts)('the text %j is split into links, code and plain text', (text, shown) => {
   expect(show(splitRichText(text, noMentions))).toBe(shown);
 });
 
-test('a mention is an exact name after "@", and the longest one that fits', () => {
+test('a mention is the exact name of a member after "@"; if several names match, the longest counts', () => {
   setLocale('en');
   const me = { did: 'did:quor:abcdef0123', nickname: 'Lin', createdAt: 0 };
   const names = ['所有人', 'all', 'All', 'Bea', '', 'Bea (work)', 'a.c', 'Lin'];
@@ -55,13 +57,13 @@ test('a mention is an exact name after "@", and the longest one that fits', () =
   expect(show(splitRichText('@all @Bea', noMentions))).toBe('@all @Bea');
 });
 
-test('thousands of parts become one, so that nobody’s text holds up the page', () => {
+test('a message with thousands of links is split into at most 1001 parts, so that it does not slow down the page', () => {
   const tokens = splitRichText('`a` http://b.c/ '.repeat(1_000), noMentions);
   expect(tokens).toHaveLength(1_001);
   expect(tokens.at(-1)).toMatchObject({ type: 'text' });
 });
 
-test('a card shows the site apart from the path, and only for the first address', () => {
+test('the preview card is for the first link of a message, and shows its site and path separately', () => {
   expect(firstHttpLink('a http://b.org c https://d.org')).toBe('http://b.org/');
   expect(firstHttpLink('http://[ https://d.org')).toBeNull();
   expect(linkDisplayParts('https://a.org:81/')).toEqual({ host: 'a.org:81', path: '/' });
@@ -69,7 +71,7 @@ test('a card shows the site apart from the path, and only for the first address'
   expect(splitLinks('')).toEqual([{ type: 'text', value: '' }]);
 });
 
-test('an address is shown in the letters that were meant, but for what could mislead', () => {
+test('a link is shown with decoded letters, except those that could disguise the site', () => {
   const shown = (link: string) => readableLink(new URL(link).href);
   expect(shown('https://a.org/今日/é%20b?x=特价%26')).toBe('https://a.org/今日/é%20b?x=特价%26');
   expect(linkDisplayParts('https://a.org/%E4%BB%8A').path).toBe('/今');
@@ -82,7 +84,7 @@ test('an address is shown in the letters that were meant, but for what could mis
   expect(misleading.map(readableLink)).toEqual(misleading);
 });
 
-test('one to three emoji are drawn large', () => {
+test('a message of one to three emoji is shown large', () => {
   const large = ['❤️', '👍🏽👨‍👩‍👧‍👦 🇨🇳', '1️⃣'];
   const normal = ['', ' ', '12', '👍👍👍👍', 'ok 👍', '©', '👍.'];
   expect([large.filter(isOnlyEmoji), normal.filter(isOnlyEmoji)]).toEqual([large, []]);

@@ -1,4 +1,4 @@
-/** Takes a message's text apart into what is drawn differently. All of it stays text: nothing that a peer wrote is markup. */
+/** Splits the text of a message into plain text, links, mentions and code. Nothing in it is ever treated as HTML. */
 import { charactersOf } from '../../foundation/characters';
 import { didShortCode } from '../../foundation/did';
 import { displayNickname } from '../../foundation/displayNames';
@@ -7,11 +7,11 @@ import { type LinkToken, splitLinks } from './splitLinks';
 
 export type RichToken =
   | LinkToken
-  /** `value` begins with "@". */
+  /** `value` is the mention with its "@". */
   | { type: 'mention'; value: string; whom: 'everyone' | 'me' | 'other' }
   | { type: 'code' | 'codeBlock'; value: string };
 
-const EVERYONE: readonly string[] = ['所有人', 'all', 'All', 'everyone'];
+const EVERYONE_NAMES: readonly string[] = ['所有人', 'all', 'All', 'everyone'];
 
 export type MentionRules = { readonly pattern: RegExp | null; myNames: readonly string[] };
 
@@ -22,7 +22,10 @@ function patternOf(names: readonly string[]): RegExp | null {
   return filled.length ? new RegExp(`(@(?:${filled.map(escapePattern).join('|')}))`) : null;
 }
 
-/** `names` may follow an "@". The longest one that fits counts. A large group has hundreds: they wait for the first "@". */
+/**
+ * `names` are those that can follow an "@"; the longest match counts. A large group has hundreds, so they are only collected for the first
+ * "@".
+ */
 export function mentionRules(names: () => readonly string[], me: Identity | null, meLabel: string): MentionRules {
   let pattern: RegExp | null | undefined;
   const mine = me
@@ -41,35 +44,35 @@ function splitMentions(text: string, rules: MentionRules): RichToken[] {
   const { myNames } = rules;
   const pattern = text.includes('@') && rules.pattern;
   if (!pattern) return [{ type: 'text', value: text }];
-  // Every second part is a mention.
+  // `split` returns text and mentions alternately.
   return text.split(pattern).flatMap((value, index): RichToken[] => {
     if (index % 2 === 0) return value ? [{ type: 'text', value }] : [];
     const name = value.slice(1);
-    const whom = EVERYONE.includes(name) ? 'everyone' : myNames.includes(name.toLowerCase()) ? 'me' : 'other';
+    const whom = EVERYONE_NAMES.includes(name) ? 'everyone' : myNames.includes(name.toLowerCase()) ? 'me' : 'other';
     return [{ type: 'mention', value, whom }];
   });
 }
 
-/** A name may stand in an address, which is found first. */
+/** Finds links before mentions, because a link may contain an "@". */
 const splitWords = (text: string, rules: MentionRules): RichToken[] =>
   splitLinks(text).flatMap((token): RichToken[] =>
     token.type === 'text' ? splitMentions(token.value, rules) : [token],
   );
 
 /**
- * Between three backquotes, or between two on one line that do not stand inside a word, as apostrophes do: what stands before these
- * is in the match, since Safari cannot look back before version 16.4.
+ * Code stands between three backquotes, or between single ones on one line. Single ones inside a word are apostrophes. The character before
+ * them is part of the match, because Safari has no lookbehind before version 16.4.
  */
-const CODE = /```(?:\r?\n)?([\s\S]+?)(?:\r?\n)?```|(^|[^\w`])`([^`\n]+)`(?![\w`])/g;
+const CODE_PATTERN = /```(?:\r?\n)?([\s\S]+?)(?:\r?\n)?```|(^|[^\w`])`([^`\n]+)`(?![\w`])/g;
 
-/** More than anybody writes. Each is an element of the page, which thousands would hold up. */
-const MOST_TOKENS = 1_000;
+/** The rest of a longer message becomes plain text, because thousands of elements would slow down the page. */
+const MAX_TEXT_PARTS_PER_MESSAGE = 1_000;
 
 export function splitRichText(text: string, mentions: MentionRules): RichToken[] {
   const tokens: RichToken[] = [];
   let end = 0;
   for (const { 0: match, 1: block, 2: before = '', 3: inline, index } of text.includes('`')
-    ? text.matchAll(CODE)
+    ? text.matchAll(CODE_PATTERN)
     : []) {
     const start = index + before.length;
     if (start > end) tokens.push(...splitWords(text.slice(end, start), mentions));
@@ -77,18 +80,18 @@ export function splitRichText(text: string, mentions: MentionRules): RichToken[]
     end = index + match.length;
   }
   if (end < text.length || !tokens.length) tokens.push(...splitWords(text.slice(end), mentions));
-  const surplus = tokens.splice(MOST_TOKENS);
+  const surplus = tokens.splice(MAX_TEXT_PARTS_PER_MESSAGE);
   if (surplus.length) tokens.push({ type: 'text', value: surplus.map(({ value }) => value).join('') });
   return tokens;
 }
 
-const MAX_BIG_EMOJI = 3;
-const EMOJI = /\p{Emoji_Presentation}|\uFE0F/u;
+const MAX_EMOJI_SHOWN_LARGE = 3;
+const EMOJI_PATTERN = /\p{Emoji_Presentation}|\uFE0F/u;
 
-/** One to three emoji and nothing else. */
+/** Whether a text consists of one to three emoji. These are shown large. */
 export function isOnlyEmoji(text: string): boolean {
-  // The longest emoji, families and flags of regions, have up to 14 units.
-  if (text.length > 14 * MAX_BIG_EMOJI || !EMOJI.test(text) || /[\p{L}\p{P}]/u.test(text)) return false;
+  // The longest emoji, such as families and regional flags, have up to 14 UTF-16 units.
+  if (text.length > 14 * MAX_EMOJI_SHOWN_LARGE || !EMOJI_PATTERN.test(text) || /[\p{L}\p{P}]/u.test(text)) return false;
   const characters = charactersOf(text).filter((character) => character.trim());
-  return characters.length <= MAX_BIG_EMOJI && characters.every((character) => EMOJI.test(character));
+  return characters.length <= MAX_EMOJI_SHOWN_LARGE && characters.every((character) => EMOJI_PATTERN.test(character));
 }

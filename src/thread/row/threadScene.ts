@@ -1,4 +1,4 @@
-/** What every row of the open thread shares. It changes only when something that rows show has changed. */
+/** What all message rows of the open thread share. It changes only if something that the rows show has changed. */
 import { createContext, useContext, useMemo, useRef } from 'react';
 import { useApp } from '../../foundation/app';
 import { normalizeDid, withoutDid } from '../../foundation/did';
@@ -15,9 +15,9 @@ import { type MentionRules, mentionRules } from './splitRichText';
 
 export type ThreadScene = {
   did: Did;
-  /** Made up for somebody who is in no list yet. */
+  /** The person or group of this thread. For somebody who is not in the list of contacts, it is made from their DID. */
   contact: Contact;
-  /** The user cannot write there, so nobody would hear of a reaction or mention either. */
+  /** Whether the user can no longer write here. Reactions and mentions would then reach nobody. */
   isClosed: boolean;
   contacts: readonly Contact[];
   me: Identity | null;
@@ -26,7 +26,7 @@ export type ThreadScene = {
   actions: RowActions;
 };
 
-/** What can be done from a row. */
+/** The actions that a message row offers. */
 export type RowActions = {
   react(message: ChatMessage, emoji: string): void;
   jumpTo(message: MessageName): void;
@@ -35,7 +35,7 @@ export type RowActions = {
   showSafety(did: Did): void;
   mention(name: string): void;
   reEdit(text: string): void;
-  /** Missing where groups are. */
+  /** Asks a group's members for missing keys. Undefined if the app runs without the feature "groups". */
   syncGroupKey?(groupId: GroupId): void;
   openReadReceipts(message: ChatMessage): void;
 };
@@ -49,7 +49,7 @@ export function useThreadScene(): ThreadScene {
   return scene;
 }
 
-const SHOWN = [
+const SHOWN_CONTACT_FIELDS = [
   'did',
   'name',
   'remark',
@@ -63,9 +63,13 @@ const SHOWN = [
 ] as const satisfies (keyof Contact)[];
 
 const looksSame = (a: readonly Contact[], b: readonly Contact[]) =>
-  a.length === b.length && a.every((contact, index) => SHOWN.every((field) => contact[field] === b[index]![field]));
+  a.length === b.length &&
+  a.every((contact, index) => SHOWN_CONTACT_FIELDS.every((field) => contact[field] === b[index]![field]));
 
-/** Presence, pins and archives change contacts all the time; none of that is worth drawing a thread anew. */
+/**
+ * Contacts change all the time, for example when they are pinned or archived. The rows only render again if something they show has
+ * changed.
+ */
 function useShownContacts(): readonly Contact[] {
   const contacts = useApp(selectNamed);
   const shown = useRef(contacts);
@@ -73,7 +77,7 @@ function useShownContacts(): readonly Contact[] {
   return shown.current;
 }
 
-/** The names that may follow an "@" in a group. */
+/** All names that can follow an "@" in a group. */
 function mentionNames(contact: Contact, contacts: readonly Contact[], me: Identity | null, t: Translate): string[] {
   const names = withoutDid(contact.memberDids, me?.did).flatMap((did) => [
     ...callsOf(contacts, did),

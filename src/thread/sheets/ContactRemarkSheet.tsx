@@ -15,11 +15,14 @@ import { verifiedRecordFor } from '../../messaging/stored/contactStore';
 import { BottomSheet, Button, SettingsRow, TextField, useCloseLayer, useCopy } from '../../ui';
 import styles from './ContactRemarkSheet.module.css';
 
-const SHOWN_CODE_LENGTH = 10;
+const MAX_SHOWN_ACCOUNT_CODE_LENGTH = 10;
 const MAX_REMARK_LENGTH = 40;
-const COPIED_MS = 1_200;
+const COPIED_MARK_MS = 1_200;
 
-/** A person's card: the user's own name for them, their number, adding them as a friend, their safety number, and blocking them. A channel has only the name. */
+/**
+ * The details of a contact: the user's own name for them, their number, buttons to add or block them, and their safety number. For a
+ * channel it has only the name.
+ */
 export function ContactRemarkSheet({ did, onClose }: { did: Did; onClose(): void }) {
   const t = useT();
   const contact = useApp((state) => findContact(state.contacts, did));
@@ -90,8 +93,8 @@ function RemarkForm({ id, contact }: { id: string; contact: Contact }) {
 
 function CopyRow({ code }: { code: string }) {
   const t = useT();
-  const [isCopied, copy] = useCopy(COPIED_MS);
-  const shown = code.length > SHOWN_CODE_LENGTH ? `${code.slice(0, SHOWN_CODE_LENGTH)}…` : code;
+  const [isCopied, copy] = useCopy(COPIED_MARK_MS);
+  const shown = code.length > MAX_SHOWN_ACCOUNT_CODE_LENGTH ? `${code.slice(0, MAX_SHOWN_ACCOUNT_CODE_LENGTH)}…` : code;
   return (
     <SettingsRow
       icon={isCopied ? <Check size={20} /> : <Copy size={20} />}

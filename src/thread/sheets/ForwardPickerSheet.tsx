@@ -15,12 +15,12 @@ import { BottomSheet, ContactAvatar, EmptyState, ListRow, RowList, SearchField, 
 import { useStillThere } from '../useStillThere';
 import styles from './ForwardPickerSheet.module.css';
 
-const PREVIEW_LENGTH = 120;
-/** More than a screen shows. */
-const SEARCH_FROM = 8;
+const MESSAGE_PREVIEW_LENGTH = 120;
+/** A longer list of chats does not fit on the screen, so it gets a search field. */
+const MAX_ROWS_WITHOUT_SEARCH = 8;
 
 type Props = {
-  /** Where the messages come from. */
+  /** The conversation from which the messages are forwarded. */
   did: Did;
   messages: readonly ChatMessage[];
   onClose(): void;
@@ -48,9 +48,9 @@ export function ForwardPickerSheet({ did, messages: opened, onClose }: Props) {
   return (
     <BottomSheet
       title={t('forward.title')}
-      second={cutText(preview, PREVIEW_LENGTH)}
+      second={cutText(preview, MESSAGE_PREVIEW_LENGTH)}
       flush
-      tall={targets.length > SEARCH_FROM}
+      tall={targets.length > MAX_ROWS_WITHOUT_SEARCH}
       onClose={onClose}
     >
       {targets.length ? (
@@ -64,7 +64,7 @@ export function ForwardPickerSheet({ did, messages: opened, onClose }: Props) {
 
 const searchedName = (contact: Contact) => contactDisplayName(contact).toLowerCase();
 
-/** Each name that several of them bear. */
+/** The names that several of these contacts have. */
 function sharedNames(contacts: readonly Contact[]): ReadonlySet<string> {
   const seen = new Set<string>();
   return new Set(contacts.map(searchedName).filter((name) => seen.size === seen.add(name).size));
@@ -77,13 +77,13 @@ function Targets({ targets, messages }: Pick<Props, 'messages'> & { targets: rea
   const [query, setQuery] = useState('');
   const wanted = query.trim().toLowerCase();
   const codeOf = usePersonCodes();
-  // Once for all rows, and not for each letter that is typed.
+  // Calculated once for all rows, and not again for each letter that is typed.
   const shared = useMemo(() => sharedNames(targets), [targets]);
   const isNamesake = (contact: Contact) => !contact.isGroup && shared.has(searchedName(contact));
   const found = targets.filter((contact) => searchedName(contact).includes(wanted));
   return (
     <>
-      {targets.length > SEARCH_FROM && (
+      {targets.length > MAX_ROWS_WITHOUT_SEARCH && (
         <SearchField className={styles.search} label={t('common.search')} value={query} onChange={setQuery} />
       )}
       {found.length ? (

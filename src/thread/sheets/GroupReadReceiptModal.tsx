@@ -19,13 +19,13 @@ import { BottomSheet, ContactAvatar, EmptyState, ListRow, LongList, PillTabs, Se
 import { readersOf } from '../row/readersOf';
 import styles from './GroupReadReceiptModal.module.css';
 
-const PREVIEW_LENGTH = 90;
-/** More than one looks through at a glance. */
-const SEARCH_FROM = 6;
+const MESSAGE_PREVIEW_LENGTH = 90;
+/** A list of at least so many members gets a search field. */
+const MIN_MEMBERS_FOR_SEARCH = 6;
 
 type Props = { did: Did; msgId: MessageId; onClose(): void };
 
-/** Who in a group has read one message, and who has not. It follows what arrives meanwhile. */
+/** Shows which members of a group have read a message, and updates when more do. */
 export function GroupReadReceiptModal({ did, msgId, onClose }: Props) {
   const t = useT();
   const contacts = useApp(selectNamed);
@@ -36,7 +36,7 @@ export function GroupReadReceiptModal({ did, msgId, onClose }: Props) {
   return (
     <BottomSheet
       title={t('thread.readDetailsTitle')}
-      second={`${shorten(preview, PREVIEW_LENGTH)} · ${momentLabel(shownAt(message))}`}
+      second={`${shorten(preview, MESSAGE_PREVIEW_LENGTH)} · ${momentLabel(shownAt(message))}`}
       flush
       tall
       onClose={onClose}
@@ -77,7 +77,7 @@ function Readers({ message, did }: { message: ChatMessage; did: Did }) {
           setTab(next);
         }}
       />
-      {Math.max(lists.read.length, lists.unread.length) >= SEARCH_FROM && (
+      {Math.max(lists.read.length, lists.unread.length) >= MIN_MEMBERS_FOR_SEARCH && (
         <SearchField
           className={styles.search}
           label={t('contacts.searchPlaceholder')}

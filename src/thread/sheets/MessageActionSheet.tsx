@@ -18,9 +18,9 @@ import { QUICK_REACTIONS, reactionOf } from '../row/messageActions';
 import { useStillThere } from '../useStillThere';
 import styles from './MessageActionSheet.module.css';
 
-const PREVIEW_LENGTH = 120;
+const MESSAGE_PREVIEW_LENGTH = 120;
 
-/** A message and the conversation that its menu was opened in. */
+/** The message whose menu is open, and its conversation. */
 export type MessageMenu = { did: Did; message: ChatMessage };
 
 export function MessageActionSheet({ did, message: opened, onClose }: MessageMenu & { onClose(): void }) {
@@ -32,7 +32,13 @@ export function MessageActionSheet({ did, message: opened, onClose }: MessageMen
   if (!message) return null;
   const preview = messagePreviewText(message, { isGroup, contacts, me });
   return (
-    <BottomSheet title={t('msg.actions')} second={cutText(preview, PREVIEW_LENGTH)} flush menu onClose={onClose}>
+    <BottomSheet
+      title={t('msg.actions')}
+      second={cutText(preview, MESSAGE_PREVIEW_LENGTH)}
+      flush
+      menu
+      onClose={onClose}
+    >
       <Actions did={did} message={message} preview={preview} />
     </BottomSheet>
   );

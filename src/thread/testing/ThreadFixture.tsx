@@ -1,4 +1,4 @@
-/** A thread to look at, to test and to measure: the real list over a store of its own, and services that write down their calls. */
+/** A message list with its own store, for tests, benchmarks and development pages. Its services only record their calls. */
 import { type ReactNode, useState } from 'react';
 import { assistant } from '../../assistant';
 import { AppContext, type AppState, createStore, type Services, type Store } from '../../foundation/app';

@@ -1,4 +1,4 @@
-/** A row of every kind that a conversation may show, to look at and to check. */
+/** Example conversations with every kind of message, for tests and development pages. */
 import type { ChatMessage, MediaDescriptor } from '../../foundation/records';
 import { serializeMediaDescriptor, serializePendingMedia } from '../../protocol/media';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
@@ -32,14 +32,19 @@ export const LONG = `Packing list for Saturday:
 19. walking poles
 20. good mood`;
 
-/** The same from either side: own bubbles have colours of their own. */
+/** The same message as received and as sent by the user, because own bubbles have other colours. */
 const both = (at: number, text: string, more: Partial<ChatMessage> = {}): ChatMessage[] => [
   message(at, text, more),
   message(at + 1_000, text, { ...more, ...mine }),
 ];
-const ASKED = { id: yesterday + 5 * MINUTE, senderDid: ME, senderName: 'Lin', text: 'It clears up around ten.' };
-const GONE = { id: 1, senderDid: BEA, senderName: 'Beatrice', text: 'Nobody has this any more' };
-const LIKED = [
+const QUOTE_OF_OWN_MESSAGE = {
+  id: yesterday + 5 * MINUTE,
+  senderDid: ME,
+  senderName: 'Lin',
+  text: 'It clears up around ten.',
+};
+const QUOTE_OF_MISSING_MESSAGE = { id: 1, senderDid: BEA, senderName: 'Beatrice', text: 'Nobody has this any more' };
+const THREE_REACTIONS = [
   { emoji: '👍', dids: [ME] },
   { emoji: '❤️', dids: [BEA, ME] },
   { emoji: '🎉', dids: [BEA, CAL] },
@@ -49,11 +54,11 @@ const file = (name: string, mime: string, more: Partial<MediaDescriptor> = {}): 
   ...{ type: 'media_v1', cid: name, mime, name, size: 40_000, key: '0', iv: '0' },
   ...more,
 });
-/** Drawn once their bytes are in the cache; nobody has the others. */
+/** Tests put the contents of these two files into the cache. The other files have none. */
 export const PHOTO = file('trail.jpg', 'image/jpeg', { w: 960, h: 1_280 });
 export const VOICE = file('voice-1.wav', 'audio/wav');
-const pieces = { cids: ['a', 'b'], ivs: ['0', '0'] };
-const givenUp = {
+const twoChunks = { cids: ['a', 'b'], ivs: ['0', '0'] };
+const failedUpload = {
   id: 1,
   mime: 'application/pdf',
   size: 9e6,
@@ -80,8 +85,8 @@ const withFiles: ChatMessage[] = [
   PHOTO,
   VOICE,
   file('gone.jpg', 'image/jpeg'),
-  file('large.jpg', 'image/jpeg', pieces),
-  file('song.mp3', 'audio/mpeg', pieces),
+  file('large.jpg', 'image/jpeg', twoChunks),
+  file('song.mp3', 'audio/mpeg', twoChunks),
   file('route.pdf', 'application/pdf'),
 ].flatMap((media, i) => both(NOON + (20 + i) * MINUTE, serializeMediaDescriptor(media)));
 
@@ -91,10 +96,16 @@ export const withPerson: ChatMessage[] = [
   message(yesterday + 5 * MINUTE, 'Yes! I checked again: it clears up around ten.', mine),
   message(yesterday + 6 * MINUTE, 'Bring the big backpack', mine),
   message(yesterday + 6.5 * MINUTE, '🎒', mine),
-  ...both(NOON, encodeRichMessage({ body: '太好了！那我们八点在地铁站见，我带三明治和热茶。', reply: ASKED }), {
-    reactions: LIKED,
+  ...both(
+    NOON,
+    encodeRichMessage({ body: '太好了！那我们八点在地铁站见，我带三明治和热茶。', reply: QUOTE_OF_OWN_MESSAGE }),
+    {
+      reactions: THREE_REACTIONS,
+    },
+  ),
+  ...both(NOON + 2 * MINUTE, encodeRichMessage({ body: 'I remember', reply: QUOTE_OF_MISSING_MESSAGE }), {
+    cameLater: true,
   }),
-  ...both(NOON + 2 * MINUTE, encodeRichMessage({ body: 'I remember', reply: GONE }), { cameLater: true }),
   ...both(
     NOON + 3 * MINUTE,
     'The route is here: https://maps.example.org/trails/ridge?from=station&to=summit, about 12 km',
@@ -118,7 +129,7 @@ export const withPerson: ChatMessage[] = [
   message(NOON + 17 * MINUTE, '😂❤️'),
   message(NOON + 18 * MINUTE, 'ok', { ...mine, status: 'sending' }),
   ...withFiles,
-  message(NOON + 30 * MINUTE, serializePendingMedia({ type: 'pending_media_v1', state: 'failed', ...givenUp }), {
+  message(NOON + 30 * MINUTE, serializePendingMedia({ type: 'pending_media_v1', state: 'failed', ...failedUpload }), {
     ...mine,
     status: 'failed',
   }),

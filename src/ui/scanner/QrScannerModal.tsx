@@ -12,14 +12,14 @@ import styles from './QrScannerModal.module.css';
 import { useQrScanner } from './useQrScanner';
 
 export type QrScannerModalProps = {
-  /** Called once, with the first code that was read. Whoever opened the scanner closes it. */
+  /** Called once, with the first code that was accepted. The component that opened the scanner has to close it. */
   onScan(text: string): void;
   onClose(): void;
-  /** Codes that say nothing here are passed over. */
+  /** Codes for which this returns false are ignored. */
   accepts?(text: string): boolean;
 };
 
-/** The camera over the whole window, for QR codes. */
+/** A QR scanner that shows the camera's picture in the whole window. */
 export function QrScannerModal({ onClose, ...options }: QrScannerModalProps) {
   const t = useT();
   return (

@@ -1,4 +1,4 @@
-/** The camera that reads codes: on a phone the one at its back. */
+/** Opens the camera for scanning QR codes. On a phone, this is the one at its back. */
 import type { TextKey } from '../../foundation/texts/catalogs';
 import type { Translate } from '../../foundation/translate';
 
@@ -8,20 +8,23 @@ const stop = (stream: MediaStream) => {
   for (const track of stream.getTracks()) track.stop();
 };
 
-/** The first that the device can do. Long codes are fine drawings, so it should be more than the usual 640 px. */
-const WISHES: readonly (MediaTrackConstraints | true)[] = [
+/**
+ * Camera settings, tried in this order until the device supports one. Long QR codes have small details, so the picture should be wider than
+ * the usual 640 px.
+ */
+const CAMERA_CONSTRAINTS: readonly (MediaTrackConstraints | true)[] = [
   { facingMode: { ideal: 'environment' }, width: { ideal: 1280 } },
   { facingMode: { exact: 'environment' } },
   true,
 ];
 
-const REFUSED = ['NotAllowedError', 'PermissionDeniedError'];
+const PERMISSION_ERRORS = ['NotAllowedError', 'PermissionDeniedError'];
 const nameOf = (error: unknown): string => (error instanceof Error ? error.name : '');
 
-/** It runs until `signal` says stop, also when that came while the user was still asked for the permission. */
+/** Opens the camera, which runs until `signal` is aborted. This may even happen while the user is still asked for permission. */
 export async function openScanCamera(signal: AbortSignal): Promise<MediaStream> {
   let problem: unknown;
-  for (const video of WISHES) {
+  for (const video of CAMERA_CONSTRAINTS) {
     try {
       const stream = await navigator.mediaDevices.getUserMedia({ video });
       signal.addEventListener('abort', () => stop(stream));
@@ -29,20 +32,20 @@ export async function openScanCamera(signal: AbortSignal): Promise<MediaStream> 
       return stream;
     } catch (error) {
       problem = error;
-      // Whoever said no is not asked again.
-      if (signal.aborted || REFUSED.includes(nameOf(error))) break;
+      // If the user refused access to the camera, do not ask again.
+      if (signal.aborted || PERMISSION_ERRORS.includes(nameOf(error))) break;
     }
   }
   throw problem;
 }
 
-const PROBLEMS: readonly (readonly [names: readonly string[], key: TextKey])[] = [
-  [REFUSED, 'scanner.cameraDenied'],
+const ERROR_TEXTS: readonly (readonly [names: readonly string[], key: TextKey])[] = [
+  [PERMISSION_ERRORS, 'scanner.cameraDenied'],
   [['NotFoundError', 'DevicesNotFoundError'], 'scanner.cameraMissing'],
   [['NotReadableError', 'TrackStartError'], 'scanner.cameraBusy'],
 ];
 
 export function cameraErrorMessage(error: unknown, t: Translate): string {
-  const known = PROBLEMS.find(([names]) => names.includes(nameOf(error)));
+  const known = ERROR_TEXTS.find(([names]) => names.includes(nameOf(error)));
   return t(known?.[1] ?? 'scanner.cameraFail');
 }

@@ -1,9 +1,9 @@
-/** Reads QR codes from pictures: by the platform where it can, and by our own means. */
+/** Reads QR codes from pictures: first by the browser's own detector, then by a library. */
 import { decodeQR } from 'qr/decode.js';
 
 type BarcodeDetector = { detect(source: CanvasImageSource): Promise<readonly { rawValue: string }[]> };
 
-/** Some browsers have one that cannot read anything. It says so once, and is then left alone. */
+/** Some browsers have a detector that cannot read anything. After its first error, it is not used again. */
 let isDetectorBroken = false;
 
 function getBarcodeDetector(): BarcodeDetector | null {
@@ -23,42 +23,42 @@ async function detect(source: CanvasImageSource): Promise<string | undefined> {
 
 type Part = { x: number; y: number; width: number; height: number; w: number; h: number };
 
-/** As large as it is, or smaller, so that its longer side has `edge` px. */
+/** Scales a part of a picture down, so that its longer side has at most `edge` px. */
 function fit(x: number, y: number, width: number, height: number, edge: number): Part {
   const scale = Math.min(1, edge / Math.max(width, height));
   const [w, h] = [width, height].map((side) => Math.max(1, Math.round(side * scale))) as [number, number];
   return { x, y, width, height, w, h };
 }
 
-/** One canvas serves all pictures. */
-let pen: CanvasRenderingContext2D | null | undefined;
+/** One canvas is reused for all pictures. */
+let context: CanvasRenderingContext2D | null | undefined;
 
 function decodePart(source: CanvasImageSource, { x, y, width, height, w, h }: Part, timeLimit?: number): string {
-  pen ??= document.createElement('canvas').getContext('2d', { willReadFrequently: true });
-  if (!pen) return '';
-  [pen.canvas.width, pen.canvas.height] = [w, h];
-  // Softened edges are harder to read.
-  pen.imageSmoothingEnabled = false;
+  context ??= document.createElement('canvas').getContext('2d', { willReadFrequently: true });
+  if (!context) return '';
+  [context.canvas.width, context.canvas.height] = [w, h];
+  // Smoothed edges are harder to decode.
+  context.imageSmoothingEnabled = false;
   try {
-    pen.drawImage(source, x, y, width, height, 0, 0, w, h);
-    // White on black, too.
-    return decodeQR(pen.getImageData(0, 0, w, h), { timeLimit }).trim();
+    context.drawImage(source, x, y, width, height, 0, 0, w, h);
+    // The library also reads white codes on black.
+    return decodeQR(context.getImageData(0, 0, w, h), { timeLimit }).trim();
   } catch {
-    // There is none, or not all of it.
+    // The picture contains no code, or only a part of one.
     return '';
   }
 }
 
-const FRAME_PX = 800;
+const MAX_VIDEO_FRAME_PX = 800;
 
-/** Null until there is a picture with a code in it. */
+/** Null if the current video frame contains no QR code. */
 export async function decodeQrFromVideo(video: HTMLVideoElement): Promise<string | null> {
   const { videoWidth: width, videoHeight: height } = video;
   if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA || !width) return null;
-  return (await detect(video)) || decodePart(video, fit(0, 0, width, height, FRAME_PX)) || null;
+  return (await detect(video)) || decodePart(video, fit(0, 0, width, height, MAX_VIDEO_FRAME_PX)) || null;
 }
 
-/** From quick to thorough: most codes are found in the first copy, and small ones only in the last. */
+/** Copies of a picture in several sizes, the fastest first. Most codes are found in the first copy, and small ones only in the last. */
 function partsOf(width: number, height: number): Part[] {
   const [first, ...others] = [1000, 1500, 600, 4000]
     .map((edge) => fit(0, 0, width, height, edge))
@@ -69,14 +69,17 @@ function partsOf(width: number, height: number): Part[] {
   return [first as Part, ...middle, ...others];
 }
 
-/** Somebody waits for it, but one picture more may be read than in the time between two frames. */
-const PICTURE_MS = 300;
+/**
+ * How long the library may work on each copy of a chosen picture. This can take longer than a video frame, because there is only one
+ * picture.
+ */
+const DECODE_TIME_LIMIT_MS = 300;
 
 export async function decodeQrFromImage(picture: ImageBitmap | HTMLImageElement): Promise<string | null> {
   const found = await detect(picture);
   if (found) return found;
   for (const part of partsOf(picture.width, picture.height)) {
-    const text = decodePart(picture, part, PICTURE_MS);
+    const text = decodePart(picture, part, DECODE_TIME_LIMIT_MS);
     if (text) return text;
   }
   return null;

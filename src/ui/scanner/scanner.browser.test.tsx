@@ -5,7 +5,7 @@ import { setLocale } from '../../foundation/translate';
 import { createOverlays, OverlayRoot, QrScannerModal } from '..';
 import { drawCode, holdUp } from '../testing/heldCode';
 
-const INVITE = `https://halvex.example/?chatWith=did%3Aquor%3A${'5f'.repeat(16)}&name=Ada&quorId=ada_l`;
+const INVITE_LINK = `https://halvex.example/?chatWith=did%3Aquor%3A${'5f'.repeat(16)}&name=Ada&quorId=ada_l`;
 
 let root: Root;
 const overlays = createOverlays();
@@ -33,7 +33,7 @@ function show({
   );
 }
 
-/** Chosen from the album. */
+/** Chooses a picture, as if from the phone's album. */
 async function choose(picture: HTMLCanvasElement) {
   const content = await new Promise<Blob>((done) => picture.toBlob((blob) => done(blob!), 'image/jpeg', 0.85));
   const files = new DataTransfer();
@@ -46,10 +46,10 @@ async function choose(picture: HTMLCanvasElement) {
 }
 
 test.each([
-  ['an invitation', INVITE, false],
-  ['white on black', INVITE, true],
+  ['an invitation', INVITE_LINK, false],
+  ['white on black', INVITE_LINK, true],
   ['an account that moves', `halvex://migrate?v=2&ct=${'c4'.repeat(450)}`, false],
-])('a code is read once, and the camera is off by then: %s', async (_what, text, whiteOnBlack) => {
+])('a QR code is reported once, after the camera was switched off: %s', async (_what, text, whiteOnBlack) => {
   const camera = holdUp(text, { whiteOnBlack });
   const wasWatching: boolean[] = [];
   scanned.mockImplementationOnce(() => wasWatching.push(camera.isWatching()));
@@ -59,12 +59,12 @@ test.each([
   expect(closed).not.toHaveBeenCalled();
 });
 
-test('a scanner that was closed while the user was asked for the camera leaves it off', async () => {
+test('the camera stays off if the user closes the scanner before allowing the camera', async () => {
   let allow = () => {};
   const asked = new Promise<void>((answer) => {
     allow = answer;
   });
-  const camera = holdUp(INVITE, { asked });
+  const camera = holdUp(INVITE_LINK, { asked });
   show();
   await userEvent.click(page.getByRole('button', { name: 'Close' }));
   await expect.poll(() => closed.mock.calls.length).toBe(1);
@@ -76,19 +76,19 @@ test('a scanner that was closed while the user was asked for the camera leaves i
   expect(scanned).not.toHaveBeenCalled();
 });
 
-test('what says nothing here is passed over; under the lock the camera is off', async () => {
+test('the scanner ignores QR codes that it does not accept, and its camera is off while the app is locked', async () => {
   const camera = holdUp('hello');
   const accepts = vi.fn((text: string) => text !== 'hello');
   show({ accepts });
   await expect.poll(() => accepts.mock.calls.length).toBeGreaterThan(1);
   show({ accepts, isLocked: true });
   await expect.poll(camera.isWatching).toBe(false);
-  holdUp(INVITE);
+  holdUp(INVITE_LINK);
   show({ accepts });
-  await expect.poll(() => scanned.mock.calls).toEqual([[INVITE]]);
+  await expect.poll(() => scanned.mock.calls).toEqual([[INVITE_LINK]]);
 });
 
-test('nobody scans while something lies above the scanner, and what was seen there does nothing', async () => {
+test('nothing is scanned while a dialog covers the scanner', async () => {
   const camera = holdUp('hello');
   const accepts = vi.fn((text: string) => text !== 'hello');
   show({ accepts });
@@ -96,13 +96,13 @@ test('nobody scans while something lies above the scanner, and what was seen the
   const scannedByTheAnswer = overlays.confirm({ title: 'Answer?' }).then(() => [...scanned.mock.calls]);
   await expect.element(page.getByRole('alertdialog')).toBeVisible();
   await expect.poll(camera.isWatching).toBe(false);
-  holdUp(INVITE);
+  holdUp(INVITE_LINK);
   await userEvent.click(page.getByRole('button', { name: 'OK' }));
   expect(await scannedByTheAnswer).toEqual([]);
-  await expect.poll(() => scanned.mock.calls).toEqual([[INVITE]]);
+  await expect.poll(() => scanned.mock.calls).toEqual([[INVITE_LINK]]);
 });
 
-test('a small code in a large photo is found, and a photo without one says so', async () => {
+test('the scanner finds a small QR code in a large photo, and says if a photo contains none', async () => {
   navigator.mediaDevices.getUserMedia = async () => {
     throw new DOMException('', 'NotAllowedError');
   };
@@ -110,6 +110,6 @@ test('a small code in a large photo is found, and a photo without one says so', 
   await expect.element(page.getByText(/^Camera permission denied/)).toBeVisible();
   await choose(drawCode('', { width: 4000, height: 3000, side: 0 }));
   await expect.element(page.getByText('No valid QR code found in the image')).toBeVisible();
-  await choose(drawCode(INVITE, { width: 4000, height: 3000, side: 400 }));
-  await expect.poll(() => scanned.mock.calls).toEqual([[INVITE]]);
+  await choose(drawCode(INVITE_LINK, { width: 4000, height: 3000, side: 400 }));
+  await expect.poll(() => scanned.mock.calls).toEqual([[INVITE_LINK]]);
 });

@@ -9,26 +9,26 @@ import { useOverlayContext } from '../useOverlayContext';
 import { cameraErrorMessage, isCameraAvailable, openScanCamera } from './camera';
 import { decodeQrFromImage, decodeQrFromVideo } from './decodeQr';
 
-const PROBLEM_MS = 3_500;
+const ERROR_SHOWN_MS = 3_500;
 
 type Options = {
   onScan(text: string): void;
-  /** Codes that say nothing here are passed over. */
+  /** Codes for which this returns false are ignored. */
   accepts?(text: string): boolean;
 };
 
-/** Reads codes from the camera, and from pictures that the user chooses. Only the first one counts. */
+/** Reads QR codes from the camera, and from pictures that the user chooses. Only the first accepted code counts. */
 export function useQrScanner({ onScan, accepts = () => true }: Options) {
   const t = useT();
   const { locked } = useOverlayContext();
   const isCovered = useIsCovered();
   const video = useRef<HTMLVideoElement>(null);
-  /** Ends once a code was taken or the scanner has gone, whatever is still being read. */
+  /** False after a code was accepted or the scanner was closed. Codes that are still being read are then ignored. */
   const isScanning = useRef(true);
   const camera = useRef<AbortController>(null);
   const torch = useTorch();
   const [cameraProblem, setCameraProblem] = useState<string | null>(null);
-  const [pictureProblem, showPictureProblem] = useBriefly<string>(PROBLEM_MS);
+  const [pictureProblem, showPictureProblem] = useBriefly<string>(ERROR_SHOWN_MS);
   const [isReading, setReading] = useState(false);
 
   function handleDetectedCode(text: string | null): boolean {
@@ -53,7 +53,8 @@ export function useQrScanner({ onScan, accepts = () => true }: Options) {
     };
   }, []);
 
-  // Under the lock it is off: nobody who finds the phone scans on. Nor does anybody aim it who answers a call or a question.
+  // The camera is off while the app is locked, so that a stranger who finds the phone cannot scan. It is also off while a call or question
+  // covers the scanner.
   const { offer } = torch;
   useEffect(() => {
     if (locked || isCovered || !isScanning.current || !isCameraAvailable()) return;
@@ -68,7 +69,7 @@ export function useQrScanner({ onScan, accepts = () => true }: Options) {
       element.srcObject = stream;
       offer(stream.getVideoTracks()[0]);
       await element.play().catch(() => undefined);
-      // One picture at a time, and none twice.
+      // Read one video frame at a time, and none twice.
       for (let last = -1; !signal.aborted; await new Promise(requestAnimationFrame)) {
         if (element.currentTime === last) continue;
         last = element.currentTime;
@@ -106,7 +107,7 @@ export function useQrScanner({ onScan, accepts = () => true }: Options) {
   };
 }
 
-/** The light beside the camera, which few have and the types of browsers do not know. */
+/** The light next to the camera. Few devices let a page switch it on, and the browser types of TypeScript do not include it. */
 function useTorch() {
   const [track, setTrack] = useState<MediaStreamTrack | null>(null);
   const [isOn, setOn] = useState(false);

@@ -1,17 +1,17 @@
 import axe from 'axe-core';
 
-/** WCAG 2.2, levels A and AA, and what is good practice besides. */
-const RULES = ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa', 'best-practice'];
+/** WCAG 2.2, levels A and AA, and best practices. */
+const WCAG_RULES = ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa', 'best-practice'];
 
 const isEndless = (motion: Animation) => motion.effect?.getTiming().iterations === Number.POSITIVE_INFINITY;
 
-/** What shuts somebody out of the page as it stands, a line for each element. */
+/** Returns the accessibility errors of the current page, one line for each element. */
 export async function accessibilityFaults(): Promise<string[]> {
-  // Half-way through a motion every colour is a mixture.
+  // Wait for all animations to end, because colours are mixed while they run.
   await Promise.allSettled(document.getAnimations().map((motion) => isEndless(motion) || motion.finished));
-  // Nobody reads where the good elements stand.
+  // Skip the selectors of elements without errors, which saves time.
   const { violations } = await axe.run(document.body, {
-    runOnly: RULES,
+    runOnly: WCAG_RULES,
     resultTypes: ['violations'],
     selectors: false,
   });

@@ -2,14 +2,14 @@ import { cdp, type Locator } from 'vitest/browser';
 
 type Point = { x: number; y: number };
 
-/** Where a point of the test's page lies in the browser's window. */
+/** Converts a point of the test's page to a point of the browser's window. */
 export function onScreen({ x, y }: Point): Point {
   const frame = window.frameElement!.getBoundingClientRect();
   const scale = frame.width / innerWidth;
   return { x: frame.left + x * scale, y: frame.top + y * scale };
 }
 
-/** The browser takes our word for when it was, in seconds: no machine is too slow for a double click. */
+/** Clicks at a point. The browser believes the `timestamp` (in seconds), so that a double click also works on a slow machine. */
 export async function clickAt(point: Point, clickCount: number, timestamp: number): Promise<void> {
   const at = { ...onScreen(point), button: 'left', clickCount } as const;
   await cdp().send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at, timestamp });
@@ -17,7 +17,7 @@ export async function clickAt(point: Point, clickCount: number, timestamp: numbe
 }
 
 export async function doubleClick(control: Locator): Promise<void> {
-  // It is there, lies still, and nothing lies above it.
+  // This waits until the control is visible, does not move, and is not covered.
   await control.hover();
   const { left, top, width, height } = control.element().getBoundingClientRect();
   const [point, now] = [{ x: left + width / 2, y: top + height / 2 }, Date.now() / 1_000];

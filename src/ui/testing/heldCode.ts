@@ -14,7 +14,7 @@ export function drawCode(text: string, { width, height, side }: { width: number;
   return canvas;
 }
 
-/** From now on every camera sees this code. `asked` holds the camera back, as a question for the permission does. */
+/** Replaces all cameras by a video of this QR code. `asked` delays the camera, as when the user is asked for permission. */
 export function holdUp(text: string, { whiteOnBlack = false, asked = Promise.resolve() } = {}) {
   const canvas = drawCode(text, { width: 640, height: 480, side: 440 });
   const pen = canvas.getContext('2d')!;
@@ -28,7 +28,7 @@ export function holdUp(text: string, { whiteOnBlack = false, asked = Promise.res
     await asked;
     const stream = canvas.captureStream();
     streams.push(stream);
-    // A picture that does not change is sent only once.
+    // The browser only sends a new frame when the picture was drawn again.
     const timer = setInterval(() => {
       pen.fillRect(0, 0, 1, 1);
       if (stream.getTracks().every((track) => track.readyState === 'ended')) clearInterval(timer);

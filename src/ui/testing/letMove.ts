@@ -3,14 +3,14 @@ import { commands } from 'vitest/browser';
 
 declare module 'vitest/browser' {
   interface BrowserCommands {
-    /** Sets how much may move on the page in which the tests run. */
+    /** Sets whether the browser asks pages for reduced motion. */
     emulateMotion(motion: 'no-preference' | 'reduce'): Promise<void>;
   }
 }
 
 /**
- * Tests of what moves call this. In all others nothing does, as for people who want it so: without a graphics card each
- * step of an animation costs as much as a screen.
+ * Turns on animations for the tests of a file. In all other tests they are off, because without a graphics card each step of an animation
+ * takes as long as drawing a whole screen.
  */
 export async function letMove(): Promise<void> {
   afterAll(() => commands.emulateMotion('reduce'));

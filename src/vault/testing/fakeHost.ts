@@ -3,7 +3,7 @@ import { memoryStorage, stubPage } from '../../device/testing/stubPage';
 import type { People } from '../../foundation/records';
 import type { AccountPort } from '../accountPort';
 
-/** A page for the vault in Node: its address, storage and events. Undo it with `vi.unstubAllGlobals()`. */
+/** Gives vault tests in Node what they need of a browser page: an address, storage and events. Undo it with `vi.unstubAllGlobals()`. */
 export function stubVaultPage(address?: string): void {
   stubPage(address);
   vi.stubGlobal('sessionStorage', memoryStorage());
@@ -14,7 +14,7 @@ export function stubVaultPage(address?: string): void {
 
 const nobody: People = { contacts: [], blocked: [], requests: [], verified: {}, self: [], deletedMoments: [] };
 
-/** Directory, profile and people of one device. */
+/** A fake directory, profile and contact list of one device. */
 export function createFakePort() {
   const device = {
     people: null as People | null,

@@ -22,17 +22,17 @@ import { messagingStore } from '../../messaging/testing/fixtures';
 import { type AccountHost, createAccountServices } from '../accountServices';
 import { deriveDidFromSeedHex } from '../seedDerivation';
 
-const CHATS_KEY = 'halvex_history_v1:test';
+const CHATS_STORAGE_KEY = 'halvex_history_v1:test';
 
 /**
- * A device whose storage outlives its pages, and pages that may die before any of their writes. Several devices share the process:
- * only the one that was started last may be used.
+ * A test device whose storage survives when its page closes. A page can be closed before any of its writes. All devices share one process,
+ * so use only the device that was started last.
  */
-function createLastingDevice(origin: string) {
+function createTestDevice(origin: string) {
   const disk = { local: memoryStorage(), app: createMemoryKv(), keys: '' };
   let page = { writesLeft: Number.POSITIVE_INFINITY, writes: 0 };
 
-  /** A dead page runs on here, but nothing that it does has an effect. */
+  /** The code of a closed page continues to run in the test, but its writes have no effect. */
   const mayWrite = (from: typeof page) => {
     from.writes++;
     return from.writesLeft-- > 0;
@@ -92,7 +92,7 @@ function createLastingDevice(origin: string) {
     return request;
   };
 
-  /** A page as it starts, on what earlier ones have left. It dies before its `writesLeft`-th write from now on. */
+  /** Opens a page on the storage that earlier pages left. The page closes before write number `writesLeft`, counted from now. */
   async function start(writesLeft = Number.POSITIVE_INFINITY, host: Partial<AccountHost> = {}) {
     const own = { writesLeft: Number.POSITIVE_INFINITY, writes: 0 };
     page = own;
@@ -164,7 +164,7 @@ function createLastingDevice(origin: string) {
       writes: () => own.writes,
       isDead: () => isDead(own),
 
-      /** As the app does after the gate has opened. */
+      /** Opens the session, as the app does after the sign-in screen. */
       enter: () => open(disk.keys),
       async unlock(password: string) {
         const made = new Promise<void>((resolve) => {
@@ -180,7 +180,7 @@ function createLastingDevice(origin: string) {
       signOut: () => account.signOutWipe({ cryptoClient: session ?? undefined }),
       erase: () => account.signOutWipe({ wipeVault: true }),
 
-      /** A login, and everything that follows from it. */
+      /** Logs in at the gateway and syncs the account's copies. */
       async online(): Promise<boolean> {
         if (!session) return false;
         const identity = identityFromSeed(seedFromText(await session.exportPrivateKey()));
@@ -196,7 +196,7 @@ function createLastingDevice(origin: string) {
         return account.accountCopy.sync();
       },
 
-      /** The handle stands in the directory, as after each login. */
+      /** Publishes the handle in the directory, as the app does after each login. */
       publish: (quorId: string) => directory.publishToGateway(quorId, session!.did, quorId, ''),
 
       friends: async () => (await contactStore.loadContacts()).map(({ name }) => name).sort(),
@@ -204,13 +204,13 @@ function createLastingDevice(origin: string) {
       async setFriends(change: (all: readonly Contact[]) => readonly Contact[]) {
         await contactStore.saveContacts(change(await contactStore.loadContacts()));
       },
-      chat: () => kv.put(CHATS_KEY as never, 'words'),
+      chat: () => kv.put(CHATS_STORAGE_KEY as never, 'words'),
     };
   }
 
   return {
     start,
-    /** What lies there beside the vault. */
+    /** Names of all stored data except the vault and the settings that survive signing out. */
     async remnants(): Promise<string[]> {
       const records = await disk.app.getMany({ prefix: 'halvex_' as never });
       const local = Array.from({ length: disk.local.length }, (_, i) => disk.local.key(i)!);
@@ -220,9 +220,9 @@ function createLastingDevice(origin: string) {
   };
 }
 
-export type Page = Awaited<ReturnType<ReturnType<typeof createLastingDevice>['start']>>;
+export type Page = Awaited<ReturnType<ReturnType<typeof createTestDevice>['start']>>;
 
-/** Devices at one gateway, which stays through all tests of a file. Call it once there. */
+/** Starts one gateway for all tests of a file, and creates test devices that use it. Call it once per file. */
 export function lastingDevices() {
   let gateway: Gateway;
   beforeAll(async () => {
@@ -234,10 +234,10 @@ export function lastingDevices() {
     vi.restoreAllMocks();
     vi.unstubAllGlobals();
   });
-  return { gateway: () => gateway, newDevice: () => createLastingDevice(gateway.origin) };
+  return { gateway: () => gateway, newDevice: () => createTestDevice(gateway.origin) };
 }
 
-/** Stretching passwords is slow on purpose; hundreds of schedules have no time for it. */
+/** Password hashing is slow on purpose. These tests hash thousands of passwords, so they use a single round. */
 function weakenPasswords(): void {
   const derive = crypto.subtle.deriveBits.bind(crypto.subtle);
   vi.spyOn(crypto.subtle, 'deriveBits').mockImplementation((algorithm, key, length) =>

@@ -1,6 +1,9 @@
 import { type Bytes, fromHex, utf8 } from '../../foundation/bytes';
 
-/** What a gateway can seal by itself: the token that stands for a password there is made like the key, with a salt that it knows. */
+/**
+ * Encrypts a text as a hostile gateway could: with the login token as the key. That token is derived from the password like a real key,
+ * only with another salt.
+ */
 export async function sealWithToken(token: string, quorId: string, text: string) {
   const key = await crypto.subtle.importKey('raw', fromHex(token) as Bytes, 'AES-GCM', false, ['encrypt']);
   const iv = new Uint8Array(12);

@@ -9,7 +9,7 @@ import { createStateSaver } from '../../../messaging/stored/stateSaver';
 import { BEA, ME, messagingStore } from '../../../messaging/testing/fixtures';
 import type { FileApp } from '../backupFile';
 
-/** A device with its stores, and messages of Bea's; `isRunning` once an account is open there. */
+/** A test device with its own storage and a chat with Bea. `isRunning`: an account is open on it. */
 export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[] = [], isRunning = true) {
   const kv = createMemoryKv();
   const contactStore = createContactStore({ kv });
@@ -17,7 +17,7 @@ export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[]
   const store = messagingStore();
   const begun: string[] = [];
   const renewed: string[] = [];
-  /** What the user says when asked whether so many deleted messages are to come back. */
+  /** Whether the user agrees to restore deleted messages, and how many messages each question was about. */
   const user = { agrees: false, asked: [] as number[] };
   const vault = { lacksHistory: false };
   const services = {

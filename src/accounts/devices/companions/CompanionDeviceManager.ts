@@ -1,6 +1,6 @@
 /**
- * The companion devices of one opening of the dialog. It begins with one that is played; without another page a pairing is played,
- * too. What outlives the dialog is that a device was removed.
+ * The device list of the dialog that simulates several devices. It begins with a fake device. A pairing is simulated, too, if no other
+ * page takes part. When the dialog closes, only the removals of devices stay stored.
  */
 import type { RevocationRegistry } from '../revocationRegistry';
 import type { PairedDevice } from './companionDeps';
@@ -8,10 +8,10 @@ import { type PairingCallbacks, PairingChannel, type PairingDeps, type PairingRo
 import { newSessionId, PAIRING_INVITE_TTL_MS, type PairingInvite, serializeInviteToUri } from './pairingMessages';
 import { sasCodeOf } from './sasCode';
 
-const SAS_LABEL = 'halvex/local-pairing/1';
+const PAIRING_DIGITS_HASH_LABEL = 'halvex/local-pairing/1';
 const DAY_MS = 86_400_000;
 const LOCAL_DEVICE = { id: 'dev_local_primary', name: 'Halvex Local Client' };
-const ACCOUNT_OF_REVOCATIONS = 'did:quor:local_account';
+const LOCAL_ACCOUNT_DID = 'did:quor:local_account';
 
 export const demoCompanionDevice = (now: number): PairedDevice => ({
   deviceId: 'dev_desk_primary',
@@ -23,7 +23,7 @@ export const demoCompanionDevice = (now: number): PairedDevice => ({
   isDemo: true,
 });
 
-/** A pairing with nobody: both values are drawn here. */
+/** A simulated pairing without another device. The random values of both sides are made here. */
 export type LocalPairingSession = {
   sessionId: string;
   initiatorDeviceId: string;
@@ -47,7 +47,7 @@ export class CompanionDeviceManager {
     if (!this.isDeviceRevoked(demo.deviceId, demo.publicKey)) this.pairedDevices.set(demo.deviceId, demo);
   }
 
-  computeSasCode = (valueA: string, valueB: string): string => sasCodeOf(SAS_LABEL, valueA, valueB);
+  computeSasCode = (valueA: string, valueB: string): string => sasCodeOf(PAIRING_DIGITS_HASH_LABEL, valueA, valueB);
   getPairedDevices = (): PairedDevice[] => [...this.pairedDevices.values()];
   isDeviceRevoked = (deviceId: string, publicKey?: string): boolean =>
     this.deps.revocationRegistry.isDeviceRevoked(deviceId, publicKey);
@@ -75,7 +75,7 @@ export class CompanionDeviceManager {
     return session;
   }
 
-  /** True when a device was added. */
+  /** The user confirms or rejects a simulated pairing. Returns true if a device was added. */
   confirmSasAndAuthorize(sessionId: string, accepted: boolean): boolean {
     const session = this.activeSessions.get(sessionId);
     const at = this.deps.now();
@@ -90,7 +90,7 @@ export class CompanionDeviceManager {
     return true;
   }
 
-  /** Not started yet. */
+  /** Creates a channel for pairing with another page. Start it by `start` or `joinWithInvite`. */
   createP2pPairingChannel(role: PairingRole, options: ChannelOptions = {}): PairingChannel {
     const { deviceId = LOCAL_DEVICE.id, deviceName = LOCAL_DEVICE.name, sessionId, callbacks } = options;
     return new PairingChannel(this.deps, {
@@ -114,13 +114,13 @@ export class CompanionDeviceManager {
     return { invite, uri: serializeInviteToUri(invite), channel };
   }
 
-  /** True when it was in the list. */
-  revokeDevice(deviceId: string, accountDid = ACCOUNT_OF_REVOCATIONS, reason = 'user_revoked', key?: string): boolean {
+  /** Removes a paired device for good. Returns true if it was in the list. */
+  revokeDevice(deviceId: string, accountDid = LOCAL_ACCOUNT_DID, reason = 'user_revoked', key?: string): boolean {
     const publicKey = this.pairedDevices.get(deviceId)?.publicKey ?? '';
     if (deviceId) this.deps.revocationRegistry.createTombstone(accountDid, deviceId, publicKey, { reason, key });
     return this.pairedDevices.delete(deviceId);
   }
 
-  /** An id that was removed is refused for ever, so no two pairings share one. */
+  /** Makes a device's id unique for each pairing, because the id of a removed device is refused forever. */
   private idOfThisPairing = (deviceId: string): string => `${deviceId}_${this.deps.randomHex(4)}`;
 }

@@ -1,6 +1,6 @@
 /**
- * How far the user has read, what lies in a conversation unsent, and whether it is pinned or muted, as signed records for other
- * devices. The later record holds, by a count that all sides keep. Nothing sends them: the dialog shows how many were applied.
+ * Signed records of read positions, drafts, and pinned or muted chats, for the user's other devices. The record with the highest Lamport
+ * clock counts. This is only a simulation: nothing sends the records, and the dialog shows how many were applied.
  */
 import { appEventBus } from '../../../foundation/appEventBus';
 import type { Did, MessageId } from '../../../foundation/records';
@@ -16,7 +16,7 @@ type StateType = keyof Payloads;
 type Payload = Partial<Payloads['read_receipt'] & Payloads['draft'] & Payloads['session_prefs']>;
 
 export type CompanionStateRecord = SyncRecord & {
-  /** One of a later version is refused. */
+  /** Records of an unknown type, as from a later version, are refused. */
   stateType: StateType | (string & {});
   sessionId: Did;
   payload: Payload;
@@ -24,9 +24,13 @@ export type CompanionStateRecord = SyncRecord & {
 export type StateApplyResult =
   { applied: true; stateType: string; sessionId: Did } | { applied: false; reason: string };
 
-const PREFIX: Record<StateType, string> = { read_receipt: 'sync_rr_', draft: 'sync_df_', session_prefs: 'sync_pr_' };
+const SYNC_ID_PREFIXES: Record<StateType, string> = {
+  read_receipt: 'sync_rr_',
+  draft: 'sync_df_',
+  session_prefs: 'sync_pr_',
+};
 
-const REFUSED = {
+const REFUSAL_REASONS = {
   own: 'SELF_DEVICE_IGNORED',
   revoked: 'REVOKED_DEVICE_BLOCKED',
   forged: 'SIGNATURE_VERIFICATION_FAILED',
@@ -59,7 +63,7 @@ export class CompanionStateSyncEngine extends SyncEngine<CompanionStateRecord> {
     const { lamportClock, stateType, sessionId } = record;
     const refused = (reason: string) => ({ applied: false, reason }) as const;
     const doubt = this.doubtAbout(record, secret);
-    if (doubt) return refused(REFUSED[doubt]);
+    if (doubt) return refused(REFUSAL_REASONS[doubt]);
     this.localLamportClock = Math.max(this.localLamportClock, lamportClock);
     const why = this.take(record);
     if (why) return refused(why);
@@ -89,11 +93,11 @@ export class CompanionStateSyncEngine extends SyncEngine<CompanionStateRecord> {
 
   private make(stateType: StateType, origin: Origin, sessionId: Did, payload: Payload): CompanionStateRecord {
     const timestamp = this.deps.now();
-    const head = this.head(PREFIX[stateType], timestamp, origin);
+    const head = this.head(SYNC_ID_PREFIXES[stateType], timestamp, origin);
     return this.signed({ ...head, stateType, sessionId, payload: { ...payload, timestamp } }, origin);
   }
 
-  /** Answers why not. */
+  /** Applies a record. If it is refused, returns the reason. */
   private take({ stateType, sessionId, payload, lamportClock: lamport }: CompanionStateRecord): string | undefined {
     const isStale = (known: { lamport: number } | undefined) => known !== undefined && known.lamport >= lamport;
     if (stateType === 'read_receipt') {
@@ -120,7 +124,7 @@ export class CompanionStateSyncEngine extends SyncEngine<CompanionStateRecord> {
 
 let defaultEngine: CompanionStateSyncEngine | undefined;
 
-/** The page's one engine. */
+/** Creates the engine once for the whole page. */
 export const CompanionStateSync = {
   defaultEngine: (deps: SyncDeps): CompanionStateSyncEngine =>
     (defaultEngine ??= new CompanionStateSyncEngine(deps, 'dev_local_primary')),

@@ -1,6 +1,6 @@
 /**
- * Changes to contacts as signed records for other devices; of two changes to one person the later holds. Nothing sends them: the
- * dialog makes one of all contacts, to count them. Whoever lets such records in should carry `archived`, too.
+ * Signed records of changed contacts, for the user's other devices. The latest change of a contact counts. This is only a simulation:
+ * nothing sends the records, and the dialog counts the contacts in one. Before they are used, `archived` has to be added.
  */
 import { appEventBus } from '../../../foundation/appEventBus';
 import { normalizeDid } from '../../../foundation/did';
@@ -19,14 +19,14 @@ export type ContactSyncRecord = SyncRecord & {
 };
 export type ContactSyncOutcome = {
   result:
-    | { applied: false; reason: (typeof REFUSED)[keyof typeof REFUSED] }
+    | { applied: false; reason: (typeof REFUSAL_REASONS)[keyof typeof REFUSAL_REASONS] }
     | { applied: true; action: ContactSyncRecord['action']; updatedCount: number; ignoredCount: number };
   updatedContacts: readonly Contact[];
 };
 
-const PREFIX = { upsert: 'sync_ct_', delete: 'sync_ct_del_', batch_snapshot: 'sync_ct_snap_' } as const;
+const SYNC_ID_PREFIXES = { upsert: 'sync_ct_', delete: 'sync_ct_del_', batch_snapshot: 'sync_ct_snap_' } as const;
 
-const REFUSED = { own: 'self_reflection', revoked: 'revoked_device', forged: 'invalid_signature' } as const;
+const REFUSAL_REASONS = { own: 'self_reflection', revoked: 'revoked_device', forged: 'invalid_signature' } as const;
 
 type Version = { updatedAt: number; lamport: number };
 
@@ -63,7 +63,7 @@ export class ContactsSyncEngine extends SyncEngine<ContactSyncRecord> {
   applyInboundSync(record: ContactSyncRecord, localContacts: readonly Contact[], secret?: string): ContactSyncOutcome {
     const { originDeviceId, action, lamportClock, syncId } = record;
     const doubt = this.doubtAbout(record, secret);
-    if (doubt) return { result: { applied: false, reason: REFUSED[doubt] }, updatedContacts: localContacts };
+    if (doubt) return { result: { applied: false, reason: REFUSAL_REASONS[doubt] }, updatedContacts: localContacts };
     this.localLamportClock = Math.max(this.localLamportClock, lamportClock) + 1;
 
     const working = new Map(localContacts.map((contact) => [normalizeDid(contact.did), { ...contact }]));
@@ -117,7 +117,7 @@ export class ContactsSyncEngine extends SyncEngine<ContactSyncRecord> {
     entries: readonly (Omit<ContactSyncEntry, 'lamport' | 'updatedAt'> & { updatedAt?: number })[],
   ): ContactSyncRecord {
     const timestamp = this.deps.now();
-    const head = this.head(PREFIX[action], timestamp, origin);
+    const head = this.head(SYNC_ID_PREFIXES[action], timestamp, origin);
     const contacts = entries.map((entry) => ({
       ...entry,
       did: normalizeDid(entry.did),

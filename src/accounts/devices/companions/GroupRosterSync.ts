@@ -1,6 +1,6 @@
 /**
- * Hands the groups of this device to a paired one, signed and for a few minutes. Only the dialog makes such snapshots, to count what
- * is in them. They are signed with a value that both pages have shown: before one travels, it needs a secret.
+ * Signed snapshots of the user's groups for a paired device, valid for a few minutes. This is only a simulation: the dialog counts the
+ * groups in a snapshot. Before snapshots are sent, sign them with a secret, because the present key is a public value.
  */
 import type { Did, GroupId, GroupRecord } from '../../../foundation/records';
 import { signRecord } from '../signRecord';
@@ -41,7 +41,7 @@ export type RosterImportResult = {
   groups: readonly GroupRecord[];
 };
 
-/** What this device keeps of its groups. */
+/** The groups that are stored on this device. */
 export type GroupStore = { load(): readonly GroupRecord[]; upsert(group: GroupRecord): void };
 
 type Target = Pick<PairedDevice, 'deviceId' | 'isAuthorized' | 'publicKey'>;
@@ -57,7 +57,7 @@ const inSnapshot = (group: GroupRecord): RosterSnapshotGroup => ({
   noticeText: group.notice?.text,
 });
 
-/** In this order, whatever the order in which they came. */
+/** The groups as JSON with their fields in a fixed order, because the text is signed. */
 const canonical = (groups: readonly RosterSnapshotGroup[]): string =>
   JSON.stringify(
     groups.map(({ groupId, name, members, createdBy, createdAt, protocolVersion, epoch, noticeText }) => ({
@@ -98,7 +98,7 @@ export class GroupRosterSync {
     return { ...snapshot, expiresAt: exportedAt + SNAPSHOT_TTL_MS, signature };
   }
 
-  /** Adds what is missing here, and never takes anything away. */
+  /** Adds the groups and members of a snapshot that are missing on this device. Removes nothing. */
   importGroupRosterSnapshot(
     snapshot: GroupRosterSnapshot,
     key: string,
@@ -136,7 +136,7 @@ export class GroupRosterSync {
   verifyMlsMembershipTicket = (ticket: MembershipTicket, key: string, now = this.deps.now()): boolean =>
     now <= ticket.expiresAt && macOf(ticket, key) === ticket.authMac;
 
-  /** The same object when there is nothing new. */
+  /** Adds what is new in a snapshot to a group. Returns the same object if there is nothing new. */
   private merge(own: GroupRecord, { epoch = 1, members, noticeText, createdBy }: RosterSnapshotGroup): GroupRecord {
     const change: Partial<GroupRecord> = {};
     if (epoch > (own.epoch || 1)) change.epoch = epoch;

@@ -1,13 +1,12 @@
-/** Plays what syncing a history would look like: it counts messages that it made up together with those of this device. */
+/** Simulates how a chat history would be synchronised: it only counts fake messages and those of this device. */
 import type { Conversations } from '../../../foundation/records';
 
 const MINUTE_MS = 60_000;
 const DAY_MS = 86_400_000;
-const MADE_UP = 150;
-const BATCH = 50;
-/** So that the screen can draw. */
-const PAUSE_MS = 20;
-const SENDERS = ['did:quor:demo_alice', 'did:quor:demo_bob'] as const;
+const FAKE_MESSAGE_COUNT = 150;
+const BATCH_SIZE = 50;
+const PAUSE_BETWEEN_BATCHES_MS = 20;
+const FAKE_SENDERS = ['did:quor:demo_alice', 'did:quor:demo_bob'] as const;
 
 export type SyncMessageRecord = {
   id: string;
@@ -43,21 +42,21 @@ export class HistorySyncSimulator {
 
   initMockHistory(): void {
     const builtAt = this.deps.now();
-    for (let n = 1; n <= MADE_UP; n++) {
+    for (let n = 1; n <= FAKE_MESSAGE_COUNT; n++) {
       const id = `msg_sync_${n}`;
       this.inMemoryDb.set(id, {
         id,
-        sender: SENDERS[n % 2]!,
-        recipient: SENDERS[(n + 1) % 2]!,
+        sender: FAKE_SENDERS[n % 2]!,
+        recipient: FAKE_SENDERS[(n + 1) % 2]!,
         content: `Halvex E2EE message chunk #${n}`,
-        timestamp: builtAt - (MADE_UP - n) * MINUTE_MS,
+        timestamp: builtAt - (FAKE_MESSAGE_COUNT - n) * MINUTE_MS,
         lamportSeq: n * 10,
         status: 'read',
       });
     }
   }
 
-  /** Stored messages carry the time as people read it, so nearly all of them count as sent just now: whatever the range. */
+  /** Messages store their time as a label like "14:05", which is no date. So nearly all of them count as sent just now. */
   private timeOf(time: string): number {
     const asNumber = Number(time);
     if (!Number.isNaN(asNumber)) return asNumber;
@@ -85,12 +84,12 @@ export class HistorySyncSimulator {
           });
         }
     } catch {
-      // The made-up ones are enough to play with.
+      // Without stored messages, the simulation uses the fake ones only.
     }
     return added || this.inMemoryDb.size;
   }
 
-  pullNextBatch(cursor: number, limit = BATCH): SyncBatch {
+  pullNextBatch(cursor: number, limit = BATCH_SIZE): SyncBatch {
     const records = [...this.inMemoryDb.values()].sort((a, b) => a.lamportSeq - b.lamportSeq);
     const first = records.findIndex(({ lamportSeq }) => lamportSeq > cursor);
     const messages = first < 0 ? [] : records.slice(first, first + limit);
@@ -121,7 +120,7 @@ export class HistorySyncSimulator {
     report({ total, synced: 0, percentage: 0, status: 'syncing' });
     let cursor = 0;
     for (;;) {
-      await new Promise((done) => setTimeout(done, PAUSE_MS));
+      await new Promise((done) => setTimeout(done, PAUSE_BETWEEN_BATCHES_MS));
       const batch = this.pullNextBatch(cursor);
       cursor = batch.cursor;
       const synced = Math.min(total, this.progress.synced + batch.messages.length);

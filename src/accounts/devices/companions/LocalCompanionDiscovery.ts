@@ -1,6 +1,6 @@
 /**
- * Devices of one account find each other by signed beacons and pass each other short texts. The channel joins the pages of one
- * browser; the dialog never opens it, and only builds a beacon that goes nowhere.
+ * Lets devices of one account find each other by signed beacons and exchange short texts, over a channel between pages of one browser.
+ * This is only a simulation: the dialog never opens that channel, so its beacons are not sent.
  */
 import type { Did } from '../../../foundation/records';
 import type { RevocationRegistry } from '../revocationRegistry';
@@ -159,7 +159,7 @@ export class LocalCompanionDiscovery {
     return { accepted: true };
   }
 
-  /** Returns the undo. */
+  /** Calls `take` for each text from another device. Returns a function that ends this. */
   onDirectData(take: (senderDeviceId: string, payload: string) => void): () => void {
     this.dataHandlers.add(take);
     return () => void this.dataHandlers.delete(take);
@@ -189,7 +189,7 @@ export class LocalCompanionDiscovery {
     try {
       this.channel?.postMessage(packet);
     } catch {
-      // The next beacon tries again.
+      // Ignore the error, because the next beacon is sent in a few seconds.
     }
   }
 

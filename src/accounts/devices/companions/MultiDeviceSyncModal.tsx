@@ -9,7 +9,7 @@ import { PairTab } from './PairTab';
 import { SyncTab } from './SyncTab';
 import { usePairing } from './usePairing';
 
-/** Plays through what several devices would do. Every opening begins anew. */
+/** The dialog that simulates syncing and pairing several devices. Each time it opens, the simulation starts over. */
 export function MultiDeviceSyncModal({ onClose }: { onClose(): void }) {
   const t = useT();
   const app = { store: useStore(), services: useServices() };

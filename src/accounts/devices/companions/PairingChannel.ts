@@ -1,6 +1,6 @@
 /**
- * One pairing between two pages of this browser. Both show six digits made from a random value of each; once both users have found
- * them the same, each side lists the other. Only the device whose digits are shown is heard, and an invite counts for five minutes.
+ * Pairs two pages of one browser. Both show six digits, which are computed from a random value of each page. After both users confirmed
+ * that the digits are the same, each page lists the other one as a device. Messages from a third page are ignored.
  */
 import type { CompanionDeps, PairedDevice } from './companionDeps';
 import {
@@ -14,7 +14,7 @@ import {
 } from './pairingMessages';
 import { sasCodeOf } from './sasCode';
 
-const SAS_LABEL = 'halvex/pairing-channel/1';
+const PAIRING_DIGITS_HASH_LABEL = 'halvex/pairing-channel/1';
 
 export type PairingRole = 'initiator' | 'responder';
 export type PairingStatus =
@@ -66,7 +66,7 @@ export class PairingChannel {
     this.sessionId = options.sessionId ?? newSessionId(deps.now());
   }
 
-  static computeSasCode = (keyA: string, keyB: string): string => sasCodeOf(SAS_LABEL, keyA, keyB);
+  static computeSasCode = (keyA: string, keyB: string): string => sasCodeOf(PAIRING_DIGITS_HASH_LABEL, keyA, keyB);
 
   getSessionId = () => this.sessionId;
   getStatus = () => this.status;
@@ -105,7 +105,7 @@ export class PairingChannel {
     this.start();
   }
 
-  /** Says nothing while no device stands behind the digits. */
+  /** The user says whether both pages show the same digits. A "yes" is ignored until another page has joined. */
   confirmSas(accepted: boolean): void {
     if (!accepted) {
       this.setStatus('rejected');
@@ -160,7 +160,7 @@ export class PairingChannel {
     return this.peer?.deviceId === senderDeviceId && this.peer.pubKey === ephemeralPubKey;
   }
 
-  /** The device behind the digits from now on. */
+  /** Begins the pairing with another page, and shows the six digits to compare with it. */
   private meet(peer: PairingPeerInfo) {
     this.peer = peer;
     this.sasCode = PairingChannel.computeSasCode(this.localPubKey, peer.pubKey);

@@ -1,10 +1,10 @@
-/** What the engines have in common: a device that signs records for the others of its account, and judges what they sent. */
+/** The common part of the sync engines: signs records for the account's other devices, and verifies theirs. */
 import type { Did } from '../../../foundation/records';
 import type { RevocationRegistry } from '../revocationRegistry';
 import type { CompanionDeps } from './companionDeps';
 
 export type SyncDeps = CompanionDeps & { revocationRegistry: Pick<RevocationRegistry, 'isDeviceRevoked'> };
-/** The account for which a record is made. Without a secret only the engine that made it can check it. */
+/** The account that a record belongs to. Without `secret`, only the engine that signed the record can verify it. */
 export type Origin = { accountDid: Did; publicKey: string; secret?: string };
 export type SyncRecord = {
   syncId: string;
@@ -16,7 +16,7 @@ export type SyncRecord = {
 };
 type Unsigned<R extends SyncRecord> = Omit<R, 'signature'>;
 
-/** Nothing outlives the engine. */
+/** A sync engine keeps its state only in memory. */
 export abstract class SyncEngine<R extends SyncRecord> {
   protected localLamportClock = 0;
   protected totalSyncedCount = 0;
@@ -32,7 +32,7 @@ export abstract class SyncEngine<R extends SyncRecord> {
 
   protected abstract signatureOf(record: Unsigned<R>, secret: string): string;
 
-  /** What every record begins with. */
+  /** Creates the fields that all kinds of records have. */
   protected head(prefix: string, timestamp: number, { accountDid, publicKey: originPublicKey }: Origin) {
     return {
       syncId: `${prefix}${timestamp}_${this.deps.randomHex(4)}`,
@@ -44,7 +44,7 @@ export abstract class SyncEngine<R extends SyncRecord> {
     return { ...record, signature: this.signatureOf(record, secret) };
   }
 
-  /** Why a record counts for nothing here. */
+  /** Returns why a record must be refused, or undefined if it is valid. */
   protected doubtAbout(record: R, secret = this.defaultInstanceSecret): 'own' | 'revoked' | 'forged' | undefined {
     const { originDeviceId, originPublicKey, signature } = record;
     if (originDeviceId === this.deviceId) return 'own';

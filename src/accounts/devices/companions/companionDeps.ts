@@ -1,10 +1,10 @@
-/** What everything here works with. Tests hand in a clock that they move. */
+/** The clock and the source of randomness, which tests replace. */
 export type CompanionDeps = {
   now(): number;
   randomHex(byteCount?: number): string;
 };
 
-/** A device that was paired with this one. It lives as long as the dialog. */
+/** A device that was paired with this one. The list is lost when the dialog closes. */
 export type PairedDevice = {
   deviceId: string;
   deviceName: string;
@@ -12,6 +12,6 @@ export type PairedDevice = {
   pairedAt: number;
   lastActive: number;
   isAuthorized: boolean;
-  /** No other page stands behind it. */
+  /** The device is simulated, so there is no other page. */
   isDemo?: true;
 };

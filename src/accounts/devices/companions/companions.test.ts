@@ -19,7 +19,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-/** Pages of one browser: each hears what the others post. */
+/** A fake browser. Its pages receive each other's pairing messages. */
 function createBrowser() {
   const ports = new Set<{ sessionId: string; hear(message: unknown): void }>();
   const openPort = (sessionId: string): PairingPort => {
@@ -54,7 +54,7 @@ function pair(host: CompanionDeviceManager, guest: CompanionDeviceManager, callb
   return { host: channel, guest: joined, invite };
 }
 
-test('two pages list each other once both have confirmed the same digits, and can do so again after they were removed', () => {
+test('two pages are paired after both confirmed the same digits, and can be paired again after a removal', () => {
   const browser = createBrowser();
   const [host, guest] = [browser.openPage(), browser.openPage()];
   for (const hostIsFirst of [true, false]) {
@@ -73,7 +73,7 @@ test('two pages list each other once both have confirmed the same digits, and ca
   }
 });
 
-test('nobody but the device behind the digits is heard', () => {
+test('while two pages are being paired, messages from a third page are ignored', () => {
   const browser = createBrowser();
   const [host, guest] = [browser.openPage(), browser.openPage()];
   const errors: string[] = [];
@@ -89,7 +89,7 @@ test('nobody but the device behind the digits is heard', () => {
   say('PAIR_HELLO');
   say('PAIR_SAS_CONFIRMED');
   say('PAIR_AUTH_TICKET');
-  // Its name alone says nothing, and neither do other digits.
+  // A third page cannot confirm the pairing with only the right device id, nor with wrong digits.
   const { deviceId, pubKey } = channels.host.getRemoteDeviceInfo()!;
   say('PAIR_SAS_CONFIRMED', { senderDeviceId: deviceId });
   say('PAIR_SAS_CONFIRMED', { senderDeviceId: deviceId, ephemeralPubKey: pubKey, sasCode: '000000' });
@@ -99,7 +99,7 @@ test('nobody but the device behind the digits is heard', () => {
   channels.host.confirmSas(false);
   expect([channels.guest.getStatus(), errors]).toEqual(['rejected', ['Peer rejected SAS confirmation code']]);
 
-  // An invite that is too old brings nobody.
+  // An expired pairing invite cannot be used.
   const { channel, invite } = host.generatePairingInvite();
   channel.start();
   at = invite.expiresAt + 1;
@@ -107,7 +107,7 @@ test('nobody but the device behind the digits is heard', () => {
   expect(channel.getSasCode()).toBeNull();
 });
 
-test('an invite survives its link, and a link without a key is none', () => {
+test('a pairing invite can be read from its link, and a link without a key is refused', () => {
   const { invite, uri } = createBrowser().openPage().generatePairingInvite({ deviceName: 'My phone' });
   expect([...new URLSearchParams(uri.split('?')[1]).keys()]).toEqual(['v', 'sid', 'did', 'name', 'pk', 'ts', 'exp']);
   expect(uri).toContain('name=My+phone');
@@ -120,7 +120,7 @@ test('an invite survives its link, and a link without a key is none', () => {
   expect(PairingChannel.computeSasCode('a', 'b')).toBe(PairingChannel.computeSasCode('b', 'a'));
 });
 
-test('a pairing that is played counts until its time is over, and says what it is', () => {
+test('a simulated pairing can be confirmed until it expires, and its device is marked as a demo', () => {
   const page = createBrowser().openPage();
   expect(page.getPairedDevices()).toMatchObject([{ deviceName: 'Halvex Primary Desktop (macOS)', isDemo: true }]);
   const { sessionId, expiresAt } = page.initiatePairingSession('dev_local_primary', 'dev_remote_pending');
@@ -132,7 +132,7 @@ test('a pairing that is played counts until its time is over, and says what it i
   expect(page.confirmSasAndAuthorize(sessionId, true)).toBe(false);
 });
 
-test('records for other devices are refused when they are old, changed, or from a removed device', () => {
+test('sync records from another device are refused if they are outdated, forged or from a removed device', () => {
   const revocationRegistry = createRevocationRegistry({ now });
   const deps = { now, randomHex, revocationRegistry };
   const origin = { accountDid: ME, publicKey: 'key', secret: 'shared' };
@@ -166,7 +166,7 @@ test('records for other devices are refused when they are old, changed, or from 
   expect(phone.applyIncomingSync(laptop.createDraftSync(origin, BEA, 'x'), 'other')).toMatchObject({ applied: false });
 });
 
-test('a snapshot of the groups adds what is missing, and only with the right key and in time', () => {
+test('a snapshot of groups adds missing groups and members, and is refused with a wrong key or after it expired', () => {
   const record = { id: GROUP, name: 'Trip', members: [ME], createdBy: ME, createdAt: T, protocolVersion: 1, epoch: 2 };
   const kept = { ...record, bannedDids: [], muteAll: false };
   const written: string[] = [];
@@ -193,7 +193,7 @@ test('a snapshot of the groups adds what is missing, and only with the right key
   ]);
 });
 
-test('a device nearby is found while it is trusted, of the same account, and speaks now', () => {
+test('a nearby device is found only if it is trusted, has the same account and sent a beacon a moment ago', () => {
   const revocationRegistry = createRevocationRegistry({ now });
   const device = (deviceId: string, sharedSecretKey = 'shared', accountDid = ME) =>
     new LocalCompanionDiscovery({ now, randomHex, revocationRegistry }, { accountDid, deviceId, sharedSecretKey });

@@ -1,4 +1,4 @@
-/** What one opening of the dialog plays with. Nothing of it leaves the page, and nothing is stored but that a device was removed. */
+/** The simulation behind the dialog about several devices. Nothing is sent, and only removals of devices are stored. */
 import type { App } from '../../../foundation/app';
 import { randomHex } from '../../../foundation/bytes';
 import { sharedNow as now } from '../../../foundation/clock';
@@ -11,8 +11,8 @@ import { HistorySyncSimulator, type SyncProgress } from './HistorySyncSimulator'
 import { LocalCompanionDiscovery } from './LocalCompanionDiscovery';
 import { openPairingPort } from './pairingMessages';
 
-const PRIMARY = 'dev_local_primary';
-const PLAYED_ACCOUNT = 'did:halvex:local_user';
+const LOCAL_DEVICE_ID = 'dev_local_primary';
+const FAKE_ACCOUNT_DID = 'did:halvex:local_user';
 
 const done = (text: string) => ({ isDone: true, text });
 const failed = (text: string) => ({ isDone: false, text });
@@ -22,15 +22,15 @@ export function createSimulation({ store, services }: App) {
   const deps = { now, randomHex, revocationRegistry };
   const manager = new CompanionDeviceManager({ ...deps, openPort: openPairingPort });
   const history = new HistorySyncSimulator({ now, loadConversations: historyStore.loadConversations });
-  const contactsEngine = new ContactsSyncEngine(deps, PRIMARY);
+  const contactsEngine = new ContactsSyncEngine(deps, LOCAL_DEVICE_ID);
   const discovery = new LocalCompanionDiscovery(deps, {
-    accountDid: PLAYED_ACCOUNT,
-    deviceId: PRIMARY,
+    accountDid: FAKE_ACCOUNT_DID,
+    deviceId: LOCAL_DEVICE_ID,
     deviceName: 'Halvex Primary',
   });
   const groups = {
     load: () => store.get().groups,
-    // What a group is, its log says: until that was read, it stands as it was told.
+    // The group is shown as in the snapshot until its log has been read.
     upsert: (group: ReturnType<typeof store.get>['groups'][number]) => groupLogs.begin(group.id, group),
   };
   const rosterSync = new GroupRosterSync({ ...deps, groups });
@@ -47,7 +47,7 @@ export function createSimulation({ store, services }: App) {
       const [target] = authorized();
       if (!target) return failed(translate('companion.groupsNobody'));
       try {
-        const { groups } = rosterSync.exportGroupRosterSnapshot(PRIMARY, target);
+        const { groups } = rosterSync.exportGroupRosterSnapshot(LOCAL_DEVICE_ID, target);
         return done(translate('companion.groupsDone', { n: groups.length }));
       } catch {
         return failed(translate('companion.groupsFailed'));
@@ -63,7 +63,7 @@ export function createSimulation({ store, services }: App) {
       try {
         const contacts = await historyStore.loadContacts();
         contactsEngine.seedFromLocalContacts(contacts);
-        const origin = { accountDid: PLAYED_ACCOUNT, publicKey: 'local_public_key' };
+        const origin = { accountDid: FAKE_ACCOUNT_DID, publicKey: 'local_public_key' };
         const { contacts: entries } = contactsEngine.createFullContactsSnapshotSync(origin, contacts);
         return done(translate('companion.contactsDone', { n: entries.length }));
       } catch {

@@ -1,10 +1,10 @@
-/** What two pages of one browser say to each other while they pair, and the invite that brings them together. */
+/** The messages between two pages of one browser that are being paired, and the invite by which they find each other. */
 import { randomHex } from '../../../foundation/bytes';
 import { readFields, readFilledText, readOneOf, readText, readTime } from '../../../foundation/readers';
 
 export const PAIRING_INVITE_TTL_MS = 300_000;
-const VERSION = 'hv_pair_v1';
-const SCHEME = 'halvex://';
+const INVITE_VERSION = 'hv_pair_v1';
+const INVITE_SCHEME = 'halvex://';
 
 export type PairingInvite = {
   version: string;
@@ -16,7 +16,7 @@ export type PairingInvite = {
   expiresAt: number;
 };
 
-const TYPES = [
+const MESSAGE_TYPES = [
   'PAIR_HELLO',
   'PAIR_HELLO_ACK',
   'PAIR_SAS_CONFIRMED',
@@ -27,7 +27,7 @@ const TYPES = [
 ] as const;
 
 export type PairingMessage = {
-  type: (typeof TYPES)[number];
+  type: (typeof MESSAGE_TYPES)[number];
   sessionId: string;
   senderDeviceId: string;
   senderDeviceName: string;
@@ -37,10 +37,10 @@ export type PairingMessage = {
   timestamp: number;
 };
 
-/** Null for anything else: every page of this origin may speak there. */
+/** Returns null for anything that is no valid pairing message, because every page of this origin can post to the channel. */
 export function readPairingMessage(value: unknown): PairingMessage | null {
   const fields = readFields(value);
-  const type = readOneOf(fields?.type, TYPES);
+  const type = readOneOf(fields?.type, MESSAGE_TYPES);
   const [sessionId, senderDeviceId] = [
     readFilledText(fields?.sessionId, 200),
     readFilledText(fields?.senderDeviceId, 200),
@@ -59,7 +59,7 @@ export function readPairingMessage(value: unknown): PairingMessage | null {
   };
 }
 
-/** As the face-to-face transfer has them: what is posted reaches the other pages of this browser, and nobody else. */
+/** A channel between the pages of this browser. Nothing leaves the browser. */
 export type PairingPort = {
   post(message: PairingMessage): void;
   onMessage(hear: (message: unknown) => void): void;
@@ -89,7 +89,7 @@ export const inviteOf = (
   }: { [K in 'sessionId' | 'deviceId' | 'deviceName' | 'ephemeralPubKey']: string },
   createdAt: number,
 ): PairingInvite => ({
-  version: VERSION,
+  version: INVITE_VERSION,
   sessionId,
   initiatorDeviceId: deviceId,
   initiatorDeviceName: deviceName,
@@ -108,10 +108,10 @@ export function serializeInviteToUri(invite: PairingInvite): string {
     ts: String(invite.createdAt),
     exp: String(invite.expiresAt),
   });
-  return `${SCHEME}pair?${query}`;
+  return `${INVITE_SCHEME}pair?${query}`;
 }
 
-/** Whether it still counts is for whoever joins with it. */
+/** Reads an invite link. Does not check whether the invite has expired. */
 export function parseInviteUri(text: string, now: number): PairingInvite | null {
   const [, query] = /^(?:halvex|https?):\/\/[^?#]*\?([^#]*)/i.exec(text.trim()) ?? [];
   const fields = new URLSearchParams(query);
@@ -119,7 +119,7 @@ export function parseInviteUri(text: string, now: number): PairingInvite | null 
   if (!sessionId || !deviceId || !ephemeralPubKey) return null;
   const time = (name: string) => Number.parseInt(fields.get(name) ?? '', 10);
   return {
-    version: fields.get('v') || VERSION,
+    version: fields.get('v') || INVITE_VERSION,
     sessionId,
     initiatorDeviceId: deviceId,
     initiatorDeviceName: fields.get('name') || 'Halvex Device',

@@ -1,6 +1,6 @@
 import type { Rows } from '../../../foundation/texts/rows';
 
-/** The dialog in which syncing and pairing are played through. */
+/** Texts of the dialog that simulates syncing and pairing devices. */
 export const companionTexts = {
   demoNote: [
     '演示：同步和配对只在本设备上模拟，不会向其他设备发送任何内容。请勿据此清空旧手机。',

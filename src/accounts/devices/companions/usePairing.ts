@@ -6,10 +6,10 @@ import type { CompanionDeviceManager } from './CompanionDeviceManager';
 import type { PairingCallbacks, PairingChannel, PairingPeerInfo, PairingStatus } from './PairingChannel';
 import { parseInviteUri } from './pairingMessages';
 
-/** A code that stands on the screen. Without a peer it is played: no other page has answered yet. */
+/** The six digits that are shown now. Without `peer` the pairing is only simulated, because no other page has answered yet. */
 type Pending = { sessionId: string; sasCode: string; uri?: string; peer?: PairingPeerInfo };
 
-/** One pairing at a time; the last one ends with the dialog. */
+/** Pairs this page with others, one at a time. Closing the dialog ends a pairing. */
 export function usePairing(manager: CompanionDeviceManager, onListChange: () => void) {
   const channel = useRef<PairingChannel>(undefined);
   const [pending, setPending] = useState<Pending | null>(null);
@@ -48,7 +48,7 @@ export function usePairing(manager: CompanionDeviceManager, onListChange: () => 
       setPending({ sessionId, sasCode, uri });
     },
 
-    /** Answers what is wrong with the invite. */
+    /** Joins a pairing by its invite link. If that is invalid, returns the error text. */
     join(text: string): TextKey | null {
       Haptics.medium();
       const invite = parseInviteUri(text, sharedNow());

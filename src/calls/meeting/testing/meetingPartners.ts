@@ -1,4 +1,6 @@
-/** Members of groups within one page: real connections, microphones and cameras, and signals handed over in memory. */
+/**
+ * Group members for tests within one page. They have real connections, microphones and cameras, and their signals are passed on in memory.
+ */
 import { type AppState, createStore, type Store } from '../../../foundation/app';
 import type { Did, GroupId, GroupRecord } from '../../../foundation/records';
 import { emptyMessagingState } from '../../../messaging/state';
@@ -18,19 +20,19 @@ export type Member = {
   meetings: Meetings;
   hub: WhiteboardSyncHub;
   toasts: string[];
-  /** Of meetings that others have begun. */
+  /** The notices about meetings that other members started. */
   notes: string[];
   sent: MeetingSignal[];
-  /** The page is gone without a word. */
+  /** Closes the member's page without sending anything. */
   vanish(): void;
 };
 
 export const TEAM: GroupId = 'did:quor:group:00000000000000aa';
 export const OTHER_TEAM: GroupId = 'did:quor:group:00000000000000bb';
-/** Signals to a group take longer than those to one member, and overtake each other. */
-const [TO_GROUP_MS, TO_MEMBER_MS] = [30, 5];
+/** Signals to a group take longer than those to one member, so they can overtake each other. */
+const [GROUP_SIGNAL_DELAY_MS, MEMBER_SIGNAL_DELAY_MS] = [30, 5];
 
-/** `distance` in milliseconds from the gateway. */
+/** `distance` is the delay of a member's signals in milliseconds. */
 export function meetingPartners<const N extends string>(names: readonly N[], distance = (_name: string) => 0) {
   const didOf = (name: string): Did => `did:quor:${name.padEnd(32, '0')}`;
   const present = new Map<Did, Member>();
@@ -46,7 +48,7 @@ export function meetingPartners<const N extends string>(names: readonly N[], dis
     setTimeout(() => present.get(to)?.meetings.takeSignal(parsePeerControl(text) as MeetingSignal, arrival), ms);
   }
 
-  /** Also in the place of their former page. */
+  /** Opens a page for a member. Their former page is closed. */
   function open(name: string): Member {
     const did = didOf(name);
     present.get(did)?.vanish();
@@ -79,13 +81,13 @@ export function meetingPartners<const N extends string>(names: readonly N[], dis
         calls: { toggleMute: () => store.set('callUi', (call) => call && { ...call, muted: !call.muted }) },
         async sendControl(to, text) {
           if (!mayLeave(text)) return { outcome: 'failed' };
-          arrive(did, to, text, did, TO_MEMBER_MS);
+          arrive(did, to, text, did, MEMBER_SIGNAL_DELAY_MS);
           return { outcome: 'sent' };
         },
         groupKeys: {
           async sendGroupMeta(groupId, text) {
             if (!mayLeave(text)) return false;
-            for (const to of present.keys()) if (to !== did) arrive(did, to, text, groupId, TO_GROUP_MS);
+            for (const to of present.keys()) if (to !== did) arrive(did, to, text, groupId, GROUP_SIGNAL_DELAY_MS);
             return true;
           },
         },

@@ -1,5 +1,5 @@
 import { type PointerEvent, useEffect, useRef } from 'react';
-import { drawStroke, needsEdge, SURFACE } from './drawStroke';
+import { drawStroke, needsOutline, WHITEBOARD_SIZE } from './drawStroke';
 import styles from './WhiteboardCanvas.module.css';
 import type { WhiteboardSync } from './WhiteboardSync';
 import type { WhiteboardPoint, WhiteboardStroke, WhiteboardTool } from './whiteboardMessage';
@@ -9,24 +9,22 @@ type Props = {
   tool: WhiteboardTool;
   color: string;
   strokeWidth: number;
-  /** Screen readers say this. */
+  /** The name of the board for screen readers. */
   label: string;
-  /** What was drawn found no room. */
+  /** Called if a stroke was not added because the board is full. */
   onFull(): void;
 };
 
-/** The stroke that is being drawn, as the tools were when it began. */
+/** The stroke that the user is drawing, with the tool that was chosen when it began. */
 type Live = {
   pointerId: number;
   stroke: Pick<WhiteboardStroke, 'tool' | 'color' | 'size'>;
-  /** How it looks meanwhile: an eraser cannot reach what stands below, and covers it. */
+  /** How the stroke looks while it is drawn. An eraser cannot erase on the lower canvas yet, so it paints with the background color. */
   sketch: Pick<WhiteboardStroke, 'tool' | 'color' | 'size'>;
   points: WhiteboardPoint[];
 };
 
-/**
- * Two pictures, one above the other: what stands on the board is drawn once, and a pointer that moves draws only its own stroke.
- */
+/** Draws the whiteboard on two canvases: finished strokes on the lower one, and the stroke in progress on the upper one. */
 export function WhiteboardCanvas({ engine, tool, color, strokeWidth, label, onFull }: Props) {
   const standing = useRef<HTMLCanvasElement>(null);
   const live = useRef<Live>(null);
@@ -37,7 +35,7 @@ export function WhiteboardCanvas({ engine, tool, color, strokeWidth, label, onFu
     let drawn: readonly WhiteboardStroke[] = [];
     function draw() {
       const elements = engine.getElements();
-      // All anew only when something has gone.
+      // The whole board is drawn again only if strokes were removed. Otherwise only the new ones are added.
       if (drawn.some((element, at) => element !== elements[at])) {
         clear(pen!);
         drawn = [];
@@ -64,13 +62,13 @@ export function WhiteboardCanvas({ engine, tool, color, strokeWidth, label, onFu
     if (live.current?.pointerId !== pointerId || !pen) return;
     const { sketch, points } = live.current;
     const last = points.at(-1)!;
-    // The browser gathers several moves into one event.
+    // Browsers combine several moves of the pointer into one event.
     const moves = nativeEvent.getCoalescedEvents?.() ?? [];
     const further = (moves.length ? moves : [nativeEvent]).map((move) => pointAt(move, canvas));
     points.push(...further);
     const isLine = sketch.tool === 'pen';
-    // The edge of each part would lie on the one before.
-    const isAddedTo = isLine && !needsEdge(sketch.color);
+    // A stroke with an outline is drawn again as a whole. If parts were added, the outline of each part would cover the one before.
+    const isAddedTo = isLine && !needsOutline(sketch.color);
     if (!isAddedTo) clear(pen);
     const shape = isLine ? points : [points[0]!, points.at(-1)!];
     drawStroke(pen, { ...sketch, points: isAddedTo ? [last, ...further] : shape });
@@ -87,9 +85,9 @@ export function WhiteboardCanvas({ engine, tool, color, strokeWidth, label, onFu
   return (
     <div className={styles.room}>
       <div className={styles.board}>
-        <canvas ref={standing} {...SURFACE} role="img" aria-label={label} />
+        <canvas ref={standing} {...WHITEBOARD_SIZE} role="img" aria-label={label} />
         <canvas
-          {...SURFACE}
+          {...WHITEBOARD_SIZE}
           className={styles.moving}
           onPointerDown={begin}
           onPointerMove={go}
@@ -101,16 +99,16 @@ export function WhiteboardCanvas({ engine, tool, color, strokeWidth, label, onFu
   );
 }
 
-const clear = (pen: CanvasRenderingContext2D) => pen.clearRect(0, 0, SURFACE.width, SURFACE.height);
+const clear = (pen: CanvasRenderingContext2D) => pen.clearRect(0, 0, WHITEBOARD_SIZE.width, WHITEBOARD_SIZE.height);
 
 const rounded = (value: number, steps: number) => Math.round(value * steps) / steps;
 
-/** On the surface, however large it is shown. */
+/** The position of a pointer on the board, independent of the size at which the board is shown. */
 function pointAt(pointer: { clientX: number; clientY: number; pressure: number }, canvas: Element): WhiteboardPoint {
   const { left, top, width, height } = canvas.getBoundingClientRect();
   return {
-    x: rounded(((pointer.clientX - left) * SURFACE.width) / width, 10),
-    y: rounded(((pointer.clientY - top) * SURFACE.height) / height, 10),
+    x: rounded(((pointer.clientX - left) * WHITEBOARD_SIZE.width) / width, 10),
+    y: rounded(((pointer.clientY - top) * WHITEBOARD_SIZE.height) / height, 10),
     pressure: rounded(pointer.pressure, 100),
   };
 }

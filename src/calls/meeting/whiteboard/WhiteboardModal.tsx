@@ -17,8 +17,8 @@ import { type Tools, WhiteboardToolbar } from './WhiteboardToolbar';
 type Props = Sheets['whiteboard'] & { onClose(): void };
 
 /**
- * Belongs to its group for as long as it is open, whatever becomes of the meeting. When the user is led elsewhere it waits, and what
- * others draw meanwhile stands on it, too.
+ * The whiteboard of a group. It stays open when the meeting ends. While the user is on another screen, it is hidden and still receives the
+ * strokes of the others.
  */
 export function WhiteboardModal({ onClose, ...about }: Props) {
   const t = useT();
@@ -31,7 +31,7 @@ export function WhiteboardModal({ onClose, ...about }: Props) {
     store.set('hasDrawing', hasDrawing);
     return () => store.set('hasDrawing', false);
   }, [store, hasDrawing]);
-  // The next one begins in sight.
+  // A whiteboard that is opened later must not start hidden.
   useEffect(() => () => store.set('isBoardAside', false), [store]);
   const isForgotten = isAside && !isMeeting && !hasDrawing;
   useEffect(() => {
@@ -40,7 +40,7 @@ export function WhiteboardModal({ onClose, ...about }: Props) {
   const title = t('whiteboard.title', { name: about.chatName });
   return (
     <>
-      {/* As long as there is a meeting, its button leads back. */}
+      {/* During a meeting, the meeting's own button leads back to the whiteboard, so this window is not needed. */}
       {isAside && !isMeeting && (
         <SmallWindow
           label={title}
@@ -71,7 +71,7 @@ function Whiteboard({ chatId, chatName, board: { engine, whoDraws, hasDrawing } 
   const [tools, setTools] = useState<Tools>({ tool: 'pen', color: '#3b82f6', width: '4' });
   const [isSending, setSending] = useState(false);
 
-  // The meeting of this group keeps the board.
+  // While its group has a meeting, the whiteboard keeps its strokes after it is closed.
   const isKept = meeting !== null && sameDid(meeting.groupId, chatId);
   async function leave() {
     const [title, text, confirmLabel] = [t('whiteboard.closeTitle'), t('whiteboard.closeText'), t('common.close')];
@@ -89,7 +89,7 @@ function Whiteboard({ chatId, chatName, board: { engine, whoDraws, hasDrawing } 
     setSending(true);
     try {
       const picture = await renderToPng(engine.getElements(), sharedNow());
-      // Where nothing may be sent, the user was told why, and keeps the drawing.
+      // If nothing can be sent, the user was told why, and the board stays open.
       if (!(await attachments.send(chatId, [picture]))) return;
       toast(t('whiteboard.sentToast'));
       close();

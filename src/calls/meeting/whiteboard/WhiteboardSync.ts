@@ -1,22 +1,22 @@
 /**
- * The strokes on the board of one group, kept while its meeting or its screen is open. Members send all of them to a member who joins
- * later or reconnects. Each stroke has an id and a time, so all devices show the same strokes in the same order.
+ * The strokes on the board of one group, kept while its meeting or its screen is open. Members send all of them to a member who joins later
+ * or reconnects. Each stroke has an id and a time, so all devices show the same strokes in the same order.
  */
 import type { Did, GroupId } from '../../../foundation/records';
-import { strokesFrom } from './strokePoints';
+import { splitIntoStrokes } from './strokePoints';
 import type { WhiteboardStroke, WhiteboardSyncMessage } from './whiteboardMessage';
 
-/** One author with more than this might fill the memory of all others. */
-const MOST_STROKES = 5_000;
-const MOST_POINTS_IN_ALL = 250_000;
+/** Limits for the strokes of one author, so that nobody can fill the memory of the other devices. */
+const MAX_STROKES_PER_AUTHOR = 5_000;
+const MAX_POINTS_PER_AUTHOR = 250_000;
 
 export type WhiteboardUser = {
-  /** As the user is called at that moment. */
+  /** The user's current name. */
   getMe(): { did: Did; name: string };
   now(): number;
 };
-/** Messages dated further ahead are ignored, because the strokes after them could not get a later time. */
-const MOST_AHEAD_MS = 86_400_000;
+/** Messages with a time further in the future are ignored, because the strokes after them could not get a later time. */
+const MAX_CLOCK_SKEW_MS = 86_400_000;
 
 function timeOf(message: WhiteboardSyncMessage): number {
   if (message.action === 'stroke_add') return message.stroke.createdAt;
@@ -37,7 +37,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
   let elements: readonly WhiteboardStroke[] = [];
   /** Strokes from before this time stay deleted, even if another member sends them again. */
   let clearedAt = -1;
-  /** The meeting and the screen. */
+  /** How many places use the board: the meeting and the open screen. */
   let users = 0;
   let stopHearing = () => {};
   const listeners = new Set<() => void>();
@@ -49,16 +49,16 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
     const others = known ? elements.filter((element) => element !== known) : elements;
     const own = others.filter(({ authorDid }) => authorDid === stroke.authorDid);
     const points = own.reduce((sum, element) => sum + element.points.length, stroke.points.length);
-    if (own.length >= MOST_STROKES || points > MOST_POINTS_IN_ALL) return elements;
+    if (own.length >= MAX_STROKES_PER_AUTHOR || points > MAX_POINTS_PER_AUTHOR) return elements;
     const at = others.findLastIndex(({ createdAt }) => createdAt <= stroke.createdAt) + 1;
     return [...others.slice(0, at), stroke, ...others.slice(at)];
   }
 
-  /** Later than all that stands there, even if another device's clock is ahead. */
+  /** A time later than that of all strokes on the board, even if another device's clock is ahead. */
   const nextTime = () => Math.max(now(), clearedAt + 1, (elements.at(-1)?.createdAt ?? 0) + 1);
 
-  function take(message: WhiteboardSyncMessage) {
-    if (timeOf(message) > now() + MOST_AHEAD_MS) return;
+  function applyMessage(message: WhiteboardSyncMessage) {
+    if (timeOf(message) > now() + MAX_CLOCK_SKEW_MS) return;
     if (message.action === 'stroke_add') elements = withStroke(message.stroke);
     else if (message.action === 'stroke_clear') {
       clearedAt = Math.max(clearedAt, message.createdAt);
@@ -68,9 +68,9 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
   }
 
   return {
-    /** Starts to hear what is drawn. Returns the undo: the board is empty once nobody uses it any more. */
+    /** Starts to receive strokes. Returns the function that ends this use of the board. The board is cleared when its last use ends. */
     open(): () => void {
-      if (!users++) stopHearing = hub.subscribe(chatId, take);
+      if (!users++) stopHearing = hub.subscribe(chatId, applyMessage);
       return () => {
         if (--users) return;
         stopHearing();
@@ -79,8 +79,8 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
     },
 
     /**
-     * For a member who has just connected. It is sent under the user's own name, because members may not speak for others. Several
-     * members send the same strokes; the receiver drops duplicates by their ids.
+     * The messages that bring the whole board to a member who has just connected. All strokes carry the user's own name, because members
+     * may not speak for others. Several members send the same strokes; the receiver drops duplicates by their ids.
      */
     getHistory(): WhiteboardSyncMessage[] {
       const { did: authorDid, name: authorName } = getMe();
@@ -92,22 +92,22 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
       ];
     },
 
-    /** The same list until something changes. */
+    /** All strokes on the board. Returns the same array until something changes. */
     getElements: (): readonly WhiteboardStroke[] => elements,
 
-    /** Returns the undo. */
+    /** Calls `listener` whenever the strokes change. Returns the function that removes it. */
     onChange(listener: () => void): () => void {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
 
     /**
-     * What a pointer drew from its press to its end. The board hears of it as all others do. False when there is no room for it: then
-     * nobody hears of it.
+     * Adds what the user drew from pressing the pointer to releasing it. Returns false, and sends nothing, if the user's share of the board
+     * is full.
      */
     addElement({ tool, color, size, points }: Pick<WhiteboardStroke, 'tool' | 'color' | 'size' | 'points'>): boolean {
       const me = getMe();
-      for (const part of strokesFrom(tool, points)) {
+      for (const part of splitIntoStrokes(tool, points)) {
         const id = `el-${now()}-${Math.random().toString(36).slice(2, 7)}`;
         const author = { authorDid: me.did, authorName: me.name, createdAt: nextTime() };
         const stroke = { id, ...author, tool, color, size, points: part };

@@ -1,4 +1,4 @@
-/** Keeps the board of each group, and hands what is drawn to it and, by way of a meeting, to those of others. */
+/** Has the whiteboard of each group, and connects them to the running meeting, which sends strokes to the other members. */
 import type { GroupId } from '../../../foundation/records';
 import { createWhiteboardSync, type WhiteboardSync, type WhiteboardUser } from './WhiteboardSync';
 import type { WhiteboardSyncMessage } from './whiteboardMessage';
@@ -31,13 +31,16 @@ export function createWhiteboardSyncHub(user: WhiteboardUser) {
     tell(listeners.get(message.chatId) ?? [], message, 'listener');
 
   const hub = {
-    /** A running meeting adds itself. Returns the undo. */
+    /** Adds a function that sends messages to other members, used by a running meeting. Returns the function that removes it. */
     registerTransport(send: Listener): () => void {
       broadcastHandlers.add(send);
       return () => void broadcastHandlers.delete(send);
     },
 
-    /** `chatId` as it stands in the messages: normalised. Returns the undo. */
+    /**
+     * Calls `listener` for each message to the whiteboard of `chatId`, which must be normalised. Returns the function that removes the
+     * listener.
+     */
     subscribe(chatId: GroupId, listener: Listener): () => void {
       const here = listeners.get(chatId) ?? new Set();
       listeners.set(chatId, here.add(listener));
@@ -47,10 +50,10 @@ export function createWhiteboardSyncHub(user: WhiteboardUser) {
       };
     },
 
-    /** From somebody else in the meeting. */
+    /** Passes on a message from another member of the meeting. */
     dispatchRemote,
 
-    /** Tells every board, those of this page included. */
+    /** Sends a message to all boards, including the one of this page. */
     broadcastLocal(message: WhiteboardSyncMessage): void {
       dispatchRemote(message);
       tell(broadcastHandlers, message, 'transport');
@@ -58,7 +61,7 @@ export function createWhiteboardSyncHub(user: WhiteboardUser) {
   };
   return {
     ...hub,
-    /** The same one for the meeting of a group and for the screen that shows it. */
+    /** The whiteboard of a group. It is always the same object, so the group's meeting and the open screen share it. */
     boardOf(chatId: GroupId): WhiteboardSync {
       const board = boards.get(chatId) ?? createWhiteboardSync({ ...user, hub, chatId });
       boards.set(chatId, board);

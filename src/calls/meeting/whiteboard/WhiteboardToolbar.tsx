@@ -13,24 +13,24 @@ export const WHITEBOARD_PALETTE = {
   '#a855f7': 'purple',
 } as const;
 type Color = keyof typeof WHITEBOARD_PALETTE;
-const WIDTHS = ['2', '4', '8'] as const;
+const STROKE_WIDTHS = ['2', '4', '8'] as const;
 
-/** What is drawn from now on. */
+/** The tool, color and line width for the next strokes. */
 export type Tools = {
   tool: WhiteboardTool;
   color: Color;
-  width: (typeof WIDTHS)[number];
+  width: (typeof STROKE_WIDTHS)[number];
 };
 
 type Props = {
   tools: Tools;
   onSelect(changed: Partial<Tools>): void;
   onClear(): void;
-  /** Null while a picture is on its way. */
+  /** Sends the drawing to the chat. Null while that is in progress. */
   onExport: (() => void) | null;
 };
 
-/** A phone has room for the sign in front of the name. */
+/** On a phone there is only room for the icon before the name. */
 function ToolLabel({ text }: { text: string }) {
   const [sign, name] = text.split(' ');
   return (
@@ -71,7 +71,7 @@ export function WhiteboardToolbar({ tools, onSelect, onClear, onExport }: Props)
         <span aria-hidden="true">{t('whiteboard.width')}</span>
         <SegmentedControl
           label={t('whiteboard.width')}
-          options={WIDTHS.map((value) => ({ value, label: value }))}
+          options={STROKE_WIDTHS.map((value) => ({ value, label: value }))}
           value={tools.width}
           onChange={(width) => onSelect({ width })}
         />

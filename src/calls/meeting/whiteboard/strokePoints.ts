@@ -1,12 +1,12 @@
-/** From the way of a pointer to the points that travel. */
-import { MOST_POINTS, type WhiteboardPoint, type WhiteboardTool } from './whiteboardMessage';
+/** Turns the path of a pointer into the points of strokes. */
+import { MAX_POINTS_PER_STROKE, type WhiteboardPoint, type WhiteboardTool } from './whiteboardMessage';
 
-/** Nobody sees less on a surface of 1280 pixels. */
-const TOLERANCE = 0.1;
-/** What a straight line leaves out at a time. More would take long on long ones. */
-const MOST_LEFT_OUT = 50;
+/** Points of a line may be removed if the line moves by less than this. That is invisible on a board of 1280 pixels. */
+const MAX_STROKE_ERROR_PX = 0.1;
+/** The most points to remove from a line in a row. Checking more would be slow for long straight lines. */
+const MAX_REMOVED_STROKE_POINTS_IN_A_ROW = 50;
 
-/** How far a point lies from the line between two others. */
+/** The distance of a point from the line between two others. */
 function distance({ x, y }: WhiteboardPoint, from: WhiteboardPoint, to: WhiteboardPoint): number {
   const [dx, dy] = [to.x - from.x, to.y - from.y];
   const along = ((x - from.x) * dx + (y - from.y) * dy) / (dx * dx + dy * dy || 1);
@@ -14,27 +14,34 @@ function distance({ x, y }: WhiteboardPoint, from: WhiteboardPoint, to: Whiteboa
   return Math.hypot(from.x + at * dx - x, from.y + at * dy - y);
 }
 
-/** Without those that change nothing. */
-function thinOut(points: readonly WhiteboardPoint[]): WhiteboardPoint[] {
+/** Removes points that do not change the shape. */
+function simplify(points: readonly WhiteboardPoint[]): WhiteboardPoint[] {
   const kept = points.slice(0, 1);
   let last = 0;
   for (let to = 2; to < points.length; to++) {
     const [from, next] = [points[last]!, points[to]!];
     const between = points.slice(last + 1, to);
-    if (between.length < MOST_LEFT_OUT && between.every((point) => distance(point, from, next) <= TOLERANCE)) continue;
+    if (
+      between.length < MAX_REMOVED_STROKE_POINTS_IN_A_ROW &&
+      between.every((point) => distance(point, from, next) <= MAX_STROKE_ERROR_PX)
+    )
+      continue;
     last = to - 1;
     kept.push(points[last]!);
   }
   return points.length > 1 ? [...kept, points.at(-1)!] : kept;
 }
 
-/** What a tool keeps of the way: a shape its two ends, a line the whole of it, in several strokes where it is too long for one. */
-export function strokesFrom(tool: WhiteboardTool, way: readonly WhiteboardPoint[]): WhiteboardPoint[][] {
+/**
+ * The strokes for the path of a pointer: two points for a shape, and the whole path for a line, split into several strokes if it is too
+ * long.
+ */
+export function splitIntoStrokes(tool: WhiteboardTool, way: readonly WhiteboardPoint[]): WhiteboardPoint[][] {
   if (tool === 'rect' || tool === 'circle') return [way.length > 1 ? [way[0]!, way.at(-1)!] : [...way]];
-  const points = thinOut(way);
-  const strokes = [points.slice(0, MOST_POINTS)];
-  // Each goes on where the one before ended.
-  for (let from = MOST_POINTS - 1; from < points.length - 1; from += MOST_POINTS - 1)
-    strokes.push(points.slice(from, from + MOST_POINTS));
+  const points = simplify(way);
+  const strokes = [points.slice(0, MAX_POINTS_PER_STROKE)];
+  // If a line is split into several strokes, each begins with the last point of the one before.
+  for (let from = MAX_POINTS_PER_STROKE - 1; from < points.length - 1; from += MAX_POINTS_PER_STROKE - 1)
+    strokes.push(points.slice(from, from + MAX_POINTS_PER_STROKE));
   return strokes;
 }

@@ -6,15 +6,17 @@ import type { GroupId } from '../../../foundation/records';
 import { nameFromSignal } from '../../../messaging/selectNamed';
 import { useBriefly } from '../../../ui';
 
-const DRAWING_SHOWN_MS = 2_500;
-/** Older strokes come from somebody who has just connected. */
-const STILL_NEWS_MS = 10_000;
+const DRAWING_NOTICE_DURATION_MS = 2_500;
+/**
+ * For older strokes, the app does not say that their author is drawing: they come from a member who sends the whole board after connecting.
+ */
+const MAX_LIVE_STROKE_AGE_MS = 10_000;
 
-/** The board of a group, and who else has just drawn on it. */
+/** The whiteboard of a group, and the name of a member who is drawing on it. */
 export function useWhiteboard(chatId: GroupId) {
   const store = useStore();
   const { whiteboardHub: hub } = useServices();
-  const [drawing, showDrawing] = useBriefly<{ name: string }>(DRAWING_SHOWN_MS);
+  const [drawing, showDrawing] = useBriefly<{ name: string }>(DRAWING_NOTICE_DURATION_MS);
   const engine = hub.boardOf(chatId);
 
   useEffect(() => engine.open(), [engine]);
@@ -23,7 +25,7 @@ export function useWhiteboard(chatId: GroupId) {
       hub.subscribe(chatId, (message) => {
         if (message.action !== 'stroke_add') return;
         const { authorDid, authorName, createdAt } = message.stroke;
-        if (!sameDid(authorDid, store.get().myIdentity?.did) && sharedNow() - createdAt < STILL_NEWS_MS)
+        if (!sameDid(authorDid, store.get().myIdentity?.did) && sharedNow() - createdAt < MAX_LIVE_STROKE_AGE_MS)
           showDrawing({ name: nameFromSignal(store.get(), authorDid, authorName) });
       }),
     [hub, chatId, store, showDrawing],

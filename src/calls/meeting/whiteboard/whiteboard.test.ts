@@ -6,9 +6,9 @@ import { readWhiteboardMessage, type WhiteboardPoint } from './whiteboardMessage
 
 const GROUP: GroupId = 'did:quor:group:d4d4d4d4d4d4d4d4';
 const [ADA, BEN, CAL] = ['a', 'b', 'c'].map((digit) => `did:quor:${digit.repeat(32)}`) as [Did, Did, Did];
-const LONGEST_MESSAGE = 262_144;
+const MAX_MESSAGE_CHARS = 262_144;
 
-/** Three boards, each in a page of its own, and the channels between them. `say` is what somebody sends who keeps to no rule. */
+/** Three members with their whiteboards. `say` sends any text, so that tests can send invalid messages. */
 function meeting() {
   const people = [ADA, BEN, CAL].map((did, at) => {
     const hub = createWhiteboardSyncHub({ getMe: () => ({ did, name: `user${at}` }), now: () => 5 });
@@ -17,7 +17,7 @@ function meeting() {
   });
   const away = new Set<Did>();
   function say(from: Did, text: string) {
-    expect(text.length).toBeLessThan(LONGEST_MESSAGE);
+    expect(text.length).toBeLessThan(MAX_MESSAGE_CHARS);
     for (const { did, hub } of people) {
       const isConnected = did !== from && !away.has(did) && !away.has(from);
       const message = isConnected && readWhiteboardMessage(text, from, GROUP);
@@ -26,7 +26,7 @@ function meeting() {
   }
   for (const { did, hub } of people) hub.registerTransport((message) => say(did, JSON.stringify(message)));
   const [ada, ben, cal] = people.map(({ board }) => board) as [WhiteboardSync, WhiteboardSync, WhiteboardSync];
-  /** As when the line between them opens: both tell each other everything. */
+  /** When two members connect again, both send each other their whole board. */
   function reconnect(did: Did) {
     away.delete(did);
     const histories = people.map((person) => [person.did, person.board.getHistory()] as const);
@@ -43,12 +43,12 @@ const way = (length: number, at: (i: number) => [x: number, y: number]): Whitebo
 const look = { color: '#3b82f6', size: 4 };
 const ends = (board: WhiteboardSync) => board.getElements().map(({ points }) => [points[0], points.at(-1)]);
 
-test('everybody sees a stroke where it was drawn, a shape between its ends, and a long one in several that meet', () => {
+test('all members see the same strokes at the same place, and a long stroke is sent in several parts that join', () => {
   const { ada, ben, cal } = meeting();
   const straight = way(3_000, (i) => [i / 10, 50]);
   ada.addElement({ ...look, tool: 'pen', points: straight });
   ada.addElement({ ...look, tool: 'rect', points: way(80, (i) => [200 + i * 10, 100 + i * 5]) });
-  // A scribble of which no point can be left out.
+  // No point of this zigzag line can be removed.
   ben.addElement({ ...look, tool: 'pen', points: way(12_000, (i) => [i / 10, (i % 2) * 700]) });
 
   const [line, rect, ...scribble] = cal.getElements();
@@ -90,7 +90,7 @@ test('a member who joins late or reconnects gets the same board as the others, a
   reconnect(CAL);
   expect([ada, ben, cal].map(shown)).toEqual([[4], [4], [4]]);
 
-  // The meeting and the screen each hold the board.
+  // The meeting and the open screen each keep the board.
   const closeScreen = cal.open();
   closeScreen();
   expect(shown(cal)).toEqual([4]);
@@ -98,7 +98,7 @@ test('a member who joins late or reconnects gets the same board as the others, a
   expect(shown(cal)).toEqual([]);
 });
 
-test('a curve keeps its shape where points are left out', () => {
+test('a curve keeps its shape when points are removed from it', () => {
   const { ada, ben } = meeting();
   ada.addElement({
     ...look,
@@ -135,13 +135,13 @@ const refused: [what: string, message: object][] = [
   ['with a tool that nobody has', { stroke: { ...good, tool: 'spray' } }],
   ['that is none', { stroke: 'pen' }],
 ];
-test.each(refused)('a stroke %s shows nowhere', (_what, message) => {
+test.each(refused)('a stroke %s is not drawn', (_what, message) => {
   const { ada, ben, say } = meeting();
   say(CAL, JSON.stringify({ action: 'stroke_add', chatId: GROUP, ...message }));
   expect([...ada.getElements(), ...ben.getElements()]).toEqual([]);
 });
 
-test('nobody changes what another one drew, or fills all the others’ memory', () => {
+test('a member cannot change the strokes of another one, or fill the memory of the others', () => {
   const { ada, ben, say } = meeting();
   ada.addElement({ ...look, tool: 'pen', points: way(2, (i) => [i, i]) });
   const [drawn] = ben.getElements();
@@ -160,7 +160,7 @@ test('nobody changes what another one drew, or fills all the others’ memory', 
   ada.addElement({ ...look, tool: 'pen', points: way(2, (i) => [i, i]) });
   expect(ben.getElements().at(-1)?.authorDid).toBe(ADA);
 
-  // Whoever has filled their own share is told, and nobody sees what has no room here.
+  // If a user's own share of the board is full, the new stroke is refused and not sent.
   const scribble = { ...look, tool: 'pen', points: way(5_000, (i) => [i / 10, (i % 2) * 700]) } as const;
   let drawnNow = 0;
   while (drawnNow < 100 && ada.addElement(scribble)) drawnNow++;
@@ -168,7 +168,7 @@ test('nobody changes what another one drew, or fills all the others’ memory', 
   expect(ends(ben)).toEqual(ends(ada));
 });
 
-test('what is no message at all does no harm', () => {
+test('invalid whiteboard messages are ignored', () => {
   for (const text of ['', '[]', 'null', '{', '{"action":"stroke_add"}', `{"chatId":"${GROUP}"}`])
     expect(readWhiteboardMessage(text, CAL, GROUP)).toBeNull();
 });

@@ -1,4 +1,4 @@
-/** What boards say to each other: one JSON text for each message. */
+/** The JSON messages between whiteboards, and the code that reads and checks them. */
 import { normalizeDid, sameDid } from '../../../foundation/did';
 import { readNickname } from '../../../foundation/nickname';
 import {
@@ -17,7 +17,7 @@ import type { Did, GroupId } from '../../../foundation/records';
 
 export const WHITEBOARD_TOOLS = ['pen', 'rect', 'circle', 'eraser'] as const;
 export type WhiteboardTool = (typeof WHITEBOARD_TOOLS)[number];
-/** In pixels of the 1280 x 720 surface. */
+/** `x` and `y` are pixels of the board, which has 1280 x 720. */
 export type WhiteboardPoint = { x: number; y: number; pressure: number };
 export type WhiteboardStroke = {
   id: string;
@@ -25,27 +25,27 @@ export type WhiteboardStroke = {
   authorName: string;
   tool: WhiteboardTool;
   color: string;
-  /** The width of its line. */
+  /** Width of the line in pixels of the board. */
   size: number;
   points: readonly WhiteboardPoint[];
-  /** A later stroke covers an earlier one. */
+  /** The time of the stroke. Later strokes are drawn above earlier ones. */
   createdAt: number;
 };
 
-/** `chatId` is the group of the meeting. */
+/** `chatId` is the group of the whiteboard. */
 export type WhiteboardSyncMessage = { chatId: GroupId } & (
   | { action: 'stroke_add'; stroke: WhiteboardStroke }
   | { action: 'stroke_undo'; strokeId: string }
   | { action: 'stroke_clear'; authorDid: Did; createdAt: number }
 );
 
-/** One stroke has no more points: a data channel refuses messages of 262,144 bytes, and each point takes some 40. */
-export const MOST_POINTS = 5_000;
-const MOST_ID = 64;
-const WIDEST = 64;
+/** The most points of one stroke. A data channel refuses messages of 262,144 bytes, and each point takes about 40. */
+export const MAX_POINTS_PER_STROKE = 5_000;
+const MAX_STROKE_ID_CHARS = 64;
+const MAX_STROKE_WIDTH = 64;
 const HEX_COLOR = /^#(?:[0-9a-f]{3}|[0-9a-f]{6})$/i;
 
-/** From somebody in a meeting of `chatId`, who speaks for nobody else. */
+/** Reads a message from a participant of the meeting of `chatId`. Returns null if it is invalid or claims to be from somebody else. */
 export function readWhiteboardMessage(text: string, from: Did, chatId: GroupId): WhiteboardSyncMessage | null {
   const fields = parseFields(text);
   if (!fields || !sameDid(readText(fields.chatId), chatId)) return null;
@@ -61,18 +61,18 @@ export function readWhiteboardMessage(text: string, from: Did, chatId: GroupId):
     const createdAt = readTime(fields.createdAt);
     return createdAt === undefined ? null : { chatId, action: 'stroke_clear', authorDid, createdAt };
   }
-  const strokeId = fields.action === 'stroke_undo' && readFilledText(fields.strokeId, MOST_ID);
+  const strokeId = fields.action === 'stroke_undo' && readFilledText(fields.strokeId, MAX_STROKE_ID_CHARS);
   return strokeId ? { chatId, action: 'stroke_undo', strokeId } : null;
 }
 
 function readStroke(fields: Fields, authorDid: Did): WhiteboardStroke | null {
-  const id = readFilledText(fields.id, MOST_ID);
+  const id = readFilledText(fields.id, MAX_STROKE_ID_CHARS);
   const tool = readOneOf(fields.tool ?? 'pen', WHITEBOARD_TOOLS);
   const color = readText(fields.color);
-  const size = numberInRange(fields.size, 0, WIDEST);
-  const points = readList(fields.points, MOST_POINTS, readPoint);
+  const size = numberInRange(fields.size, 0, MAX_STROKE_WIDTH);
+  const points = readList(fields.points, MAX_POINTS_PER_STROKE, readPoint);
   if (!id || !tool || !color || !HEX_COLOR.test(color) || !size) return null;
-  // One that is missing would make another line of it.
+  // A stroke with an invalid point is refused, because leaving out the point would change its shape.
   if (!points || points.length < (fields.points as unknown[]).length) return null;
   const authorName = readNickname(fields.authorName) ?? '';
   return { id, authorDid, authorName, tool, color, size, points, createdAt: readTime(fields.createdAt) ?? 0 };

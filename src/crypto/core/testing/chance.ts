@@ -1,16 +1,16 @@
-/** Everything random in a test comes from one seed, so that a run that failed can be run again. */
+/** Random choices for tests. They all follow from one seed, so that a failed run can be repeated. */
 import type { Bytes } from '../../../foundation/bytes';
 
 export type Chance = {
   below(limit: number): number;
   pick<T>(items: readonly T[]): T;
-  /** Cheap and fast, for engines under test only. */
+  /** Predictable bytes, for tests only. */
   bytes(length: number): Bytes;
 };
 
 export function createChance(seed: number): Chance {
   let state = seed >>> 0;
-  // Mulberry32.
+  // The Mulberry32 random number generator.
   const draw = () => {
     state = (state + 0x6d2b79f5) >>> 0;
     let x = Math.imul(state ^ (state >>> 15), state | 1);
@@ -26,9 +26,9 @@ export function createChance(seed: number): Chance {
 }
 
 /**
- * The seeds of the random schedules to run. `SEED=123` names a single one, `SEED=123,456` several, `SCHEDULES=5000` asks for that many new
- * ones, and both together for those from 123 on. Without either they are always the same: a new failure would hold up people who work on
- * something else.
+ * The seeds of the random schedules to run. `SEED=123` runs a single one, `SEED=123,456` several, `SCHEDULES=5000` that
+ * many new ones, and both together that many from 123 on. Without either, the seeds are always the same, because a new
+ * random failure would hold up people who work on something else.
  */
 export function seedsToPlay(usual: number): number[] {
   const { SEED, SCHEDULES } = process.env;

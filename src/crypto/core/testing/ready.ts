@@ -1,4 +1,7 @@
-/** Imported by whoever uses the core without its worker, tests and benches: their code runs once the curves are there. */
+/**
+ * Tests and benchmarks that use the crypto core without its worker import this file first. It waits until the elliptic
+ * curves are loaded.
+ */
 import { curvesReady } from '../curves';
 
 await curvesReady;

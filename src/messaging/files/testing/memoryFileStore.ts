@@ -1,7 +1,7 @@
 import type { FileManifest } from '../../../protocol/fileOffer';
 import type { P2pFileStore } from '../fileStore';
 
-/** Where there is no database. */
+/** A file store in memory, for tests without a database. */
 export function memoryFileStore(): P2pFileStore {
   const chunks = new Map<string, string>();
   const manifests = new Map<string, FileManifest>();

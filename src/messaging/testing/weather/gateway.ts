@@ -5,14 +5,16 @@ import type { Did, GroupId, PrekeyBundle } from '../../../foundation/records';
 import type { GatewayAction, GatewayEvent, GroupCommit, InboundDelivery, RelayEnvelope } from '../../../gateway/wire';
 import { MESSAGE_ID_SKEW_MS, RECALL_WINDOW_MS } from '../../../protocol/messageEnvelope';
 
-/** How often it commits to its disk. */
-const COMMIT_MS = 20;
+const DISK_COMMIT_DELAY_MS = 20;
 
-type Letter = InboundDelivery & { delivery_id: string; at: number };
-/** What lies on its disk. */
-type Kept = { boxes: Map<Did, Letter[]>; known: Map<string, Letter> };
-/** Apps notice that one of these is missing, and ask for it. Signals such as edits are sent only once, so this gateway never loses them. */
-const isMessage = ({ envelope }: Letter) => envelope.notify !== false && !envelope.service;
+type StoredDelivery = InboundDelivery & { delivery_id: string; at: number };
+/** What the simulated gateway has stored on its disk. */
+type DiskContents = { boxes: Map<Did, StoredDelivery[]>; known: Map<string, StoredDelivery> };
+/**
+ * Whether an envelope has a message. Apps notice missing messages and ask for them. Signals such as edits are sent only once, so this
+ * gateway never loses them.
+ */
+const isMessage = ({ envelope }: StoredDelivery) => envelope.notify !== false && !envelope.service;
 
 export type Gateway = ReturnType<typeof createGateway>;
 
@@ -20,7 +22,7 @@ export function createGateway() {
   let sleptMs = 0;
   let wrongMs = 0;
   const clock = createClock(() => Date.now() - sleptMs + wrongMs);
-  let kept: Kept = { boxes: new Map(), known: new Map() };
+  let kept: DiskContents = { boxes: new Map(), known: new Map() };
   let copy = structuredClone(kept);
   const logs = new Map<GroupId, GroupCommit[]>();
   const bundles = new Map<Did, PrekeyBundle>();
@@ -29,28 +31,29 @@ export function createGateway() {
   const timeDiffers = new Set<string>();
 
   const boxOf = (did: Did) => kept.boxes.get(did) ?? [];
-  const keep = (did: Did, isKept: (letter: Letter) => boolean) => void kept.boxes.set(did, boxOf(did).filter(isKept));
-  function bring(did: Did, { at: _, ...data }: Letter) {
+  const keep = (did: Did, isKept: (delivery: StoredDelivery) => boolean) =>
+    void kept.boxes.set(did, boxOf(did).filter(isKept));
+  function bring(did: Did, { at: _, ...data }: StoredDelivery) {
     const isFromFuture = !data.is_doubted && data.relayed_at > clock.now() + MESSAGE_ID_SKEW_MS;
     if (isFromFuture) timeDiffers.add(String(data.envelope.id));
     connected.get(did)?.({ event: 'INCOMING_MESSAGE', data });
   }
 
-  /** Answers when it was taken, which may have been before. */
+  /** Stores an envelope in a mailbox. Returns when the gateway accepted it, which is an earlier time for a duplicate. */
   function take(did: Did, envelope: RelayEnvelope): number {
     const name = `${did} ${envelope.id}`;
     const former = kept.known.get(name);
     if (former) return former.relayed_at;
     const relayed_at = clock.mailTime();
     const doubt = wasDoubted(relayed_at) && { is_doubted: true as const };
-    const letter = { envelope, relayed_at, ...doubt, delivery_id: name, at: Date.now() };
+    const delivery = { envelope, relayed_at, ...doubt, delivery_id: name, at: Date.now() };
     const first = firstTakenAt.get(name) ?? relayed_at;
     firstTakenAt.set(name, first);
     if (relayed_at - first > RECALL_WINDOW_MS) timeDiffers.add(String(envelope.id));
-    kept.known.set(name, letter);
-    kept.boxes.set(did, [...boxOf(did), letter]);
-    bring(did, letter);
-    return letter.relayed_at;
+    kept.known.set(name, delivery);
+    kept.boxes.set(did, [...boxOf(did), delivery]);
+    bring(did, delivery);
+    return delivery.relayed_at;
   }
 
   function commit(sender_did: Did, { group_id, payload_hex }: { group_id: GroupId; payload_hex: string }) {
@@ -63,16 +66,16 @@ export function createGateway() {
   return {
     bundleOf: (did: Did) => bundles.get(did),
     /**
-     * Whether sender and readers go by different times of this envelope, and cannot know it. Either it forgot that it had taken the envelope, and
-     * took it once more minutes later, since its answer had been lost. Or its clock was far ahead then, and was set right before it delivered
-     * the envelope.
+     * Whether the sender and the readers of an envelope go by different times, and cannot know it. Either the gateway forgot that it had
+     * accepted the envelope, and accepted it again minutes later. Or the gateway's clock was far ahead, and was corrected before the
+     * delivery.
      */
     doesTimeDiffer: (envelopeId: string) => timeDiffers.has(envelopeId),
 
-    /** One connection: `tell` brings events to the app, and the answer takes its frames. */
+    /** Opens a connection. `tell` brings events to the app, and the returned function takes the app's frames. */
     connect(tell: (event: GatewayEvent) => void) {
       let me: Did = '';
-      /** Messages since the last heartbeat. */
+      /** Messages that were accepted since the last heartbeat. */
       let taken: [id: string, at: number][] = [];
       function takeAll(recipients: readonly Did[], envelope: RelayEnvelope) {
         const at = Math.min(...recipients.map((did) => take(did, envelope)));
@@ -84,7 +87,7 @@ export function createGateway() {
           me = frame.data.did;
           connected.set(me, tell);
           tell({ event: 'AUTH_OK' });
-          for (const letter of boxOf(me)) bring(me, letter);
+          for (const delivery of boxOf(me)) bring(me, delivery);
         } else if (frame.action === 'Heartbeat') {
           const { client_timestamp, saved } = frame.data;
           keep(me, ({ delivery_id }) => !saved.includes(delivery_id));
@@ -105,21 +108,22 @@ export function createGateway() {
       };
     },
 
-    /** It restarts, and no longer recognises envelopes that it had delivered but not committed. */
+    /** Restarts the gateway. It no longer recognises envelopes that it had delivered, but not yet stored on its disk. */
     kill() {
       const waiting = new Set([...kept.boxes.values()].flat());
-      const isKept = (letter: Letter) => waiting.has(letter) || Date.now() - letter.at > COMMIT_MS;
-      kept.known = new Map([...kept.known].filter(([, letter]) => isKept(letter)));
+      const isKept = (delivery: StoredDelivery) =>
+        waiting.has(delivery) || Date.now() - delivery.at > DISK_COMMIT_DELAY_MS;
+      kept.known = new Map([...kept.known].filter(([, delivery]) => isKept(delivery)));
     },
-    /** It recognises no envelope that is sent again, as after a day. */
+    /** The gateway no longer recognises any duplicate, as after a day. */
     forget: () => kept.known.clear(),
     /**
-     * Loses some of the messages in a mailbox, and its copy of them. If one came back after its reader had heard of an edit and had found
-     * nothing to edit, it would say what it first said. Its writer's app sends it with its new words.
+     * Loses some messages of a mailbox, also from the backup. If a restore brought such a message back, its reader would see the old text,
+     * because they had already dropped its edit. The writer's app sends it again with the new text.
      */
     lose(did: Did, chance: Chance) {
-      const isLost = (letter: Letter) => isMessage(letter) && chance.below(3) === 0;
-      const lost = new Set(boxOf(did).flatMap((letter) => (isLost(letter) ? letter.delivery_id : [])));
+      const isLost = (delivery: StoredDelivery) => isMessage(delivery) && chance.below(3) === 0;
+      const lost = new Set(boxOf(did).flatMap((delivery) => (isLost(delivery) ? delivery.delivery_id : [])));
       for (const { boxes } of [kept, copy])
         boxes.set(
           did,
@@ -129,20 +133,20 @@ export function createGateway() {
     backUp() {
       copy = structuredClone(kept);
     },
-    /** Goes back to the last copy: later messages are lost, and what was delivered since then is delivered again. */
+    /** Goes back to the last backup: later messages are lost, and messages that were delivered since then are delivered again. */
     restore() {
       const { boxes } = kept;
       kept = structuredClone(copy);
       for (const [did, box] of boxes) {
         const there = new Set(boxOf(did).map(({ delivery_id }) => delivery_id));
-        const signals = box.filter((letter) => !isMessage(letter) && !there.has(letter.delivery_id));
+        const signals = box.filter((delivery) => !isMessage(delivery) && !there.has(delivery.delivery_id));
         kept.boxes.set(did, [...boxOf(did), ...signals]);
       }
     },
     setClock(ms: number) {
       wrongMs = ms;
     },
-    /** The devices slept for so long, while its clock went on. */
+    /** Simulates that all devices slept for this time, while the gateway's clock went on. */
     passed(ms: number) {
       sleptMs += ms;
       clock.pass(ms);

@@ -1,4 +1,7 @@
-/** Compares what the users see once everything has arrived. The first line of an error names the fault, the next ones show all tabs. */
+/**
+ * Compares what the users see once everything has arrived. The first line of an error names the fault, the next ones show the messages in
+ * all tabs.
+ */
 import type { ChatMessage } from '../../../foundation/records';
 import type { World } from './steps';
 import { bodyOf, nameOf } from './texts';
@@ -35,7 +38,7 @@ function fail(world: World, what: string, more = ''): never {
   throw new Error(`${what}${more && `: ${more}`}\n${describe(world)}\n`);
 }
 
-/** Nobody can tell its writer where it stands for the others, or whether a change came in time. */
+/** Whether the writer cannot know the place of the message for its readers, or whether an edit or unsending came in time. */
 const isUncertain = ({ texts, gateway }: World, body: string) =>
   [...texts.of(body).envelopeIds].some((id) => gateway.doesTimeDiffer(id));
 
@@ -54,7 +57,7 @@ function shared(world: World, { rows }: View) {
 
 const sorted = (all: ReturnType<typeof shared>) => String(all.map((one) => JSON.stringify(one)).sort());
 
-/** All tabs show the same words and reactions in the same order, and no message is missing. */
+/** All tabs must show the same messages and reactions in the same order, and no message may be missing. */
 export function expectAgreement(world: World): void {
   const { texts } = world;
   const views = viewsOf(world);
@@ -82,14 +85,14 @@ export function expectAgreement(world: World): void {
     for (const row of rows)
       if (!row.recalled && row.expireAt && row.expireAt < Date.now() - 5_000 && row.status !== 'failed')
         fail(world, 'A message stays whose time is over', bodyOf(row));
-  // One whose time was over when it came has arrived, and is never shown.
+  // A disappearing message can expire before it arrives. Then it counts as delivered, but is never shown.
   for (const [name, { isReportedEarly, disappears }] of texts.all)
     if (isReportedEarly && !disappears) fail(world, 'A message counted as delivered before it had arrived', name);
-  for (const words of texts.readThoughKeptBack()) fail(world, 'Others read what was unsent before it left', words);
+  for (const words of texts.readThoughUnsentOffline()) fail(world, 'Others read what was unsent before it left', words);
   expectTrueMarks(world, views);
 }
 
-/** "Sending", "sent", "delivered" and "read" are true. */
+/** Checks that "sending", "sent", "delivered" and "read" are true. */
 function expectTrueMarks(world: World, views: readonly View[]): void {
   const readers = (name: string) => world.all.filter((person) => person.name !== name);
   const isNewFor = (reader: string, name: string) =>
@@ -109,7 +112,7 @@ function expectTrueMarks(world: World, views: readonly View[]): void {
     }
 }
 
-/** After everybody has opened the conversation. */
+/** Checks that every message counts as read, after all users have opened the conversation. */
 export function expectAllRead(world: World): void {
   const othersIn = world.all.length - 1;
   for (const { rows } of viewsOf(world))

@@ -1,20 +1,20 @@
 /**
- * Simulated browser pages for tests in Node. Each page has the storage, channels and locks of its device, and a clock, window events and
- * timers of its own. An `AsyncLocalStorage` tells in which page code runs: callbacks and promises stay in the page that began them.
+ * Simulated browser pages for tests in Node. Each page has its own clock, window events and timers, and shares the storage, channels and
+ * locks of its device. An `AsyncLocalStorage` tells in which page code runs: callbacks and promises stay in the page that started them.
  */
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { afterEach, beforeEach, vi } from 'vitest';
 import { memoryStorage } from '../../../device/testing/stubPage';
 import type * as Clock from '../../../foundation/clock';
 
-/** 2026-01-01 in the morning. */
-const START = 1_767_254_400_000;
+/** The morning of 2026-01-01. */
+const START_TIME = 1_767_254_400_000;
 
 export type Page = {
   device: Device;
   clock: Clock.SharedClock;
   events: EventTarget;
-  /** From here on its timers do not fire, and nothing answers it. */
+  /** True once the page is closed: its timers do not fire, and it gets no more answers. */
   isClosed: boolean;
 };
 export type Device = ReturnType<typeof createDevice>;
@@ -22,10 +22,10 @@ export type Device = ReturnType<typeof createDevice>;
 const pages = new AsyncLocalStorage<Page | undefined>();
 const here = (): Page => pages.getStore()!;
 
-/** For what happens at the gateway or on the way there: it goes on when the page closes. */
+/** Runs code of the gateway or the network, which goes on when the page closes. */
 export const outsidePages = <R>(work: () => R): R => pages.run(undefined, work);
 export const inPage = <R>(page: Page, work: () => R): R => pages.run(page, work);
-/** The answer never comes if the page was closed meanwhile, so that its code stops there. */
+/** Waits for an answer. If the page was closed meanwhile, the answer never comes, so that the page's code stops there. */
 export const whileOpen = async <R>(page: Page, answer: Promise<R>): Promise<R> => {
   const value = await answer;
   return page.isClosed ? new Promise<never>(() => {}) : value;
@@ -51,7 +51,7 @@ class Channel {
   }
 }
 
-/** `navigator.locks`: a lock passes to the next page in the queue when its owner releases it or closes. */
+/** Simulates `navigator.locks`: a lock passes to the next page in the queue when its owner releases it or closes. */
 function createLocks() {
   type Lock = { owner?: Page; waiting: { page: Page; begin(): void }[] };
   const locks = new Map<string, Lock>();
@@ -83,12 +83,15 @@ export const createDevice = () => ({
   channels: new Map<string, Set<Channel>>(),
   locks: createLocks(),
   pages: new Set<Page>(),
-  /** How far its clock is ahead of the true time. */
+  /** How far the device's clock is ahead of the true time. */
   aheadMs: 0,
 });
 
 let createClock: typeof Clock.createSharedClock;
-/** The module `foundation/clock` has one clock for its page. Here many pages share the module, so it asks that of the present page. */
+/**
+ * Replaces the module `foundation/clock`, which has one clock for its page. Here many pages share the module, so each call uses the clock
+ * of the page in which it is made.
+ */
 export function clockOfPage({ createSharedClock, ...others }: typeof Clock): Partial<typeof Clock> {
   createClock = createSharedClock;
   const sharedClock = new Proxy({} as Clock.SharedClock, {
@@ -124,10 +127,13 @@ function changeStorage(key: string, change: (storage: Storage) => void) {
   for (const page of device.pages) if (page !== here()) inPage(page, () => setTimeout(tell, 2, page));
 }
 
-/** Each schedule begins at the same time, so that it can be played again alone. Timers run in the page that set them, and end with it. */
+/**
+ * Starts simulated time. It always begins at the same moment, so that a schedule can be repeated alone. Timers run in the page that set
+ * them, and end with it.
+ */
 export function beginTime(): void {
   vi.useRealTimers();
-  vi.useFakeTimers({ now: START });
+  vi.useFakeTimers({ now: START_TIME });
   for (const name of ['setTimeout', 'setInterval'] as const) {
     const begin = globalThis[name];
     const beginHere = (run: (...given: unknown[]) => void, ms?: number, ...given: unknown[]) => {
@@ -136,14 +142,14 @@ export function beginTime(): void {
       const timer: NodeJS.Timeout = begin(runHere, ms);
       return timer;
     };
-    // With the marks by which the real ones are put back.
+    // Keep the properties by which the test framework restores the real timers.
     globalThis[name] = Object.assign(beginHere, begin) as typeof setTimeout;
   }
   const { now } = Date;
   Date.now = () => now() + (pages.getStore()?.device.aheadMs ?? 0);
 }
 
-/** The globals that pages see, for all tests of a file. */
+/** Replaces the globals that pages use, for all tests of a file. */
 export function stubPages(): void {
   beforeEach(() => {
     const storage = () => here().device.storage;
@@ -159,7 +165,7 @@ export function stubPages(): void {
     const events = Object.fromEntries(
       (['addEventListener', 'removeEventListener', 'dispatchEvent'] as const).map((name) => [
         name,
-        // A timer that another test file has left behind is in no page.
+        // A timer that another test file has left behind runs in no page.
         (...given: unknown[]) =>
           (pages.getStore()?.events[name] as ((...given: unknown[]) => unknown) | undefined)?.(...given),
       ]),

@@ -11,15 +11,18 @@ import { markPendingDeviceTransfer } from '../../../foundation/pendingDeviceTran
 import type { ChatMessage, Contact, Conversations, Did } from '../../../foundation/records';
 import { createContactStore } from '../../stored/contactStore';
 import { createHistoryStore } from '../../stored/historyStore';
+import { createConnection } from './connection';
 import type { Gateway } from './gateway';
-import { createLine } from './line';
 import { closePage, createDevice, inPage, openPage, outsidePages, type Page, whileOpen } from './pages';
 import { type App, openApp } from './tab';
 import type { Texts } from './texts';
 
 export const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
-/** Leaves stored keys unencrypted: real ciphers run on other threads, so that a seed would not decide the order of events. */
+/**
+ * A fake cipher that leaves stored keys unencrypted. Real ciphers run on other threads, so the order of events would not depend on the seed
+ * alone.
+ */
 const subtle = {
   generateKey: async () => ({}),
   encrypt: async (_how: unknown, _key: unknown, data: Uint8Array) => data.slice().buffer,
@@ -30,10 +33,10 @@ export type Tab = { page: Page; app?: App };
 export type Person = Awaited<ReturnType<typeof createPerson>>;
 type World = { gateway: Gateway; chance: Chance; texts: Texts };
 
-/** A phone on which the account has just been set up; no tab is open yet. */
+/** Creates a phone on which the account has just been set up. No tab is open yet. */
 async function createPhone(name: string, { gateway, chance }: World, seedHex?: string) {
   const device = createDevice();
-  const line = createLine(gateway, chance);
+  const line = createConnection(gateway, chance);
   let isFullUntil = 0;
   const disk = createMemoryKv();
   const keys = watchedKv(createMemoryKv<CryptoRecordKey>(), async (write) => {
@@ -77,11 +80,11 @@ export async function createPerson(name: string, world: World) {
   const tabs: Tab[] = [];
   let phone = await createPhone(name, world);
   const seedHex = await phone.crypto.exportPrivateKey();
-  /** The longest time that one access to its disk takes. */
+  /** The longest time that one access to the phone's disk takes. */
   let slownessMs = chance.pick([0, 2, 10, 60]);
   let diskBusyUntil = 0;
 
-  /** Browsers do what pages ask of a database in the order in which they ask. */
+  /** A slow database. It handles the requests of all pages in the order in which they were made, as browsers do. */
   function slowDisk(page: Page, { disk } = phone): Kv {
     const slow = Object.entries(disk).map(([operation, run]) => [
       operation,
@@ -113,7 +116,7 @@ export async function createPerson(name: string, world: World) {
     });
   }
 
-  /** As a crash does: nothing more is stored. The next tab takes over the connection. */
+  /** Closes the page without saving, like a crash. The next tab takes over the connection. */
   async function close(tab: Tab): Promise<void> {
     const isLeader = tabs[0] === tab;
     tabs.splice(tabs.indexOf(tab), 1);
@@ -123,7 +126,7 @@ export async function createPerson(name: string, world: World) {
     else if (isLeader) inPage(next.page, () => next.app?.lead());
   }
 
-  /** The tab with the connection. Nothing happens while its page is still loading. */
+  /** Does something in the leading tab, or nothing while its page is still loading. */
   function inLeadingTab<R>(act: (app: App) => R): R | undefined {
     const [tab] = tabs;
     return tab?.app && inPage(tab.page, () => act(tab.app!));
@@ -143,7 +146,7 @@ export async function createPerson(name: string, world: World) {
     },
     reconnect: () => inLeadingTab((app) => app.reconnect()),
     isOnline: () => phone.line.isGood(),
-    lineSetAt: () => phone.line.setAt(),
+    connectionChangedAt: () => phone.line.setAt(),
     setLine(state: Parameters<typeof phone.line.set>[0]) {
       phone.line.set(state);
       if (state !== 'good') return;
@@ -151,7 +154,7 @@ export async function createPerson(name: string, world: World) {
       inLeadingTab((app) => app.resume());
     },
 
-    /** The old phone is gone. The account moves to a new one with its contacts, and perhaps with its chats. */
+    /** The user loses the phone. The account moves to a new one with its contacts, and perhaps with its chats. */
     async changePhone(withChats: boolean, pauseMs: number): Promise<void> {
       const { contacts, conversations } = tabs.find(({ app }) => app)!.app!.store.get();
       for (const { page } of tabs.splice(0)) closePage(page);
@@ -171,7 +174,7 @@ export async function createPerson(name: string, world: World) {
   };
 }
 
-/** What waited in the old phone's outbox does not move, so a backup leaves out the marks that say so. */
+/** Removes the marks of pending changes, because the outbox in which these changes waited does not move to the new phone. */
 const withoutMarks = (conversations: Conversations): Conversations =>
   Object.fromEntries(
     Object.entries(conversations).map(([did, rows]) => [

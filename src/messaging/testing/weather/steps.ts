@@ -1,4 +1,4 @@
-/** What users do in a schedule, and what goes wrong around them. */
+/** What users do in a random schedule, and what goes wrong around them. */
 import { vi } from 'vitest';
 import type { Chance } from '../../../crypto/core/testing/chance';
 import type { ChatMessage, Did } from '../../../foundation/records';
@@ -10,14 +10,14 @@ import type { App } from './tab';
 import { bodyOf, type Texts } from './texts';
 
 const [HOUR_MS, DAY_MS] = [3_600_000, 86_400_000];
-/** Edits that waited so long come too late, while a message that waited is still filed under the time at which it was written. */
-const NAP_MS = 180_000;
+/** After this sleep, a waiting edit comes too late, but a waiting message still stands at the time when it was written. */
+const SHORT_SLEEP_MS = 180_000;
 
 export type World = {
   all: readonly Person[];
   gateway: Gateway;
   texts: Texts;
-  /** Where this person writes to the others. */
+  /** The conversation in which this person writes to the others. */
   placeOf(person: Person): Did;
 };
 export type Context = World & { person: Person; tab: Tab; chance: Chance };
@@ -25,7 +25,7 @@ type Step = (context: Context) => unknown;
 export type Steps = readonly [weight: number, name: string, Step][];
 
 type User = Context & { app: App; did: Did; rows: readonly ChatMessage[] };
-/** The user does something in this tab. */
+/** Lets the user do something in this tab. */
 export const use = (context: Context, act: (user: User) => unknown): unknown => {
   const { app, page } = context.tab as Required<Tab>;
   const did = context.placeOf(context.person);
@@ -55,7 +55,7 @@ export function read({ app: { store, services }, did }: User) {
   services.unread.maybeSendReceiptForThread(did);
 }
 
-export const DAILY: Steps = [
+export const EVERYDAY_STEPS: Steps = [
   [30, 'writes', user(write)],
   [
     10,
@@ -84,8 +84,8 @@ export const DAILY: Steps = [
     async (context) => {
       const { person, tab, texts, chance } = context;
       person.setLine('cut');
-      const cutAt = person.lineSetAt();
-      // All tabs know by then.
+      const cutAt = person.connectionChangedAt();
+      // By then all tabs know that the phone is offline.
       await sleep(500);
       const act = user(async ({ app, did, rows }) => {
         const row = rows.findLast(isOwn);
@@ -95,12 +95,12 @@ export const DAILY: Steps = [
         texts.unsent(words);
         await app.services.messageActions.sendEdit(did, row.id, words);
         const edited = app.thread(did).find(({ id }) => id === row.id);
-        // The user may have deleted it right then.
+        // The user may have deleted the message meanwhile.
         if (!edited) return;
         await app.services.messageActions.sendRecall(did, edited);
-        // By a clock that is ahead it may be too late for that.
+        // If the phone's clock is ahead, it may be too late to unsend the message.
         const isUnsent = app.thread(did).some(({ id, recalled }) => id === row.id && recalled);
-        if (isUnsent && person.lineSetAt() === cutAt) texts.keptBack(words);
+        if (isUnsent && person.connectionChangedAt() === cutAt) texts.unsentOffline(words);
       });
       if (person.tabs.includes(tab)) void act(context);
       await sleep(500 + chance.below(2_000));
@@ -137,7 +137,7 @@ export const DAILY: Steps = [
     4,
     'writes for later',
     user(({ person, texts, app, did, chance }) => {
-      // By that clock the time would come hours or days later.
+      // If the phone's clock is ahead, the chosen time would only come hours or days later.
       if (person.isClockAhead()) return;
       const body = texts.next(person.name);
       const at = Date.now() + chance.below(8_000);
@@ -207,7 +207,7 @@ export const DAILY: Steps = [
     2,
     'sleeps, as all do',
     ({ all, gateway, texts, chance }) => {
-      const ms = chance.pick([NAP_MS, DAY_MS / 3]);
+      const ms = chance.pick([SHORT_SLEEP_MS, DAY_MS / 3]);
       for (const { setLine } of all) setLine('dead');
       vi.setSystemTime(Date.now() + ms);
       gateway.passed(ms);
@@ -217,7 +217,7 @@ export const DAILY: Steps = [
   ],
 ];
 
-export const UNRELIABLE: Steps = [
+export const FORGETFUL_GATEWAY_STEPS: Steps = [
   [4, 'meets a gateway that makes a copy', ({ gateway }) => gateway.backUp()],
   [
     3,
@@ -240,7 +240,7 @@ export const UNRELIABLE: Steps = [
   ],
 ];
 
-export const NEW_PHONES: Steps = [
+export const NEW_PHONE_STEPS: Steps = [
   [
     3,
     'loses the phone, and gets another one',
@@ -252,21 +252,21 @@ export const NEW_PHONES: Steps = [
   ],
 ];
 
-const SPANS = [0, 0, HOUR_MS, -HOUR_MS, 3 * DAY_MS, -3 * DAY_MS];
-export const GATEWAY_CLOCK: Steps = [
+const CLOCK_ERRORS_MS = [0, 0, HOUR_MS, -HOUR_MS, 3 * DAY_MS, -3 * DAY_MS];
+export const GATEWAY_CLOCK_STEPS: Steps = [
   [
     4,
     "meets a jump of the gateway's clock",
     ({ all, gateway, chance }) => {
-      gateway.setClock(chance.pick(SPANS));
+      gateway.setClock(chance.pick(CLOCK_ERRORS_MS));
       for (const person of all) if (person.isOnline()) person.reconnect();
     },
   ],
 ];
-export const WRONG_CLOCKS: Steps = [
+export const PHONE_CLOCK_STEPS: Steps = [
   [
     3,
     'sets the clock of the phone',
-    ({ person, chance }) => person.setClock(chance.pick([...SPANS, 400_000, -400_000])),
+    ({ person, chance }) => person.setClock(chance.pick([...CLOCK_ERRORS_MS, 400_000, -400_000])),
   ],
 ];

@@ -27,12 +27,12 @@ import { createMessageClock } from '../../messageClock';
 import { createIntroduction, createReceiving } from '../../receiving/createReceiving';
 import { createScheduledMessages } from '../../sending/scheduledMessages';
 import { messagingStore } from '../fixtures';
-import type { Line } from './line';
+import type { Connection } from './connection';
 import { type Page, whileOpen } from './pages';
 import type { Texts } from './texts';
 
 const outboxLife = await outbox.life();
-// Files that load in a few real moments would take simulated minutes.
+// Load these files before simulated time starts, because loading would take simulated minutes.
 await loadTexts();
 
 export type App = Awaited<ReturnType<typeof openApp>>;
@@ -41,17 +41,17 @@ type Deps = {
   page: Page;
   name: string;
   kv: Kv;
-  line: Line;
+  line: Connection;
   chance: Chance;
-  /** One worker for all tabs of the device. The test decides which tab leads. */
+  /** One crypto worker for all tabs of the device. The test decides which tab leads. */
   crypto: CryptoWorkerClient;
   fetch: typeof fetch;
-  /** 0 for the device's first tab. */
+  /** The position of this tab among the device's tabs, from 0. */
   tabNumber(): number;
   texts: Pick<Texts, 'encrypted'>;
 };
 
-/** The worker as this page sees it: no answer once the page is closed. */
+/** The crypto worker as this page sees it: it does not answer any more once the page is closed. */
 const answersTo = <T extends object>(page: Page, worker: T): T =>
   new Proxy(worker, {
     get(_, name) {
@@ -60,7 +60,7 @@ const answersTo = <T extends object>(page: Page, worker: T): T =>
     },
   });
 
-/** Tells what it encrypts, without making anybody wait for that. */
+/** Calls `note` with every text that the worker encrypts, without delaying the caller. */
 const watched = (worker: CryptoWorkerClient, note: (envelopeId: string, text: string) => void): CryptoWorkerClient =>
   new Proxy(worker, {
     get(_, name) {
@@ -101,7 +101,7 @@ export async function openApp({ page, name, kv, line, chance, fetch, tabNumber, 
     scheduledMessages: createScheduledMessages(common),
     messageActions: createMessageActions({ ...app, now, nextFrame() {} }),
     conversationActions: createConversationActions(app),
-    // What the screens and other features do for it.
+    // Replacements for screens and other features.
     session: null,
     features: groupRooms(app),
     toast() {},
@@ -156,17 +156,17 @@ export async function openApp({ page, name, kv, line, chance, fetch, tabNumber, 
 
   return {
     ...app,
-    /** Takes over the connection for all tabs. */
+    /** Makes this tab the leading one, which holds the connection. */
     lead() {
       store.set('isCryptoLeader', true);
       lives.lead(true);
       gateway.promoteToLeader();
     },
-    /** As when the user comes back to the app. */
+    /** What the app does when its user comes back to it. */
     resume: () => gateway.resume({ hard: true }),
     /** Logs in again, so that the gateway delivers everything that is still in the mailbox. */
     reconnect: () => gateway.forceReconnect(),
-    /** The conversation's messages, without notices: "🔒" says that a message is lost. */
+    /** The messages of a conversation, without notices. A notice with "🔒" says that a message is lost. */
     thread: (did: Did) =>
       (store.get().conversations[did] ?? []).filter(
         ({ isSystem, text }) => !isSystem && !parsePeerControl(text) && !text.startsWith('🔒'),

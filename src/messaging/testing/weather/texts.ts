@@ -1,27 +1,29 @@
-/** Every message of a schedule and what its users may expect of it. Edits only add to its words, so that the first of them name it. */
+/**
+ * Records every message of a schedule, and what its users may expect of it. A message is known by the beginning of its text, because edits
+ * only add to the end.
+ */
 import type { ChatMessage } from '../../../foundation/records';
 import { parsePeerControl } from '../../../protocol/controlMessage';
 import { decodeEnvelope } from '../../../protocol/messageEnvelope';
 import type { App } from './tab';
 
-/** Longer than a phone is offline or has a full disk, while its user is awake. */
-const LEAVES_WITHIN_MS = 15_000;
+/** Longer than a phone is offline or has a full disk while its user is awake. */
+const MAX_SENDING_DELAY_MS = 15_000;
 
-type Text = {
+type WrittenMessage = {
   by: string;
-  /** Its writer was told that it is sent, or will be. */
+  /** The writer was told that this message is sent, or will be. */
   isPromised?: true;
   isUnsent?: true;
-  /** Who deleted it for themselves, or lost it with a phone. The others keep it. */
+  /** The users who deleted this message for themselves, or lost it with a phone. The others keep it. */
   isGoneFor: Set<string>;
-  /** It has a timer. */
   disappears?: true;
   seenBy: Set<string>;
-  /** When each user last did something to it. */
+  /** When each user last wrote, edited, unsent or reacted to this message. */
   changedAt: Map<string, number>;
-  /** Its writer read that it had arrived before anybody had it. */
+  /** The writer saw this message as delivered before anybody had it. */
   isReportedEarly?: true;
-  /** In which it left, and what unsends or edits it. */
+  /** The envelopes of the message, and of its edits and unsendings. */
   envelopeIds: Set<string>;
 };
 export type Texts = ReturnType<typeof createTexts>;
@@ -30,13 +32,13 @@ export const bodyOf = ({ text }: ChatMessage): string => decodeEnvelope(text).bo
 export const nameOf = (body: string): string => /^[a-z]+\d+/.exec(body)?.[0] ?? body;
 
 export function createTexts() {
-  const all = new Map<string, Text>();
-  /** All that anybody has read of others. */
+  const all = new Map<string, WrittenMessage>();
+  /** Every text that users have read in messages of others. */
   const wordsRead = new Set<string>();
-  const keptBack: string[] = [];
-  /** By writer and id. */
-  const byId = new Map<string, Text>();
-  const of = (body: string): Text => {
+  const unsentOffline: string[] = [];
+  /** The messages by writer and id. */
+  const byId = new Map<string, WrittenMessage>();
+  const of = (body: string): WrittenMessage => {
     const text = all.get(nameOf(body));
     if (!text) throw new Error(`Nobody wrote "${body}"`);
     return text;
@@ -50,7 +52,7 @@ export function createTexts() {
       all.set(name, { by, isGoneFor: new Set(), seenBy: new Set(), changedAt, envelopeIds: new Set() });
       return name;
     },
-    /** Their device has encrypted this. */
+    /** Notes in which envelope a user's device has encrypted a message, edit or unsending. */
     encrypted(by: string, envelopeId: string, words: string): void {
       const control = parsePeerControl(words);
       const { id, body } = decodeEnvelope(words);
@@ -60,12 +62,12 @@ export function createTexts() {
         control?.kind === 'recall' || control?.kind === 'edit' ? byId.get(`${by} ${control.msgId}`) : text;
       changed?.envelopeIds.add(envelopeId);
     },
-    /** Does nothing if the page closes before sending answers. */
+    /** Notes that the writer was told that the message will arrive. Does nothing if the page closes before `sending` resolves. */
     async promised(body: string, sending: Promise<unknown>): Promise<void> {
       const outcome = await sending;
       if (outcome !== 'refused' && outcome !== 'failed') of(body).isPromised = true;
     },
-    /** All phones were off for so long, and nothing left meanwhile. */
+    /** All phones were off for this time, so nothing was sent. */
     slept(ms: number) {
       for (const { changedAt } of all.values()) for (const [by, at] of changedAt) changedAt.set(by, at + ms);
     },
@@ -73,19 +75,22 @@ export function createTexts() {
     unsent(body: string) {
       of(body).isUnsent = true;
     },
-    /** Its writer had no connection from before these words were written until they were unsent. */
-    keptBack: (body: string) => void keptBack.push(body),
-    readThoughKeptBack: () => keptBack.filter((body) => wordsRead.has(body)),
+    /** The writer was offline from before this text was written until it was unsent, so nobody may read it. */
+    unsentOffline: (body: string) => void unsentOffline.push(body),
+    readThoughUnsentOffline: () => unsentOffline.filter((body) => wordsRead.has(body)),
     deleted: (body: string, by: string) => void of(body).isGoneFor.add(by),
-    /** To a new phone. Messages and changes that had yet to leave the old one are lost. Without chats, only what the user had not seen comes again. */
+    /**
+     * The user has moved to a new phone. Messages and changes that the old one had yet to send are lost. Without chats, only messages that
+     * the user had not seen arrive again.
+     */
     movedBy(by: string, withChats: boolean) {
-      const isRecent = (at = 0) => Date.now() - at < LEAVES_WITHIN_MS;
+      const isRecent = (at = 0) => Date.now() - at < MAX_SENDING_DELAY_MS;
       for (const { by: writer, seenBy, isGoneFor, changedAt } of all.values()) {
         const isLost = isRecent(changedAt.get(by)) || (writer === by && seenBy.size < 2);
         if (isLost || (!withChats && seenBy.has(by))) isGoneFor.add(by);
       }
     },
-    /** Notes what a page shows from now on. */
+    /** Records what a page shows from now on. */
     watch(person: string, { store }: Pick<App, 'store'>) {
       let last: unknown;
       const look = () => {

@@ -1,4 +1,4 @@
-/** Some friends with their phones and a gateway, in simulated time. */
+/** Creates some friends with their phones and a gateway, in simulated time. */
 import { setMaxListeners } from 'node:events';
 import { vi } from 'vitest';
 import { type Chance, createChance } from '../../../crypto/core/testing/chance';
@@ -9,16 +9,16 @@ import { createPerson, type Person, sleep } from './person';
 import type { World } from './steps';
 import { createTexts } from './texts';
 
-const NAMES = ['ann', 'bob', 'cal'];
-/** A usual schedule has some 3,000. */
-const MOST_TIMERS = 1e6;
-/** The real one: it lets all promises settle between two simulated timers. */
+const USER_NAMES = ['ann', 'bob', 'cal'];
+/** A usual schedule has about 3,000 timers. */
+const MAX_TIMERS = 1e6;
+/** The real `setImmediate` lets all promises settle between two simulated timers. */
 const { setImmediate } = globalThis;
 
-/** All are friends of each other, and members of one group if there are more than two. */
+/** Creates users who are all friends, and members of one group if there are more than two. */
 async function meet(world: Parameters<typeof createPerson>[1], count: number) {
   const all: Person[] = [];
-  for (const name of NAMES.slice(0, count)) all.push(await createPerson(name, world));
+  for (const name of USER_NAMES.slice(0, count)) all.push(await createPerson(name, world));
   for (const { did, open, inLeadingTab } of all) {
     await open();
     const friends = all.filter((one) => one.did !== did).map((friend) => person(friend.did, friend.name));
@@ -36,9 +36,9 @@ async function meet(world: Parameters<typeof createPerson>[1], count: number) {
   return { all, placeOf: () => group!.id };
 }
 
-/** Plays with as many people. `chance` decides everything that is random. */
-async function playWith(people: number, chance: Chance, play: (world: World) => Promise<void>): Promise<void> {
-  // Delays and ids have their own source of random numbers, so that a seed makes the users do the same after a change of the app.
+/** Runs a schedule with this number of people. `chance` decides everything that is random. */
+async function runSchedule(people: number, chance: Chance, play: (world: World) => Promise<void>): Promise<void> {
+  // Delays and ids have their own source of random numbers, so that a seed still makes the users do the same after the app was changed.
   const luck = createChance(chance.below(1e9));
   vi.spyOn(Math, 'random').mockImplementation(() => luck.below(2 ** 32) / 2 ** 32);
   vi.spyOn(crypto, 'getRandomValues').mockImplementation((array) => {
@@ -53,17 +53,17 @@ async function playWith(people: number, chance: Chance, play: (world: World) => 
   });
 }
 
-/** The same, with a clock that runs as fast as the computer can. */
-export async function inSimulatedTime(...given: Parameters<typeof playWith>): Promise<void> {
+/** Runs a schedule with a simulated clock, as fast as the computer can. */
+export async function inSimulatedTime(...given: Parameters<typeof runSchedule>): Promise<void> {
   setMaxListeners(0);
   beginTime();
   let isOver = false;
-  const playing = playWith(...given).finally(() => {
+  const playing = runSchedule(...given).finally(() => {
     isOver = true;
   });
   playing.catch(() => 'met below');
   for (let i = 0; !isOver; i++) {
-    if (i > MOST_TIMERS) throw new Error('It never ends');
+    if (i > MAX_TIMERS) throw new Error('It never ends');
     vi.advanceTimersToNextTimer();
     await new Promise((next) => setImmediate(next));
   }

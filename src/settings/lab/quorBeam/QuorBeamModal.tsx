@@ -10,10 +10,10 @@ import type { QuorBeamProgress } from './quorBeamReceiver';
 import type { QuorBeamPeer } from './quorBeamScanner';
 import { useQuorBeam } from './useQuorBeam';
 
-const DID_START = 14;
+const SHOWN_DID_CHARS = 14;
 const inMb = (bytes: number, digits: number) => (bytes / 1_024 / 1_024).toFixed(digits);
 
-/** Sending a file to a device nearby, as it will be one day. */
+/** A demonstration of sending files to devices nearby. Nothing is really sent. */
 export function QuorBeamModal({ onClose }: { onClose(): void }) {
   const t = useT();
   const { peers, invitation, dropInvitation, progress, startTransfer } = useQuorBeam();
@@ -108,7 +108,7 @@ const Peer = ({ peer, isChosen, onPress }: PeerProps) => (
   <button type="button" aria-pressed={isChosen} className={styles.peer} onClick={onPress}>
     <strong>{peer.name}</strong>
     <span>~{peer.distanceMeters}m</span>
-    <code>{peer.did.slice(0, DID_START)}...</code>
+    <code>{peer.did.slice(0, SHOWN_DID_CHARS)}...</code>
   </button>
 );
 

@@ -5,7 +5,7 @@ import { createQuorBeamScanner } from './quorBeamScanner';
 const fileOf = (size: number, type = '') => new File([new Uint8Array(size)], 'film.mov', { type });
 const chunk = (fill: number) => new Uint8Array([fill]);
 
-test('devices nearby are listed while it scans, nearest first, and leave after 15 seconds of silence', () => {
+test('devices found while scanning are listed by distance and disappear after 15 seconds without a signal', () => {
   let time = 0;
   const onPeersUpdated = vi.fn();
   const scanner = createQuorBeamScanner({ onPeersUpdated, now: () => time });
@@ -43,14 +43,14 @@ test.each([
   [65_536, 1],
   [65_537, 2],
   [1_048_576, 16],
-])('a file of %i bytes has %i chunks', (size, chunks) => {
+])('a file of %i bytes is split into %i chunks', (size, chunks) => {
   const metadata = createQuorBeamMetadata(fileOf(size), 'did:quor:a');
   expect(metadata).toMatchObject({ totalChunks: chunks, chunkSize: 65_536, encrypted: true, senderDid: 'did:quor:a' });
   expect(metadata.fileId).toMatch(/^beam_[0-9a-z]{9}_[0-9a-z]+$/);
   expect(metadata.checksum).toBe(metadata.fileId.replace('beam_', 'sha256_'));
 });
 
-test('a receiver counts its chunks, measures the speed every half second, and joins them in order', async () => {
+test('a receiver reports its progress, measures the speed every half second, and joins the chunks in order', async () => {
   let time = 0;
   const receiver = createQuorBeamReceiver(createQuorBeamMetadata(fileOf(100_000), 'did:quor:a'), () => time);
   expect(receiver.handleIncomingChunk(1, chunk(2))).toBe(false);

@@ -1,10 +1,10 @@
-/** The receiving side of one transfer: it gathers chunks and says how far it is. */
+/** The receiver of a file: it collects the chunks and reports the progress. */
 import { randomIntBelow } from '../../../foundation/bytes';
 import type { Did } from '../../../foundation/records';
 
 export const QUORBEAM_CHUNK_SIZE = 64 * 1_024;
-/** So often is the speed measured anew. */
-const SPEED_SECONDS = 0.5;
+/** The speed of a file transfer is measured at this interval. */
+const SPEED_INTERVAL_SECONDS = 0.5;
 
 export type QuorBeamFileMetadata = {
   fileId: string;
@@ -25,7 +25,7 @@ export type QuorBeamProgress = {
   bytesTransferred: number;
   totalBytes: number;
   speedBps: number;
-  /** From 0 to 100. */
+  /** The progress in percent, from 0 to 100. */
   progressPercent: number;
   status: 'transferring' | 'paused' | 'completed' | 'error';
 };
@@ -38,7 +38,7 @@ export function createQuorBeamMetadata({ name, size, type }: File, senderDid: Di
     fileId: `beam_${id}`,
     totalChunks: Math.max(1, Math.ceil(size / QUORBEAM_CHUNK_SIZE)),
     chunkSize: QUORBEAM_CHUNK_SIZE,
-    // Stands in its place: the file is not read.
+    // A placeholder for the file's checksum, because the file is not read in this demonstration.
     checksum: `sha256_${id}`,
     encrypted: true,
   };
@@ -56,7 +56,7 @@ export function createQuorBeamReceiver(metadata: QuorBeamFileMetadata, now = Dat
   return {
     metadata,
 
-    /** Whether all are there now. */
+    /** Takes one chunk of the file. Returns true if the file is complete. */
     handleIncomingChunk(index: number, bytes: Uint8Array<ArrayBuffer>): boolean {
       if (isCancelled) return false;
       receivedChunks.set(index, bytes);
@@ -66,7 +66,7 @@ export function createQuorBeamReceiver(metadata: QuorBeamFileMetadata, now = Dat
     getProgress(): QuorBeamProgress {
       const bytesTransferred = Math.min(receivedChunks.size * chunkSize, size);
       const seconds = (now() - last.at) / 1_000;
-      if (seconds >= SPEED_SECONDS) {
+      if (seconds >= SPEED_INTERVAL_SECONDS) {
         const speedBps = Math.max(0, Math.round((bytesTransferred - last.bytes) / seconds));
         last = { bytes: bytesTransferred, at: now(), speedBps };
       }
@@ -93,7 +93,7 @@ export function createQuorBeamReceiver(metadata: QuorBeamFileMetadata, now = Dat
     resume(): void {
       isPaused = false;
     },
-    /** What arrived is dropped, and nothing more is taken. */
+    /** Cancels the transfer: drops the received chunks and ignores further ones. */
     cancel(): void {
       isCancelled = true;
       receivedChunks.clear();

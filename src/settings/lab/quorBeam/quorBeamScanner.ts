@@ -1,11 +1,11 @@
-/** The list of devices nearby, nearest first. */
+/** The list of devices nearby, the nearest first. */
 import type { Did } from '../../../foundation/records';
 
-const PEER_TTL_MS = 15_000;
-/** What is received at one metre, and how fast it fades. */
+const NEARBY_DEVICE_TTL_MS = 15_000;
+/** The signal strength at a distance of one metre in dBm, and how quickly it decreases. */
 const RSSI_AT_ONE_METRE = -55;
 const PATH_LOSS_EXPONENT = 2.2;
-const LEAST_METRES = 0.2;
+const MIN_DISTANCE_METRES = 0.2;
 
 type Discovery = { did: Did; name: string; rssi: number; isReady: boolean };
 export type QuorBeamPeer = Discovery & { distanceMeters: number; lastSeen: number };
@@ -13,7 +13,7 @@ export type QuorBeamInvitation = { senderName: string; fileName: string; fileSiz
 
 const distanceOf = (rssi: number) => {
   const metres = 10 ** ((RSSI_AT_ONE_METRE - rssi) / (10 * PATH_LOSS_EXPONENT));
-  return Math.max(LEAST_METRES, Math.round(metres * 10) / 10);
+  return Math.max(MIN_DISTANCE_METRES, Math.round(metres * 10) / 10);
 };
 
 type Options = {
@@ -27,7 +27,7 @@ export function createQuorBeamScanner({ onPeersUpdated, onInvitationReceived, no
   let isScanning = false;
 
   function getPeers(): QuorBeamPeer[] {
-    for (const [did, { lastSeen }] of peers) if (now() - lastSeen > PEER_TTL_MS) peers.delete(did);
+    for (const [did, { lastSeen }] of peers) if (now() - lastSeen > NEARBY_DEVICE_TTL_MS) peers.delete(did);
     return [...peers.values()].sort((a, b) => a.distanceMeters - b.distanceMeters);
   }
   const notifyPeers = () => onPeersUpdated?.(getPeers());
@@ -37,7 +37,7 @@ export function createQuorBeamScanner({ onPeersUpdated, onInvitationReceived, no
       isScanning = true;
       notifyPeers();
     },
-    /** The list stays. */
+    /** Stops looking for devices. Those found so far stay in the list. */
     stopScan(): void {
       isScanning = false;
     },

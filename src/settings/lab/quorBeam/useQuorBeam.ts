@@ -11,15 +11,15 @@ import { createQuorBeamScanner, type QuorBeamInvitation, type QuorBeamPeer } fro
 
 export const QUORBEAM_TICK_MS = 120;
 
-/** Nobody is there: these show what the list looks like. */
+/** Invented devices for the demonstration. No real ones are searched for. */
 const DEMO_PEERS = [
   { did: 'did:quor:mesh_node_alpha7', name: 'Mira (MacBook Pro)', rssi: -48, isReady: true },
   { did: 'did:quor:mesh_node_beta9', name: 'Jonas (Pixel 9)', rssi: -62, isReady: true },
 ];
-/** Counted in place of the file's own, which is never read. */
-const BLANK = new Uint8Array(QUORBEAM_CHUNK_SIZE);
+/** An empty chunk is sent instead of the file's content, which is never read. */
+const EMPTY_CHUNK = new Uint8Array(QUORBEAM_CHUNK_SIZE);
 
-/** A transfer that is only played through, for as long as its dialog is open. */
+/** Simulates a file transfer while its dialog is open. */
 export function useQuorBeam() {
   const myDid = useApp((state) => state.myIdentity?.did ?? 'did:quor:local-node');
   const [peers, setPeers] = useState<readonly QuorBeamPeer[]>([]);
@@ -45,7 +45,7 @@ export function useQuorBeam() {
     let next = 0;
     const timer = setInterval(() => {
       const isOver = next >= receiver.metadata.totalChunks;
-      if (!isOver) receiver.handleIncomingChunk(next++, BLANK);
+      if (!isOver) receiver.handleIncomingChunk(next++, EMPTY_CHUNK);
       setProgress(receiver.getProgress());
       if (!isOver) return;
       clearInterval(timer);

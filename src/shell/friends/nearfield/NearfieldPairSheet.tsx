@@ -8,11 +8,11 @@ import { useMyCard } from '../useMyCard';
 import styles from './NearfieldPairSheet.module.css';
 import { deriveSas, generateBeacon } from './proximityBeacon';
 
-const SEARCH_MS = 2_400;
-/** Nobody's. */
-export const NEARFIELD_MOCK_PEER_KEY = 'yeoc_fsct_dbpxal_bhlczfw_pvz_pyfjaq_sjmvzhagc';
+const DEMO_SEARCH_MS = 2_400;
+/** The key of an invented device. No account has it. */
+export const DEMO_DEVICE_KEY = 'yeoc_fsct_dbpxal_bhlczfw_pvz_pyfjaq_sjmvzhagc';
 
-/** Finds no real device: it shows how two people who stand together will find each other. */
+/** A demonstration that finds no real device. It shows how two people who stand together will add each other. */
 export function NearfieldPairSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const [search, setSearch] = useState(0);
@@ -31,7 +31,6 @@ export function NearfieldPairSheet({ onClose }: { onClose(): void }) {
   );
 }
 
-/** One search, from its beginning. */
 function Search({ onRetry }: { onRetry(): void }) {
   const t = useT();
   const { did } = useMyCard();
@@ -40,9 +39,9 @@ function Search({ onRetry }: { onRetry(): void }) {
     Haptics.light();
     const own = generateBeacon(did);
     const timer = setTimeout(() => {
-      setSasCode(deriveSas(own, generateBeacon(NEARFIELD_MOCK_PEER_KEY)).sasCode);
+      setSasCode(deriveSas(own, generateBeacon(DEMO_DEVICE_KEY)).sasCode);
       Haptics.trigger('success');
-    }, SEARCH_MS);
+    }, DEMO_SEARCH_MS);
     return () => clearTimeout(timer);
   }, [did]);
 
@@ -80,7 +79,7 @@ function ConfirmButton() {
     Haptics.medium();
     close();
     store.set('openSheets', (open) => open.filter(({ name }) => name !== 'addFriend'));
-    void friendActions.sendFriendRequest(NEARFIELD_MOCK_PEER_KEY);
+    void friendActions.sendFriendRequest(DEMO_DEVICE_KEY);
   }
   return (
     <Button variant="primary" onClick={confirm}>

@@ -12,7 +12,7 @@ declare module '../../../foundation/texts/catalogs' {
   }
 }
 
-/** Adding someone who stands next to the user, as it will be one day. */
+/** A demonstration of how to add a person who stands next to the user. */
 export const nearfield = {
   texts: () => import('./texts').then(({ nearfieldTexts }) => ({ nearfield: nearfieldTexts })),
   sheets: { nearfield: () => import('./NearfieldPairSheet').then((module) => module.NearfieldPairSheet) },

@@ -1,4 +1,4 @@
-/** What two devices side by side tell each other, and the digits that both then show. */
+/** What two devices that are close together send each other, and the digits that both show, so that people can compare them. */
 import { randomHex, sha256Hex } from '../../../foundation/bytes';
 
 export const BEACON_TTL_MS = 60_000;
@@ -25,7 +25,7 @@ export function generateBeacon(publicKeyHex: string, rssiEstimate = -45): Proxim
   };
 }
 
-/** The same four digits whichever way the keys are given, and new ones with every nonce. */
+/** The same four digits on both devices, and new ones each time. */
 export function deriveSas(initiator: ProximityBeacon, responder: ProximityBeacon) {
   const [initiatorPubKeyHex, responderPubKeyHex] = [initiator.ephemeralPublicKeyHex, responder.ephemeralPublicKeyHex];
   const keys = [initiatorPubKeyHex, responderPubKeyHex].sort();

@@ -1,6 +1,6 @@
 import type { Rows } from '../../../foundation/texts/rows';
 
-/** Adding someone who stands next to the user. */
+/** Texts of the sheet that pairs two devices close together. */
 export const nearfieldTexts = {
   title: ['近场碰一碰配对', 'Nearfield Proximity Radar Pairing'],
   subtitle: ['两台手机靠近，同时打开这个页面', 'Hold both phones close and open this screen on each'],

@@ -1,0 +1,59 @@
+/**
+ * Remembers from which networks the owners of account copies have logged in. There they can sign in even while others guess at their
+ * password. Only hashes are stored, which reveal no network without the gateway's secret.
+ */
+import { createHmac, randomBytes } from 'node:crypto';
+import type { Did } from '../src/foundation/records';
+import type { Chores } from './chores';
+import type { Clock } from './clock';
+import { secretFrom } from './credentials';
+import type { Sources } from './sources';
+import type { Store } from './store/store';
+import { storedLimits } from './storedLimits';
+
+const LOGIN_NETWORK_REMEMBERED_MS = 90 * 86_400_000;
+const MIN_LOGIN_NOTE_INTERVAL_MS = 86_400_000;
+
+/** Only the first parts of an address count, because providers change the addresses of their customers, mostly to one nearby. */
+const surroundings = (address: string) => address.split(/[.:]/, 3).join(' ');
+
+type Deps = {
+  store: Store;
+  sources: Pick<Sources, 'add' | 'hasRoom'>;
+  chores: Chores;
+  clock: Pick<Clock, 'now' | 'earliest'>;
+};
+
+export function createLoginNetworks({ store, sources, chores, clock }: Deps) {
+  const { query } = store;
+  let secret: string | undefined;
+  async function hashOf(did: Did, address: string) {
+    secret ??= await secretFrom(store, 'homes', () => randomBytes(32).toString('hex'));
+    return createHmac('sha256', secret)
+      .update(`${did} ${surroundings(address)}`)
+      .digest('base64url');
+  }
+  chores.every(3_600_000, () =>
+    query('DELETE FROM homes WHERE at <= ?', clock.earliest() - LOGIN_NETWORK_REMEMBERED_MS),
+  );
+
+  return {
+    /** Notes the network of a login, if the person has an account copy at which others could guess. */
+    async note(did: Did, address: string) {
+      const { bytes } = storedLimits.homes;
+      if (!sources.hasRoom(did, bytes)) return;
+      const noted = await query(
+        `INSERT INTO homes SELECT CAST(? AS TEXT), CAST(? AS BIGINT) WHERE EXISTS (SELECT 1 FROM vault_copies WHERE did = ?)
+         ON CONFLICT (hash) DO UPDATE SET at = excluded.at WHERE homes.at < excluded.at - ${MIN_LOGIN_NOTE_INTERVAL_MS} RETURNING at`,
+        await hashOf(did, address),
+        clock.now(),
+        did,
+      );
+      sources.add(did, noted.length * bytes);
+    },
+    async knows(did: Did, address: string): Promise<boolean> {
+      const sql = 'SELECT 1 FROM homes WHERE hash = ? AND at > ?';
+      return (await query(sql, await hashOf(did, address), clock.earliest() - LOGIN_NETWORK_REMEMBERED_MS)).length > 0;
+    },
+  };
+}

@@ -1,0 +1,9 @@
+import { useT } from '../../foundation/LocaleProvider';
+import styles from './transfer.module.css';
+
+/** Says how many friends are in the QR code if it had no room for all of them. */
+export function CodeCapacityNote({ carried, left }: { carried: number; left: number }) {
+  const t = useT();
+  if (!left) return null;
+  return <p className={styles.hint}>{t('account.codeRoom', { n: String(carried) })}</p>;
+}

@@ -1,0 +1,79 @@
+/** Passes events of the device to the call: a change of network, an answer on the phone's notification, the closing of the page. */
+import { KeepAliveBridge, type NotificationAction } from '../device/keepAliveBridge';
+import { withSound } from '../device/sound';
+import type { FromWorker } from '../device/workerMessages';
+import type { App, AppState } from '../foundation/app';
+import type { Did } from '../foundation/records';
+import { watch } from '../foundation/watch';
+import { findContact } from '../messaging/contactList';
+import { isBlocked } from '../messaging/contacts/blocklist';
+import type { NetworkState } from '../messaging/sending/networkWatchdog';
+import { LAST_CALL_MESSAGE_KEY } from './callMessages';
+
+/** The other person of the current call if the user has meanwhile blocked or deleted them. */
+const selectRemovedPeer = ({ callUi, blockedPeers, contacts }: Readonly<AppState>): Did | null =>
+  callUi && (isBlocked(blockedPeers, callUi.peerDid) || !findContact(contacts, callUi.peerDid)) ? callUi.peerDid : null;
+
+const SOUND_UNLOCKING_EVENTS = ['pointerdown', 'keydown', 'touchstart'];
+
+export function connectCallsToDevice({ store, services }: App, phone = KeepAliveBridge): () => void {
+  const { calls, networkWatchdog, stateSaver, threads } = services;
+  const ending = new AbortController();
+  const { signal } = ending;
+
+  /** `isPending` means that the phone reports an earlier action, as it does each time the app comes to the front. */
+  function handleAction(action: NotificationAction, isPending = false) {
+    const isDone = calls.takeNotificationAction(action, isPending);
+    if (!isDone && action.action && action.callerDid) threads.openThread(action.callerDid);
+  }
+  calls.showLastCallMessage();
+  const onStored = ({ key, newValue }: StorageEvent) =>
+    key === LAST_CALL_MESSAGE_KEY && newValue && calls.showLastCallMessage();
+  addEventListener('storage', onStored, { signal });
+
+  const handlePendingAction = () =>
+    void phone.getPendingAction().then((action) => signal.aborted || handleAction(action ?? {}, true));
+  handlePendingAction();
+  addEventListener('focus', handlePendingAction, { signal });
+
+  globalThis.navigator?.serviceWorker?.addEventListener(
+    'message',
+    ({ data, ports }: MessageEvent<FromWorker | null>) => {
+      if (data?.type === 'DECLINE_CALL') calls.rejectIncoming(data.chatWith);
+      // The answer tells the service worker that this tab handles the call, even if the invitation has yet to arrive.
+      if (data?.type === 'OPEN_CALL' && store.get().isCryptoLeader) ports[0]?.postMessage(true);
+    },
+    { signal },
+  );
+
+  const whenClosed = () => {
+    void calls.leave();
+    void stateSaver.save();
+  };
+  // The capture phase runs before the listener that saves the state, so the end of the call is saved as well.
+  addEventListener('pagehide', whenClosed, { signal, capture: true });
+
+  // Browsers play no sound before the user has touched the page. This prepares the ringtone at the first touch.
+  const unlockSound = () => void withSound(() => {});
+  for (const touch of SOUND_UNLOCKING_EVENTS)
+    addEventListener(touch, unlockSound, { once: true, passive: true, signal });
+
+  // Browsers also report each new estimate of the connection speed. Only a change of the network type matters here.
+  let { type } = networkWatchdog.getState();
+  const onNetworkChange = (now: NetworkState) => {
+    if (now.isOnline && now.type !== type) calls.triggerNetworkHandover();
+    type = now.type;
+  };
+  addEventListener('online', calls.triggerNetworkHandover, { signal });
+
+  const undo = [
+    phone.onNotificationAction((action) => handleAction(action)),
+    networkWatchdog.onNetworkChange(onNetworkChange),
+    // When the user blocks or deletes the other person in another tab, this call ends, because their signals no longer arrive.
+    watch(store, selectRemovedPeer, (did) => did && void calls.leave(did)),
+  ];
+  return () => {
+    ending.abort();
+    for (const stop of undo) stop();
+  };
+}

@@ -1,0 +1,37 @@
+/**
+ * A page that closes during a meeting has no time to send "leave", and the others would go on counting this user. So the signal is stored,
+ * and the next page sends it.
+ */
+import { readLocal, removeLocal, writeLocalJson } from '../../device/localStore';
+import type { LocalKey } from '../../device/persistedNames';
+import type { Services } from '../../foundation/app';
+import { parseFields, readDid, readGroupId, readText } from '../../foundation/readers';
+import type { Did, GroupId } from '../../foundation/records';
+import { untilItWorks } from '../../foundation/untilItWorks';
+import { isHidden } from '../../messaging/receiving/discretion';
+
+const LEAVE_SIGNAL_KEY: LocalKey = 'halvex_meeting_farewell_v1';
+
+export const storeLeaveSignal = (did: Did, groupId: GroupId, text: string): unknown =>
+  writeLocalJson(LEAVE_SIGNAL_KEY, { did, groupId, text });
+
+/** Called when the group has received the signal, or when the user rejoins: the stored signal would take them out of the meeting again. */
+export function forgetLeaveSignal(groupId: GroupId): void {
+  if (parseFields(readLocal(LEAVE_SIGNAL_KEY) ?? '')?.groupId === groupId) removeLocal(LEAVE_SIGNAL_KEY);
+}
+
+/** Sends the stored signal. Not while the user hides their presence, because the group would learn when they are back. */
+export function sendStoredLeaveSignal(me: Did, groupKeys: Pick<Services['groupKeys'], 'sendGroupMeta'>): void {
+  const stored = readLocal(LEAVE_SIGNAL_KEY);
+  const fields = parseFields(stored ?? '');
+  const [did, groupId, text] = [readDid(fields?.did), readGroupId(fields?.groupId), readText(fields?.text)];
+  if (did !== me || !groupId || !text || isHidden()) return;
+  const isDue = () => readLocal(LEAVE_SIGNAL_KEY) === stored;
+  async function say() {
+    if (!isDue()) return;
+    if (!(await groupKeys.sendGroupMeta(groupId!, text!)))
+      throw new Error('The farewell to a meeting has not left yet');
+    if (isDue()) forgetLeaveSignal(groupId!);
+  }
+  void untilItWorks(say, isDue);
+}

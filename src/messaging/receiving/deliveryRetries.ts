@@ -1,0 +1,93 @@
+/**
+ * Retries deliveries that could not be processed, for example because the disk was full or the device fell asleep. If one still fails
+ * although others can be stored, it is at fault itself: it is set aside, and stays at the gateway. Otherwise the app reconnects, each
+ * time later, and the gateway sends everything again that was not confirmed.
+ */
+import type { Store } from '../../foundation/app';
+import type { Arrival } from '../arrival';
+import type { Session } from '../session';
+import type { StateSaver } from '../stored/stateSaver';
+import { deliveryIdOf } from './deliveryDedup';
+import type { MailLanes } from './mailLanes';
+
+/** The pauses between attempts. Later deliveries of the same sender wait meanwhile. */
+const DELIVERY_RETRY_DELAYS_MS = [300, 700, 1_500, 3_000, 6_000];
+const [MIN_RECONNECT_DELAY_MS, MAX_RECONNECT_DELAY_MS] = [60_000, 3_600_000];
+
+export type DeliveryRetriesDeps = {
+  store: Store;
+  services: {
+    session: { gateway: Pick<Session['gateway'], 'isReady' | 'forceReconnect'> } | null;
+    mailLanes: Pick<MailLanes, 'isFailing' | 'setAside' | 'worked'>;
+    stateSaver: Pick<StateSaver, 'onSaved'>;
+  };
+};
+
+export function createDeliveryRetries({ store, services }: DeliveryRetriesDeps) {
+  /** Failed deliveries, each with whether anything could be stored since. */
+  const failing = new Map<string, { canStore: boolean }>();
+  const givenUp = new Set<string>();
+  let reconnectDelayMs = 0;
+  let reconnectTimer: ReturnType<typeof setTimeout> | undefined;
+
+  function noteFailure(id: string) {
+    if (failing.has(id)) return;
+    const failure = { canStore: false };
+    failing.set(id, failure);
+    services.stateSaver.onSaved(() => {
+      failure.canStore = true;
+    });
+  }
+
+  return {
+    /** Settles like the last attempt. `isTemporary` says whether another attempt could avoid this error. */
+    async withRetries<T>(
+      { delivery }: Arrival,
+      attempt: () => Promise<T>,
+      isTemporary: (error: unknown) => boolean = () => true,
+    ): Promise<T> {
+      const { session } = services;
+      const id = deliveryIdOf(delivery);
+      for (const pauseMs of services.mailLanes.isFailing(id) ? [] : DELIVERY_RETRY_DELAYS_MS) {
+        try {
+          return await attempt();
+        } catch (error) {
+          // After another tab has taken the lead, the gateway sends it this delivery as well.
+          if (!isTemporary(error) || services.session !== session || !store.get().isCryptoLeader) throw error;
+          console.warn('[InboundDispatcher] trying again', error);
+          noteFailure(id);
+        }
+        await new Promise((done) => setTimeout(done, pauseMs));
+      }
+      return attempt();
+    },
+
+    /** Returns true if the delivery was set aside, and has to be queued again. Otherwise the gateway sends it again. */
+    giveUp({ delivery }: Arrival): boolean {
+      const id = deliveryIdOf(delivery);
+      const isAtFault =
+        services.mailLanes.isFailing(id) || (failing.get(id)?.canStore === true && !store.get().isDiskFull);
+      failing.delete(id);
+      if (isAtFault) {
+        services.mailLanes.setAside(id);
+        return true;
+      }
+      givenUp.add(id);
+      if (reconnectTimer) return false;
+      reconnectTimer = setTimeout(() => {
+        reconnectTimer = undefined;
+        // Without a connection, the next login brings the delivery.
+        if (services.session?.gateway.isReady()) services.session.gateway.forceReconnect();
+      }, reconnectDelayMs);
+      reconnectDelayMs = Math.min(Math.max(2 * reconnectDelayMs, MIN_RECONNECT_DELAY_MS), MAX_RECONNECT_DELAY_MS);
+      return false;
+    },
+
+    settle({ delivery }: Arrival): void {
+      const id = deliveryIdOf(delivery);
+      failing.delete(id);
+      services.mailLanes.worked(id);
+      if (givenUp.delete(id) && !givenUp.size) reconnectDelayMs = 0;
+    },
+  };
+}

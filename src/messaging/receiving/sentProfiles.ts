@@ -1,0 +1,33 @@
+/**
+ * Notes which friends have the current version of the user's profile, so that a restart does not send it again. After a new session a
+ * friend may have another device, and gets it again. Each friend has an entry of their own, because all tabs write here.
+ */
+import { readLocal, readLocalJson, removeLocal, writeLocal, writeLocalJson } from '../../device/localStore';
+import { randomHex } from '../../foundation/bytes';
+import { normalizeDid } from '../../foundation/did';
+import { readFields, readText, readTime } from '../../foundation/readers';
+import type { Did } from '../../foundation/records';
+import { PROFILE_KEY } from '../stored/profileStore';
+
+const SENT_PROFILE_KEY = `${PROFILE_KEY}:told` as const;
+const keyOf = (did: Did) => `${SENT_PROFILE_KEY}:${normalizeDid(did)}` as const;
+
+/**
+ * Gateways keep envelopes for 30 days. A user who was away for longer lost what friends changed. They get their profiles by sending
+ * their own, which friends answer.
+ */
+const RESEND_PROFILE_AFTER_MS = 30 * 86_400_000;
+
+/** Returns the id of this version of the profile. Each change gets a new one, even if it restores an earlier profile. */
+export function profileVersionOf(text: string, now: number): string {
+  const last = readFields(readLocalJson(SENT_PROFILE_KEY));
+  const [known, at] = [readText(last?.id), readTime(last?.at) ?? 0];
+  const isSame = known && last?.text === text && Math.abs(now - at) < RESEND_PROFILE_AFTER_MS;
+  const id = isSame ? known : randomHex(4);
+  writeLocalJson(SENT_PROFILE_KEY, { id, text, at: now });
+  return id;
+}
+
+export const hasProfileVersion = (did: Did, version: string): boolean => readLocal(keyOf(did)) === version;
+export const noteProfileSent = (did: Did, version: string): void => void writeLocal(keyOf(did), version);
+export const forgetProfileSent = (did: Did): void => removeLocal(keyOf(did));

@@ -1,0 +1,47 @@
+import type { Did } from '../foundation/records';
+
+/** Whether notifications were turned on. `status` says it in a text for the user. */
+export type PushEnableResult = { ok: boolean; status: string };
+export type PushStatus = {
+  enabled: boolean;
+  label: string;
+  /** The user has refused notifications, and can only allow them in the system's settings. */
+  isBlocked?: boolean;
+};
+
+export type NotificationRequest = {
+  /** The id by which a phone can remove the notification. */
+  id?: number;
+  title: string;
+  body: string;
+  /** The phone's channel for the notification. On all devices, "quor_incoming_calls" marks a call. */
+  channelId?: string;
+  /** The DID of the person or group whose conversation opens when the notification is tapped. */
+  threadId?: Did;
+  /** A browser replaces an earlier notification that has the same tag. */
+  tag?: string;
+  /** The user of a phone cannot swipe the notification away. */
+  ongoing?: boolean;
+  /** Runs when the notification is clicked, if the page itself shows it. */
+  onClick?(): void;
+};
+
+export const isCallRequest = ({ channelId }: NotificationRequest): boolean =>
+  channelId === 'quor_incoming_calls' || channelId === 'calls';
+
+/** What the code for notifications can do, in browsers as well as on phones. These functions never throw. */
+export type NotificationBackend = {
+  enable(): Promise<PushEnableResult>;
+  getStatus(): Promise<PushStatus>;
+  disable(): Promise<void>;
+  /** Registers the push subscription again after each login, because the gateway may have lost it or have a new key. */
+  resyncIfGranted(): Promise<void>;
+  openNotificationSettings(): Promise<void>;
+  /** Shows a notification. Resolves with its id, or undefined if it was not shown. */
+  showNotification(request: NotificationRequest): Promise<number | undefined>;
+  cancelNotification(id: number): Promise<void>;
+  cancelCallNotifications(): Promise<void>;
+  /** Closes the notifications about one conversation, or about all. */
+  clearChatNotifications(peerDid?: Did): Promise<void>;
+  sendTestNotification(): Promise<void>;
+};

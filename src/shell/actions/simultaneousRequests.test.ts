@@ -1,0 +1,69 @@
+/** Two people answer and withdraw the same friend request at the same time. Only the page is faked. */
+import { beforeEach, expect, test } from 'vitest';
+import { setLocale, translate } from '../../foundation/translate';
+import { buildFriendRequestEnvelope } from '../../messaging/contacts/friendRequests';
+import { eventually } from '../../messaging/testing/eventually';
+import { person } from '../../messaging/testing/fixtures';
+import { testPeople } from '../../messaging/testing/testPeople';
+import type { TestUser } from '../../messaging/testing/testUser';
+import { createFriendActions } from './friendActions';
+
+const { start } = testPeople();
+beforeEach(() => setLocale('en'));
+
+const friendsOf = ({ store }: TestUser) =>
+  store.get().contacts.flatMap(({ did, unconfirmed }) => (unconfirmed ? [] : did));
+
+test.each([
+  ['nothing', []],
+  ['a text', ['Hi Ann!']],
+])(
+  'accepting a friend request that was just withdrawn makes no friend, and the user is told (after sending %s)',
+  async (_, texts) => {
+    const [ann, bob] = await Promise.all([start('Ann'), start('Bob')]);
+    const [asks, answers] = [ann, bob].map(({ store, services }) => createFriendActions({ store, services }));
+    await asks!.sendFriendRequest(bob.did);
+    await eventually(() => expect(bob.store.get().friendReqs).toHaveLength(1));
+
+    const { gateway } = ann.services.session!;
+    gateway.disconnect();
+    asks!.declineFriend(bob.did);
+    await answers!.acceptFriend(ann.did);
+    expect(friendsOf(bob)).toEqual([ann.did]);
+    for (const body of texts) await bob.services.messageSender.send(ann.did, { body });
+    gateway.connect();
+    await gateway.waitForAuth(20_000);
+    await asks!.sendWaitingRequests();
+
+    await eventually(() => expect(bob.toasts).toContain(translate('toast.friendWithdrawn', { name: 'Ann' })));
+    expect(friendsOf(bob)).toEqual([]);
+    expect(bob.thread(ann.did).map(({ isSelf }) => isSelf)).toEqual(texts.map(() => true));
+    // Ann has neither a new friend nor an open request now.
+    expect([friendsOf(ann), ann.store.get().friendReqs]).toEqual([[], []]);
+
+    // A new request works as usual.
+    await asks!.sendFriendRequest(bob.did);
+    await eventually(() => expect(bob.store.get().friendReqs).toHaveLength(1));
+    await answers!.acceptFriend(ann.did);
+    await eventually(() => expect(friendsOf(ann)).toEqual([bob.did]));
+    expect(friendsOf(bob)).toEqual([ann.did]);
+  },
+);
+
+test('friend requests that the gateway forges in the name of a friend do not end the friendship', async () => {
+  const [ann, bob] = await Promise.all([start('Ann'), start('Bob')]);
+  bob.store.set('contacts', [person(ann.did, 'Ann')]);
+  const answers = createFriendActions(bob);
+  const request = { senderDid: ann.did, recipientDid: bob.did, nickname: 'Ann', avatarEmoji: '🙂', quorId: 'ann' };
+  for (const action of ['req', 'accept', 'decline'] as const) {
+    const envelope = buildFriendRequestEnvelope({ action, ...request });
+    const delivery = { envelope, relayed_at: Date.now(), delivery_id: action };
+    bob.services.session!.gateway.injectIncoming(delivery as never);
+    await eventually(() => expect(bob.services.mailLanes.isOpen(action)).toBe(false));
+    await answers.acceptFriend(ann.did);
+  }
+  expect([friendsOf(bob), bob.toasts]).toEqual([
+    [ann.did],
+    expect.not.arrayContaining([translate('toast.friendWithdrawn', { name: 'Ann' })]),
+  ]);
+});

@@ -1,0 +1,46 @@
+/** Receives messages of the service worker: taps on notifications, and what came by push while no page was open. */
+import type { FromWorker, PushPayload } from '../../device/workerMessages';
+import type { App } from '../../foundation/app';
+import { sameDid } from '../../foundation/did';
+import { readFields, readText } from '../../foundation/readers';
+import type { Did } from '../../foundation/records';
+import { dispatchWindowEvent } from '../../foundation/windowEvents';
+import { readDelivery } from '../../gateway/readDelivery';
+import type { InboundDelivery } from '../../gateway/wire';
+import { chatLink } from '../session/chatLink';
+
+/** Null if there is no envelope, or if it is for another account of this browser: failing to decrypt it would disturb the sender. */
+export function deliveryOf({ envelope, relayed_at }: PushPayload, me: Did, now: number): InboundDelivery | null {
+  const fields = readFields(envelope);
+  const recipient = readText(fields?.recipient_did);
+  // Envelopes to a group name no recipient.
+  if (!fields || (recipient !== undefined && !sameDid(recipient, me))) return null;
+  return readDelivery({ envelope, relayed_at }, now);
+}
+
+/** Runs from the start of the page, so that a tap on a notification is kept until the conversation can be opened. */
+export function listenToServiceWorker({ store, services }: App): void {
+  function takeInbox(items: readonly PushPayload[]) {
+    const { session } = services;
+    if (!session) return;
+    for (const item of items) {
+      const delivery = deliveryOf(item, session.identity.did, Date.now());
+      if (delivery) session.gateway.injectIncoming(delivery);
+    }
+    const wakeId = items.map(({ w }) => readText(w)).find(Boolean);
+    if (wakeId) dispatchWindowEvent('halvex:native-wake', { w: wakeId });
+  }
+
+  globalThis.navigator?.serviceWorker?.addEventListener(
+    'message',
+    ({ data, ports }: MessageEvent<FromWorker | null>) => {
+      if (data?.type === 'OPEN_CHAT') store.set('openingLink', (now) => chatLink(data.chatWith) ?? now);
+      else if (data?.type === 'INBOX_DRAINED') takeInbox(data.items);
+      // The gateway got no answer from this page and sent a push, although the page is visible.
+      else if (data?.type === 'PUSH_WAKE_SYNC') {
+        ports[0]?.postMessage(true);
+        dispatchWindowEvent('halvex:native-wake', { w: data.wakeId ?? undefined });
+      }
+    },
+  );
+}

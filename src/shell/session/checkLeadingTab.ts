@@ -1,0 +1,11 @@
+import type { App } from '../../foundation/app';
+
+/**
+ * Runs regularly while the page is visible. A tab without the connection sends a request to the leading tab, because that one may be
+ * frozen in the background, and then no messages would arrive. If it does not answer, the crypto worker of this tab takes over.
+ */
+export function checkLeadingTab({ services: { session } }: App): void {
+  if (document.hidden || !session) return;
+  session.gateway.requestOnlinePeers();
+  if (!session.crypto.isLeader) session.crypto.publicBundle().catch(() => undefined);
+}

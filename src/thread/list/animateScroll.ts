@@ -1,0 +1,16 @@
+const SCROLL_ANIMATION_MS = 250;
+
+/**
+ * Scrolls at once, and animates only the last screen of the way, because a long way would be a blur. The browser's own smooth scrolling
+ * misses its target when rows are added on the way.
+ */
+export function animateScroll(list: HTMLElement, scroll: () => void): void {
+  const before = list.scrollTop;
+  scroll();
+  const stretch = Math.max(-list.clientHeight, Math.min(list.clientHeight, list.scrollTop - before));
+  if (stretch && !matchMedia('(prefers-reduced-motion: reduce)').matches)
+    list.firstElementChild?.animate(
+      { transform: [`translateY(${stretch}px)`, 'none'] },
+      { duration: SCROLL_ANIMATION_MS, easing: 'ease-out' },
+    );
+}
