@@ -3,7 +3,7 @@ import { defineConfig, type Plugin } from 'vite';
 import release from './release.json' with { type: 'json' };
 import { serviceWorker } from './scripts/workerPlugin.ts';
 import { contentPolicy } from './server/contentPolicy.ts';
-import { browserNames, buildTarget, NEW_ENOUGH } from './src/foundation/browsers.ts';
+import { browserNames, buildTarget, REQUIRED_CSS } from './src/foundation/browsers.ts';
 import { common } from './src/foundation/texts/common.ts';
 
 /**
@@ -53,7 +53,7 @@ const oldBrowserNotice: Plugin = {
     tags: [
       {
         tag: 'style',
-        children: `@supports not (${NEW_ENOUGH}) { #hv-boot-old { display: block } #hv-boot-title, #hv-boot-hint { display: none } }`,
+        children: `@supports not (${REQUIRED_CSS}) { #hv-boot-old { display: block } #hv-boot-title, #hv-boot-hint { display: none } }`,
         injectTo: 'head',
       },
     ],

@@ -1,5 +1,5 @@
 /** A stranger floods a user with messages that are expensive to process. Measures how long a friend's message waits behind them. */
-import { createDearLetters } from '../src/messaging/testing/dearLetters';
+import { createExpensiveMessages } from '../src/messaging/testing/expensiveMessages';
 import { startTestUser, type TestUser } from '../src/messaging/testing/testUser';
 import { withOfflineReader } from './afterANight';
 
@@ -22,7 +22,7 @@ export default async function bench(report: Report): Promise<void> {
     await Promise.all([friend.connect(), stranger.connect()]);
     friend.store.set('contacts', [{ did, name: 'Ada' }]);
     const say = (body: string) => friend.services.messageSender.send(did, { body });
-    const expensiveMessages = await createDearLetters(stranger, did);
+    const expensiveMessages = await createExpensiveMessages(stranger, did);
 
     const mornings: number[] = [];
     const pauses: number[] = [];

@@ -5,7 +5,7 @@
 import { createRoot } from 'react-dom/client';
 import type { Did, GroupRecord } from '../src/foundation/records';
 import { setLocale } from '../src/foundation/translate';
-import { inGroup, LONG, MINUTE, mine, NOON, withPerson } from '../src/thread/testing/everyRow';
+import { inGroup, LONG_TEXT, MINUTE, mine, NOON, withPerson } from '../src/thread/testing/everyRow';
 import { createLiveThread, LiveThreadScreen } from '../src/thread/testing/LiveThread';
 import { BEA, CAL, GROUP, ME, message } from '../src/thread/testing/ThreadFixture';
 
@@ -15,7 +15,7 @@ if (query.has('lang')) setLocale(query.get('lang') === 'en' ? 'en' : 'zh');
 
 /** As many messages as a conversation keeps. */
 const long = Array.from({ length: 1_000 }, (_, i) => {
-  const text = [LONG.slice(0, (i * 37) % 190), '好的，没问题 👌', 'https://example.com/', 'On my way'][
+  const text = [LONG_TEXT.slice(0, (i * 37) % 190), '好的，没问题 👌', 'https://example.com/', 'On my way'][
     i % 7 ? i % 4 : 0
   ]!;
   return message(NOON - (1_000 - i) * 7 * MINUTE, text || '…', i % 5 > 2 ? mine : {});

@@ -257,7 +257,7 @@ export async function everySignInScreen(page: Page, locale: Locale): Promise<Scr
     ({ ...gateTexts, ...vaultTexts })[text][locale === 'zh' ? 0 : 1];
   const button = (name: string) => page.getByRole('button', { name });
 
-  /** Opens the sign-in screen, or the welcome screen if `isNew`. */
+  /** Opens the sign-in screen, or the welcome screen if `isNewCommit`. */
   async function start(isNew: boolean) {
     await page.evaluate(
       ([kept, isNew]) => {

@@ -1,7 +1,7 @@
 /** Tests sending photos and files between friends, with fast, slow and broken connections. */
 import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { createLine } from '../src/gateway/testing/tabs';
+import { createBreakableConnection } from '../src/gateway/testing/tabs';
 import { appIn } from './appInPage';
 import { acceptFriend, askToBeFriend, openThread, signOut, write } from './steps';
 import { type Person, startAppForFile } from './testApp';
@@ -281,7 +281,7 @@ test('signing out deletes all pictures, files and voice notes from the device', 
 });
 
 test('a 700 kB file and a message arrive over a connection of 40 kB/s, without a new login', async () => {
-  const line = await createLine(app.gateway.port);
+  const line = await createBreakableConnection(app.gateway.port);
   const address = `http://127.0.0.1:${line.port}`;
   const [cal, dee] = await Promise.all([app.newUser('cal_m', { address }), app.newUser('dee_o', { address })]);
   await askToBeFriend(cal.page, dee.name);

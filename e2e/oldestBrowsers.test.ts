@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { type ESTree, parseSync, Visitor } from 'vite';
 import { expect, test } from 'vitest';
 import { defaultSettings } from '../server/settings';
-import { NEW_ENOUGH, oldestBrowsers } from '../src/foundation/browsers';
+import { oldestBrowsers, REQUIRED_CSS } from '../src/foundation/browsers';
 
 /** Functions that some browsers lack, with the reason why this does no harm. */
 const OPTIONAL_FUNCTIONS: Record<string, string> = {
@@ -115,7 +115,7 @@ test('the built app uses only functions that all supported browsers have', () =>
 
 test('only browsers older than the supported ones show the notice that they are too old', () => {
   const asked = ['css.properties.animation-composition', 'css.types.color.color-mix'].map(supportOf);
-  expect(NEW_ENOUGH).toMatch(/animation-composition.*color-mix/);
+  expect(REQUIRED_CSS).toMatch(/animation-composition.*color-mix/);
   for (const [browser, version] of browsers)
     expect(Math.max(...asked.map((support) => since(support, browser)))).toBe(version);
 });

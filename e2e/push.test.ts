@@ -165,7 +165,7 @@ test('a friend whose app is closed gets a notification without any content, and 
 /** Delays the page's alerts, so that other tabs have time to report that the message is being read, even on a busy machine. */
 const ALERT_DELAY_MS = 10_000;
 
-/** Counts the notifications and sounds of a page. `isHidden` simulates a background tab. */
+/** Counts the notifications and sounds of a page. `isPresenceHidden` simulates a background tab. */
 async function watchAlerts(page: Page, isHidden: boolean) {
   await page.evaluate(
     ([hidden, pauseMs]) => {

@@ -5,8 +5,8 @@ import type { Did, GroupId, PresenceMode } from '../src/foundation/records';
 import type { Chores } from './chores';
 import type { Clock } from './clock';
 import { DID_LENGTH } from './credentials';
+import { createFairQueue } from './fairQueue';
 import type { Groups } from './groups';
-import { createLanes } from './lanes';
 import type { Call, Wake } from './mail/mailbox';
 import { memoryLimits } from './memoryLimits';
 import { type Push, pushLifetimeMs } from './push';
@@ -233,7 +233,7 @@ export function createAlerts(deps: Deps) {
    */
   function inBatches<T extends MissedEnvelope>(most: number, work: (absences: T[]) => Promise<void>) {
     let news: T[] = [];
-    const waiting = createLanes<T>();
+    const waiting = createFairQueue<T>();
     let isRunning = false;
     function next(): T[] {
       const absences = news;

@@ -35,7 +35,7 @@ export function findBuilds(appDir: string): Build[] {
   return builds;
 }
 
-export const writeNames = (builds: readonly Build[]): string => builds.map(({ name }) => name).join('');
+export const joinBuildNames = (builds: readonly Build[]): string => builds.map(({ name }) => name).join('');
 const readNames = (text: string): string[] => text.match(new RegExp(`.{${BUILD_NAME_LENGTH}}`, 'g')) ?? [];
 
 type Deps = {

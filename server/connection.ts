@@ -77,7 +77,7 @@ export type FrameHandlers = {
 export type ReceivedFrame = { did: Did | undefined; action: string; data: Fields };
 
 /** For the limits of a client, this many received or forwarded bytes count as one further frame. */
-export const BYTES_AS_A_FRAME = 65_536;
+export const BYTES_COUNTED_AS_FRAME = 65_536;
 /** People behind one address share a limit that is ten times as high as that of one connection. */
 export const ADDRESS_LIMIT_FACTOR = 10;
 /** A client that sends more before its login is disconnected. */
@@ -159,7 +159,7 @@ function createReadingPace(
     /** Counts a new frame with its size. */
     begin(bytes: number) {
       cost = 0;
-      take(1 + bytes / BYTES_AS_A_FRAME);
+      take(1 + bytes / BYTES_COUNTED_AS_FRAME);
       if (bytes > LONG_FRAME_BYTES) crowd.take(bytes / LONG_FRAME_BYTES);
     },
     /** What the current frame has cost the client so far, counted in frames. */

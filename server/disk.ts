@@ -42,7 +42,7 @@ export type Disk = {
  * Stands for the disk of a remote database if the host has not set its size. When it is full, the database refuses new data, and apps send
  * it again.
  */
-export const unseenDisk: Disk = { hasRoomFor: () => true, freeBytes: () => undefined };
+export const unmeasuredDisk: Disk = { hasRoomFor: () => true, freeBytes: () => undefined };
 
 type WatchDeps = {
   /** The name of the disk in the log. */
@@ -137,7 +137,7 @@ export function createDisk({
 }
 
 /** Watches the disk of a remote database whose size the host has set. `usedBytes` returns how much of it is used. */
-export function createNamedDisk({
+export function createRemoteDisk({
   diskBytes,
   usedBytes,
   chores,

@@ -4,8 +4,8 @@ import { request } from 'node:http';
 import { join } from 'node:path';
 import { brotliDecompressSync, gunzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
-import { MOST_BACKUP_BYTES_HEADER } from '../src/foundation/gatewayRequests';
-import { NO_ROOM } from '../src/gateway/wire';
+import { MAX_BACKUP_BYTES_HEADER } from '../src/foundation/gatewayRequests';
+import { UPLOAD_REFUSAL_REASONS } from '../src/gateway/wire';
 import { headerPolicy } from './contentPolicy';
 import { createOutline } from './outline';
 import { openFiles, runGateway, temporaryFolder } from './testing/runGateway';
@@ -68,7 +68,7 @@ test('if a user’s quota for files is full, files that nobody requested for 90 
     true,
   ]);
   put(ann, Buffer.alloc(100, 'e'));
-  expect(await ann.next('BLOB_REJECTED')).toMatchObject({ reason: NO_ROOM.ofSender });
+  expect(await ann.next('BLOB_REJECTED')).toMatchObject({ reason: UPLOAD_REFUSAL_REASONS.ofSender });
 });
 
 test('uploading over many connections at once does not exceed the quota for files', async () => {
@@ -168,7 +168,7 @@ test('only its owner can read and replace a backup', async () => {
   for (const who of [ann, eve]) {
     const headers = { Authorization: `Bearer ${who.token}`, 'X-Quor-Did': who.did };
     const head = await fetch(`${gateway.origin}/backup/latest?did=${who.did}`, { method: 'HEAD', headers });
-    expect(head.headers.get(MOST_BACKUP_BYTES_HEADER)).toBe('300000');
+    expect(head.headers.get(MAX_BACKUP_BYTES_HEADER)).toBe('300000');
   }
 });
 

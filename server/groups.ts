@@ -8,13 +8,13 @@ import type { Did, GroupId } from '../src/foundation/records';
 import type { GroupCommit, GroupRefusal } from '../src/gateway/wire';
 import { applyCommit, emptyLog, type LoggedGroup } from '../src/protocol/groups/applyCommit';
 import { VERSION_NEEDED } from '../src/protocol/groups/groupChange';
-import { type Claim, claimOf } from '../src/protocol/groups/groupCommit';
-import { isNew } from '../src/protocol/groups/lastWord';
-import { noteOf } from '../src/protocol/groups/notes';
-import { isOfOtherRules, readStoredLog, type StoredLog, toStoredLog } from '../src/protocol/groups/storedLog';
+import { type ParsedCommit, parseCommit } from '../src/protocol/groups/groupCommit';
+import { getEntry } from '../src/protocol/groups/immutableMap';
+import { isNewCommit } from '../src/protocol/groups/revocations';
+import { hasOtherLogRules, readStoredLog, type StoredLog, toStoredLog } from '../src/protocol/groups/storedLog';
 import type { Allowances } from './allowances';
 import type { Clock } from './clock';
-import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from './connection';
+import { BYTES_COUNTED_AS_FRAME, type Connection, type FrameHandlers } from './connection';
 import { signerOf } from './credentials';
 import type { Disk } from './disk';
 import { createGroupBudgets } from './groupBudgets';
@@ -22,7 +22,7 @@ import type { Refusals } from './refusals';
 import type { Rounds } from './rounds';
 import type { Settings } from './settings';
 import type { Siblings } from './siblings';
-import { MOST_SENT_NOW, type Sockets } from './sockets';
+import { MAX_BYTES_SENT_PER_ROUND, type Sockets } from './sockets';
 import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
@@ -85,7 +85,7 @@ const isRemoval = (before: LoggedGroup, { record }: LoggedGroup): boolean =>
  * app closes the group by it.
  */
 const lastReadableCommit = (log: LoggedGroup, did: Did): number =>
-  membersOf(log).includes(did) ? log.seq : (noteOf(log.went, did)?.seq ?? 0);
+  membersOf(log).includes(did) ? log.seq : (getEntry(log.went, did)?.seq ?? 0);
 
 /**
  * Whether to store a snapshot of the log, from which it is read on later. Snapshots of logs in which thousands came and went are large, so
@@ -134,7 +134,7 @@ export function createGroups(deps: Deps) {
   function judge(
     groupId: GroupId,
     before: LoggedGroup,
-    claim: Claim | null,
+    claim: ParsedCommit | null,
     { seq, sender, taken_at }: Omit<CommitRow, 'payload_hex'>,
   ): ReturnType<typeof applyCommit> {
     const said = claim && { change: claim.change, number: claim.proof.number };
@@ -176,7 +176,7 @@ export function createGroups(deps: Deps) {
       );
       if (!rows.length) break;
       for (const row of rows) {
-        log = judge(groupId, log, claimOf(groupId, row.payload_hex), row).log;
+        log = judge(groupId, log, parseCommit(groupId, row.payload_hex), row).log;
         digits += row.payload_hex.length;
         // Pauses after each part, but not within a transaction, because others wait for that.
         if (digits < COMMIT_HEX_DIGITS_CHECKED_AT_ONCE || query !== store.query) continue;
@@ -191,7 +191,7 @@ export function createGroups(deps: Deps) {
     const row = await one(query<{ log: string }>('SELECT log FROM group_logs WHERE group_id = ?', groupId));
     if (!row) return emptyLog;
     const stored: StoredLog = JSON.parse(row.log);
-    if (isOfOtherRules(stored)) return emptyLog;
+    if (hasOtherLogRules(stored)) return emptyLog;
     const lately = Object.entries(stored.went).filter(
       ([, { seq }]) => seq > stored.seq - MAX_REMEMBERED_FORMER_MEMBERS,
     );
@@ -228,8 +228,8 @@ export function createGroups(deps: Deps) {
     const change = async (query: Query) => {
       const before = await logOf(groupId, query);
       const isIn = (one: LoggedGroup) => membersOf(one).includes(did);
-      if (before.seq && !isIn(before) && !noteOf(before.went, did)) return 'no member';
-      const claim = claimOf(groupId, payload);
+      if (before.seq && !isIn(before) && !getEntry(before.went, did)) return 'no member';
+      const claim = parseCommit(groupId, payload);
       const maker = claim && signerOf(claim.signed, claim.proof.identityKey, claim.proof.signature);
       if (!maker) return 'invalid';
       const next = { seq: before.seq + 1, sender: maker, taken_at: now() };
@@ -245,7 +245,7 @@ export function createGroups(deps: Deps) {
       if (typeof verdict === 'string' && VERSION_NEEDED[claim.change.kind] > 1)
         // If its number was used before, the commit has arrived twice, or another device was faster. Neither means that its author lacks
         // the right.
-        return isNew(before, claim.change, maker, claim.proof.number) ? 'vain' : undefined;
+        return isNewCommit(before, claim.change, maker, claim.proof.number) ? 'vain' : undefined;
       if (!budgets.hasRoom(groupId, maker, isRemoval(before, log))) return 'too many';
       // The commit is stored already if the connection to the database broke before this could be confirmed.
       const last = 'SELECT 1 FROM commits WHERE group_id = ? AND seq = ? AND payload_hex = ?';
@@ -272,7 +272,7 @@ export function createGroups(deps: Deps) {
     remember(groupId, log);
     budgets.use(groupId, maker, payload.length, isForbidden);
     allowances.use(did, payload.length, true);
-    connection.spend((membersOf(log).length * payload.length) / BYTES_AS_A_FRAME);
+    connection.spend((membersOf(log).length * payload.length) / BYTES_COUNTED_AS_FRAME);
   });
 
   /**
@@ -309,7 +309,7 @@ export function createGroups(deps: Deps) {
         const connections = sockets().of(did);
         for (const connection of connections) connection.sendText(text);
         sent += connections.size * text.length;
-        if (sent < MOST_SENT_NOW) continue;
+        if (sent < MAX_BYTES_SENT_PER_ROUND) continue;
         sent = 0;
         await nextRound(groupId);
       }
@@ -401,7 +401,7 @@ export function createGroups(deps: Deps) {
             is_short === true ? MAX_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER : MAX_COMMIT_HEX_DIGITS_PER_ANSWER,
           )
         : [];
-    connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_AS_A_FRAME);
+    connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_COUNTED_AS_FRAME);
     connection.send({
       event: 'GROUP_SYNC',
       group_id: groupId ?? String(readAsText(group_id) ?? ''),

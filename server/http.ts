@@ -2,7 +2,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream/promises';
-import { MOST_BACKUP_BYTES_HEADER } from '../src/foundation/gatewayRequests';
+import { MAX_BACKUP_BYTES_HEADER } from '../src/foundation/gatewayRequests';
 import { type Fields, parseFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { createAddressReader, type Network, plainAddress, surroundingsOf } from './addresses';
@@ -80,7 +80,7 @@ const openToAll = {
   'Access-Control-Allow-Origin': '*',
   'Access-Control-Allow-Methods': 'GET, POST, HEAD, OPTIONS',
   'Access-Control-Allow-Headers': 'Content-Type, Authorization, X-Quor-Did, Accept',
-  'Access-Control-Expose-Headers': `ETag, ${MOST_BACKUP_BYTES_HEADER}`,
+  'Access-Control-Expose-Headers': `ETag, ${MAX_BACKUP_BYTES_HEADER}`,
   'Access-Control-Max-Age': '86400',
 };
 

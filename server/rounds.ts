@@ -1,4 +1,4 @@
-import { createLanes } from './lanes';
+import { createFairQueue } from './fairQueue';
 
 const TIME_SLICE_MS = 2;
 /**
@@ -13,7 +13,7 @@ const MAX_PAUSE_PER_WORK_TIME = 4;
  * rounds without any. `mostFree` says how many times as long as the work these may take.
  */
 export function createRounds(mostFree = MAX_PAUSE_PER_WORK_TIME) {
-  const waiting = createLanes<() => void>();
+  const waiting = createFairQueue<() => void>();
   let isBusy = false;
 
   const begin = () => next(performance.now());

@@ -3,7 +3,7 @@ import { createHmac } from 'node:crypto';
 import {
   type AnswerTo,
   type GatewayRequest,
-  MOST_BACKUP_BYTES_HEADER,
+  MAX_BACKUP_BYTES_HEADER,
   type RefusalOf,
   type UncheckedBody,
 } from '../src/foundation/gatewayRequests';
@@ -128,7 +128,7 @@ export function createRoutes(deps: Deps): Route[] {
     const did = proven(ask, ask.query.get('did'));
     if (!did || !proven(ask, ask.request.headers['x-quor-did'])) return unproven;
     const latest = await backups.latest(did);
-    const most = { [MOST_BACKUP_BYTES_HEADER]: String(settings.backupBytes) };
+    const most = { [MAX_BACKUP_BYTES_HEADER]: String(settings.backupBytes) };
     if (!latest) return { ...refuse(404, 'no backup'), headers: most };
     const headers = { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store', ...most };
     return { file: latest.file, headers: { ...headers, ETag: `"${latest.mark}"` } };

@@ -225,12 +225,12 @@ const steps = {
     const { host, chance } = world;
     const i = chance.below(host.gateways.length);
     host.setClock(i, chance.pick([-31 * DAY_MS, -HOUR_MS, HOUR_MS, 31 * DAY_MS]));
-    await host.pass(0);
+    await host.advanceClocks(0);
     const dated = chance.pick(['backup', 'copy'] as const);
     for (const step of [dated, chance.pick(userSteps)]) await steps[step](world, by, other);
-    await host.pass(10_000);
+    await host.advanceClocks(10_000);
     host.setClock(i, 0);
-    await host.pass(0);
+    await host.advanceClocks(0);
     await steps[dated](world, by);
   },
   async trouble(world: World, by: Person, other: Person) {
@@ -238,7 +238,7 @@ const steps = {
     const trouble = chance.pick<Trouble>(host.isShared ? ['full', 'read-only'] : ['full']);
     world.log.push(`  the database: ${trouble}`);
     let work: Promise<unknown> = Promise.resolve();
-    await host.suffer(trouble, async () => {
+    await host.causeTrouble(trouble, async () => {
       work = Promise.all([steps.write(world, by, other), steps.copy(world, other), steps.group(world, by)]);
       await Promise.race([work, pause(300)]);
     });
@@ -376,8 +376,8 @@ async function settle(world: World, what: string, findProblems: () => Promise<un
 async function checkBooks(world: World) {
   const { host, people } = world;
   // The used room is written every ten seconds.
-  await host.pass(10_000);
-  await host.pass(10_000);
+  await host.advanceClocks(10_000);
+  await host.advanceClocks(10_000);
   const { query } = host.gateways[0]!.store;
   const asks = mailOf[host.isShared ? 'shared' : 'own'];
   await settle(world, 'letters that nobody waits for', () => query(asks.orphans));
@@ -404,7 +404,7 @@ async function checkWoken(world: World) {
   await host.forgetKilled();
   // A restored copy of the database may say that a gateway is just sending a push. Other gateways then wait for up to three minutes
   // (`latePushes`).
-  for (let i = 0; i < 18; i++) await host.pass(11_000);
+  for (let i = 0; i < 18; i++) await host.advanceClocks(11_000);
   await settle(world, 'people who were not woken', () =>
     people.flatMap((person) => {
       const unread = textsFor(world, person).filter(({ id, state }) => state === 'taken' && !person.saved.has(id));
@@ -435,7 +435,7 @@ async function checkRoom(world: World) {
   const dids = JSON.stringify(people.map(({ identity }) => identity.did));
   // Waiting pushes use up room until they are deleted, which several gateways do a moment later.
   await settle(world, 'phones that are still to be woken for what was read', async () => {
-    await host.pass(10_000);
+    await host.advanceClocks(10_000);
     return host.gateways[0]!.store.query('SELECT did, host, next_at FROM late_pushes');
   });
   await settle(world, 'mail that was read and has not gone', () =>
@@ -479,7 +479,7 @@ async function checkThings(world: World, when: string) {
 /** Checks that each gateway knows the time soon after its clock was corrected. */
 async function checkClocks(world: World) {
   const { host, people } = world;
-  await host.pass(60_000);
+  await host.advanceClocks(60_000);
   for (const [i, { origin }] of host.gateways.entries()) {
     const client = await connectTestClient(origin, { identity: people[0]!.identity });
     await client.receipt([]);
@@ -575,7 +575,7 @@ async function run(chance: Chance, log: string[]) {
     if (isOff) await host.kill(i, HOUR_MS);
     host.setClock(i, 0);
   }
-  await host.pass(0);
+  await host.advanceClocks(0);
   service.state.isAway = false;
   log.push(isOff ? 'the power fails, then all is calm' : 'all is calm');
   await checkWoken(world);
@@ -588,7 +588,7 @@ async function run(chance: Chance, log: string[]) {
   await checkDevices(world, people[2]!, people[3]!);
   await checkThings(world, 'at once');
   // Data that is still needed must not be deleted with time.
-  await host.pass(32 * DAY_MS);
+  await host.advanceClocks(32 * DAY_MS);
   await checkThings(world, 'a month later');
   return world.problems;
 }

@@ -42,7 +42,7 @@ const MAX_FRAME_BYTES = 2 * 1024 * 1024;
  * How many bytes are sent to many people in one round of the event loop. One message or change of a group may go to thousands of
  * connections, and thousands may fetch their messages at the same moment. The rest is sent later, so that others get their turn.
  */
-export const MOST_SENT_NOW = 4 * 1024 * 1024;
+export const MAX_BYTES_SENT_PER_ROUND = 4 * 1024 * 1024;
 const MAX_CONNECTIONS_PER_PERSON = 20;
 /**
  * Connections without a login are closed after this time. If they were closed at once, clients would reconnect without a pause; if never,

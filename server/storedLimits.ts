@@ -25,7 +25,7 @@ const MESSAGE_REFUSED = 'the letter is refused, and its sender sees that it fail
 export const storedLimits = {
   secrets: { countsFor: 'gateway', atLimit: LIMIT_NEVER_REACHED },
 
-  /** Each recipient counts as `ROOM_PER_READER` in addition to the text. */
+  /** Each recipient counts as `DISK_BYTES_PER_READER` in addition to the text. */
   letters: { countsFor: 'sender', atLimit: MESSAGE_REFUSED },
   mail: { countsFor: 'sender', atLimit: MESSAGE_REFUSED },
   accepted: {

@@ -4,7 +4,7 @@
  * id. If the app stops responding, its user is woken by a push.
  *
  * Accounts cost nothing, so strangers could send more than a connection carries, and messages of friends would wait behind that for
- * minutes. So whatever is too much for the connection waits in the mailbox (`linePace`), and envelopes of friends are sent first.
+ * minutes. So whatever is too much for the connection waits in the mailbox (`sendWindow`), and envelopes of friends are sent first.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
@@ -13,10 +13,10 @@ import { type Clock, wasDoubted } from '../clock';
 import type { Connection } from '../connection';
 import { memoryLimits } from '../memoryLimits';
 import { createRounds } from '../rounds';
-import { MOST_SENT_NOW, type Sockets } from '../sockets';
+import { MAX_BYTES_SENT_PER_ROUND, type Sockets } from '../sockets';
 import type { Sources } from '../sources';
-import { createSendWindow } from './linePace';
 import { type Delivered, deliveryId, type Mailbox, type MailboxItem } from './mailbox';
+import { createSendWindow } from './sendWindow';
 import { createWatches } from './watches';
 
 /**
@@ -160,7 +160,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     }
     const fromFriends = flow.mayHaveFriends && !sendWindow.isFull(EXTRA_BYTES_FOR_FRIENDS);
     if (isFull && !fromFriends) return;
-    if (sentNow < MOST_SENT_NOW || mailbox.readsInPieces) return readPage(flow, fromFriends);
+    if (sentNow < MAX_BYTES_SENT_PER_ROUND || mailbox.readsInPieces) return readPage(flow, fromFriends);
     flow.stage = 'waiting';
     nextRound(sources.surroundingsOf(connection.did))
       .then(() => {
@@ -314,7 +314,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
           continue;
         }
         if (n <= flow.sent) continue;
-        const isTooMuch = sentNow >= MOST_SENT_NOW && item.envelope.length > MAX_SHORT_ENVELOPE_BYTES;
+        const isTooMuch = sentNow >= MAX_BYTES_SENT_PER_ROUND && item.envelope.length > MAX_SHORT_ENVELOPE_BYTES;
         if (isTooMuch || flow.sendWindow.isFull() || !mailbox.isNext(flow.sent, n)) {
           fallBehind(flow);
           continue;

@@ -141,7 +141,7 @@ export const sizeOf = ({ envelope }: Pick<MailboxItem, 'envelope'>): number => B
 export const MAX_ENVELOPES_PER_PAGE = 200;
 export const MAX_PAGE_BYTES = 1_000_000;
 /** What an envelope takes on the disk for each reader, in addition to its own size. */
-const ROOM_PER_READER = 200;
+const DISK_BYTES_PER_READER = 200;
 /** Storing an envelope for one more reader takes as long as writing this many bytes. */
 const WRITING_COST_PER_READER_BYTES = 1_000;
 const MAX_COUNTED_MAILBOXES = 50_000;
@@ -247,7 +247,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
       const { n, key, acceptedAt, expiresAt, envelope, wake } = item;
       const wakes = wake && readers.some(({ isToWake }) => isToWake) ? wakeText(wake) : null;
       insertEnvelope(n, key, acceptedAt, expiresAt, readers.length, envelope, sender, wakes);
-      allowances.use(sender, size + readers.length * ROOM_PER_READER);
+      allowances.use(sender, size + readers.length * DISK_BYTES_PER_READER);
       for (const { recipient, mark, isToWake } of readers) {
         const strange = !quiet && room.isStrange(sender, recipient, size);
         if (strange) room.boxOf(recipient).strange++;
@@ -268,9 +268,10 @@ export function createMailbox(deps: Deps): OwnMailbox {
     for (const [readers, envelopes] of byReaders) {
       const numbers = JSON.stringify(envelopes);
       const read = takeRead(readers, numbers);
-      for (const { n, sender } of read) allowances.use(sender, -lost.get(n)!.size - readers * ROOM_PER_READER);
+      for (const { n, sender } of read) allowances.use(sender, -lost.get(n)!.size - readers * DISK_BYTES_PER_READER);
       if (read.length < envelopes.length)
-        for (const { sender } of countReaders(readers, numbers)) allowances.use(sender, -readers * ROOM_PER_READER);
+        for (const { sender } of countReaders(readers, numbers))
+          allowances.use(sender, -readers * DISK_BYTES_PER_READER);
     }
     lost.clear();
   }

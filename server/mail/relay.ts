@@ -4,7 +4,7 @@ import type { Did } from '../../src/foundation/records';
 import type { RelayEnvelope } from '../../src/gateway/wire';
 import type { Alerts } from '../alerts';
 import { wasDoubted } from '../clock';
-import { BYTES_AS_A_FRAME, type Connection, type FrameHandlers } from '../connection';
+import { BYTES_COUNTED_AS_FRAME, type Connection, type FrameHandlers } from '../connection';
 import { personDid } from '../credentials';
 import { createQuota } from '../rates';
 import type { Refusals } from '../refusals';
@@ -107,7 +107,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     const settings = 'HALVEX_MAILBOX_COUNT, HALVEX_MAILBOX_MB';
     noteRefusal(recipient, 'has a full mailbox: nobody can write there', settings);
     const address = sources.addressOf(sender);
-    for (let frames = 0; frames <= bytes / BYTES_AS_A_FRAME; frames++) intoFull.add(address);
+    for (let frames = 0; frames <= bytes / BYTES_COUNTED_AS_FRAME; frames++) intoFull.add(address);
     if (intoFull.isSpent(address))
       noteRefusal(address || 'somebody whose address no proxy names', 'floods full mailboxes', settings);
   }
@@ -183,7 +183,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     item.isFleeting = isFleeting;
 
     const costFor = (readers: number) =>
-      Math.max(0, readers - 1) * (1 / RECIPIENTS_COSTING_ONE_FRAME + text.length / BYTES_AS_A_FRAME);
+      Math.max(0, readers - 1) * (1 / RECIPIENTS_COSTING_ONE_FRAME + text.length / BYTES_COUNTED_AS_FRAME);
     const spent = recipients.length > 1 ? from.spend(costFor(recipients.length)) : 0;
 
     function fail(error: unknown) {

@@ -15,7 +15,7 @@ import type { Connection, FrameHandlers } from '../connection';
 import { personDid } from '../credentials';
 import { cutHeaviest } from '../cutHeaviest';
 import type { Disk } from '../disk';
-import { createLanes } from '../lanes';
+import { createFairQueue } from '../fairQueue';
 import { createRounds, type Rounds } from '../rounds';
 import type { Siblings } from '../siblings';
 import type { Sockets } from '../sockets';
@@ -52,7 +52,7 @@ const PRESENCE_MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfi
 
 /** What the next round has to know about a person. */
 type Change = {
-  /** The person came, went or changed a list: at this gateway (`isOurs`), or at another one (`isHeard`). */
+  /** The person came, went or changed a list: at this gateway (`mayActForAccount`), or at another one (`isHeard`). */
   isOurs: boolean;
   isHeard: boolean;
   /** Some people may not see this person any more. */
@@ -105,7 +105,7 @@ export function createPresence(deps: Deps) {
   }
   const changes = new Map<Did, Change>();
   /** Networks take turns, because everybody who connects waits for their first list, and a crowd may come and go without end. */
-  const changed = createLanes<Did>();
+  const changed = createFairQueue<Did>();
 
   function note(did: Did, what: Partial<Change>) {
     if (!changes.has(did)) changed.add(sources.surroundingsOf(did), did);
@@ -254,7 +254,7 @@ export function createPresence(deps: Deps) {
     return work;
   }
 
-  const waitingWrites = createLanes<() => void>();
+  const waitingWrites = createFairQueue<() => void>();
   let freeSlots = MAX_PARALLEL_LIST_WRITES;
   /**
    * Limits how many lists are written at the same time. Networks take turns, because thousands of accounts may have long lists, and

@@ -194,7 +194,7 @@ export async function startFragileHost(options: GatewayOptions) {
           JSON.stringify(names),
         );
     },
-    async suffer(trouble: Trouble, meanwhile: () => Promise<unknown>) {
+    async causeTrouble(trouble: Trouble, meanwhile: () => Promise<unknown>) {
       if (troubles) return troubles.suffer(trouble, meanwhile);
       const { query } = gateways[0]!.store;
       const set = (pragma: string) => query(`PRAGMA ${pragma}`);
@@ -203,7 +203,7 @@ export async function startFragileHost(options: GatewayOptions) {
       await set(trouble === 'full' ? 'max_page_count = 1000000' : 'query_only = 0');
     },
     /** Moves the clocks of all gateways ahead. */
-    async pass(ms: number) {
+    async advanceClocks(ms: number) {
       for (const gateway of gateways) await gateway.advance(ms);
     },
   };

@@ -14,7 +14,7 @@ import { VaultRestoreForm } from './VaultRestoreForm';
 import { VaultUnlockForm } from './VaultUnlockForm';
 
 /** The texts of the sign-in screen. Pass them to `addTexts` before it is drawn. */
-export const doorTexts = { gate: gateTexts, vault: vaultTexts };
+export const gateScreenTexts = { gate: gateTexts, vault: vaultTexts };
 
 type Screen = { title: TextKey; subtitle: TextKey; Form: ComponentType<GateFormProps> };
 const create = { title: 'vault.titleCreate', subtitle: 'vault.subtitleCreate' } as const;

@@ -10,17 +10,17 @@ import { setLocale } from '../foundation/translate';
 import { createQuorIdService } from '../messaging/contacts/quorIdService';
 import { createOverlays, OverlayRoot } from '../ui';
 import { accessibilityFaults } from '../ui/testing/accessibilityFaults';
-import { holdUp } from '../ui/testing/heldCode';
-import { letMove } from '../ui/testing/letMove';
+import { enableAnimations } from '../ui/testing/enableAnimations';
+import { showToCamera } from '../ui/testing/fakeCamera';
 import type { GateResult, RestoreInput } from '../vault/gateActions';
 import { deriveDid } from '../vault/seedDerivation';
 import type { VaultHints } from '../vault/vaultRecord';
 import { AppLockScreen } from './AppLockScreen';
 import { BootSplash } from './BootSplash';
-import { doorTexts, VaultGate } from './VaultGate';
+import { gateScreenTexts, VaultGate } from './VaultGate';
 
-addTexts(doorTexts);
-await letMove();
+addTexts(gateScreenTexts);
+await enableAnimations();
 
 const RECOVERY_PHRASE = 'test test test test test test test test test test test junk';
 const ANN: VaultHints = { quorId: 'ann', nickname: 'Ann B', evmAddress: `0x${'a'.repeat(40)}` };
@@ -185,10 +185,10 @@ test('each way to restore an account asks only for what it needs', async () => {
 
 test("scanning another device's migration code fills the sign-in form, and any other code is refused", async () => {
   const { question } = openGate();
-  holdUp('https://example.com/');
+  showToCamera('https://example.com/');
   await button('Scan Device Migration QR').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('Invalid QR payload');
-  holdUp(`halvex://migrate?${new URLSearchParams({ mnemonic: RECOVERY_PHRASE, quorId: 'tess' })}`);
+  showToCamera(`halvex://migrate?${new URLSearchParams({ mnemonic: RECOVERY_PHRASE, quorId: 'tess' })}`);
   await button('Scan Device Migration QR').click();
   (await question(encodeURIComponent(await deriveDid(RECOVERY_PHRASE))))();
   await expect.element(page.getByText('@tess')).toBeVisible();

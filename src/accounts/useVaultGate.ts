@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { readClipboardText } from '../device/copyText';
 import { Haptics } from '../device/haptics';
 import { useServices, useStore } from '../foundation/app';
-import { keepPage, reloadOnce } from '../foundation/bootReloadGuard';
+import { reloadOnce, withoutReloadOnError } from '../foundation/bootReloadGuard';
 import { chooseFile } from '../foundation/chooseFile';
 import { errorMessageFor } from '../foundation/errorMessageFor';
 import { useT } from '../foundation/LocaleProvider';
@@ -99,7 +99,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     change({ isLoading: true, error: null, isWrongPassword: false });
     const isAgain = fields.error === t('gate.notLoaded');
     // `act` may fail to load its scripts if the network was lost before they were preloaded.
-    const result = await keepPage(act).catch((error): GateResult => {
+    const result = await withoutReloadOnError(act).catch((error): GateResult => {
       // The second failure in a row: reload the page, because Firefox does not retry a failed script, and an update deletes old ones.
       if (isAgain) void reloadOnce('trying again');
       return { error: errorMessageFor(error, 'gate.notLoaded'), haptic: 'warning' };

@@ -8,7 +8,7 @@ import { appendMessages, messagesOf } from '../messaging/conversations';
 import { isBeingRead } from '../messaging/isBeingRead';
 import { nextMessageId } from '../messaging/messageClock';
 import { freeMessageId } from '../messaging/messageReducers';
-import type { Delivery } from '../messaging/sending/leave';
+import type { SendResult } from '../messaging/sending/leave';
 import { isConnected } from '../messaging/session';
 import { clockTimeLabel } from '../messaging/wording/timeLabels';
 import { plainTextOf } from '../protocol/messageContent';
@@ -55,7 +55,7 @@ export function createAnswering(deps: Deps) {
     if (recipients.length) await session.gateway.deliverFanout(recipients, fanout);
   }
 
-  return async (thread: Contact, question: ChatMessage, delivery: Promise<Delivery>): Promise<void> => {
+  return async (thread: Contact, question: ChatMessage, delivery: Promise<SendResult>): Promise<void> => {
     const me = store.get().myIdentity?.did;
     const { agentDid, agentName, thinkingTrace, finalAnswer } = await agent.consultAgent(plainTextOf(question) ?? '');
     const asked = currentQuestion(thread, question);

@@ -3,7 +3,7 @@ import type { App } from '../foundation/app';
 import { normalizeDid } from '../foundation/did';
 import type { ChatMessage } from '../foundation/records';
 import { selectNamed } from '../messaging/selectNamed';
-import { callsOf } from '../messaging/sending/mentions';
+import { mentionNamesOf } from '../messaging/sending/mentions';
 import type { Assistant } from '../messaging/sending/sendingPorts';
 import { messageContent, plainTextOf } from '../protocol/messageContent';
 
@@ -34,7 +34,7 @@ export function createAssistant({ store, services }: App): Assistant {
   function isAsked(text: string, question: ChatMessage): boolean {
     if (!AI_MENTION_PATTERN.test(text)) return false;
     const namesakes = (messageContent(question).mentions ?? [])
-      .flatMap((did) => callsOf(selectNamed(store.get()), did).map((name) => `@${name}`))
+      .flatMap((did) => mentionNamesOf(selectNamed(store.get()), did).map((name) => `@${name}`))
       .filter((call) => AI_MENTION_PATTERN.test(call));
     return AI_MENTION_PATTERN.test(namesakes.reduce((rest, call) => rest.replaceAll(call, ''), text));
   }

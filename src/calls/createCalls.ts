@@ -4,7 +4,7 @@ import type { Services } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
 import { normalizeDid, sameDid } from '../foundation/did';
 import type { Did } from '../foundation/records';
-import { closeSheet, keepOpen } from '../foundation/sheets';
+import { closeSheet, ensureSheetOpen } from '../foundation/sheets';
 import type { TextKey } from '../foundation/texts/catalogs';
 import { translate } from '../foundation/translate';
 import { canConnectDirectly } from '../gateway/peerConnection';
@@ -80,7 +80,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       });
       // If the user is typing, the call rings in the small window and the text field keeps the focus.
       store.set('callMinimized', more.phase === 'incoming' && isTyping() && !store.get().appLocked);
-      keepOpen(store, 'call', {});
+      ensureSheetOpen(store, 'call', {});
     });
     pauseOtherSound();
   }

@@ -2,7 +2,7 @@
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import { deviceSettings } from '../device/deviceSettings';
 import { addTexts } from '../foundation/texts/catalogs';
-import { createEar, disguises } from '../gateway/testing/eavesdropper';
+import { createEavesdropper, disguises } from '../gateway/testing/eavesdropper';
 import { callPartners, type Partner } from './testing/callPartners';
 import { iceNamesOf, watchConnections } from './testing/watchConnections';
 import { callTexts } from './texts';
@@ -31,7 +31,7 @@ async function call(caller: Partner, callee: Partner) {
 
 /** Eve replaces the offers and answers of both people by her own, so that each of them connects to her. */
 function standBetween({ world }: ReturnType<typeof start>, { offer, answer }: Record<'offer' | 'answer', Disguise>) {
-  const [toCaller, toCallee] = [createEar(), createEar()];
+  const [toCaller, toCallee] = [createEavesdropper(), createEavesdropper()];
   const { carry } = world;
   let called = '';
   world.carry = async (signal, ...way) => {
@@ -83,7 +83,7 @@ test('a running call cannot be redirected to an attacker after the codes were co
   const [adas, bens] = connections as [RTCPeerConnection, RTCPeerConnection];
 
   const { carry } = world;
-  const [toAda, toBen] = [createEar(), createEar()];
+  const [toAda, toBen] = [createEavesdropper(), createEavesdropper()];
   const { callId } = ui(ada)!;
   const forged = { kind: 'call', action: 'renegotiate', callId, renegotiateType: 'offer' } as const;
   carry({ ...forged, sdp: await toBen.offer() }, ada.did, ben.did);

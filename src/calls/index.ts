@@ -5,7 +5,7 @@ import type { Feature } from '../foundation/features';
 import { canConnectDirectly } from '../gateway/peerConnection';
 import { nextMessageId } from '../messaging/messageClock';
 import { emptyCallsState } from './callState';
-import { showAgain } from './showAgain';
+import { showCallOrMeeting } from './showCallOrMeeting';
 import type { callTexts } from './texts';
 
 declare module '../foundation/sheets' {
@@ -53,7 +53,7 @@ export const calls = {
       ? {
           // If a call is already running, the button shows it instead of starting another.
           startCall(did, mode) {
-            if (!showAgain(store, 'call')) void services.calls.startOutgoing(did, mode);
+            if (!showCallOrMeeting(store, 'call')) void services.calls.startOutgoing(did, mode);
           },
         }
       : {},

@@ -9,7 +9,7 @@ import { ErrorForUser } from '../foundation/ErrorForUser';
 import { translate } from '../foundation/translate';
 import { watch } from '../foundation/watch';
 import { pauseOtherSound } from './mediaElements';
-import { showAgain } from './showAgain';
+import { showCallOrMeeting } from './showCallOrMeeting';
 
 const CALL_TAB_CHANNEL = 'halvex-call-v1';
 /** Limits how often a tab takes the lead back. Otherwise two tabs with a call each would take it from each other without end. */
@@ -44,7 +44,7 @@ export function shareCall({ store, services }: LeadDeps): () => void {
   const undo = [
     tabs.join((post) => {
       if (post === 'ask') return tell();
-      if (post === 'show') return void (showAgain(store, 'call') || showAgain(store, 'meeting'));
+      if (post === 'show') return void (showCallOrMeeting(store, 'call') || showCallOrMeeting(store, 'meeting'));
       if (store.get().isCryptoLeader) return;
       store.set('isCallElsewhere', post.isCalled);
       if (post.isCalled) pauseOtherSound();

@@ -71,17 +71,17 @@ export class CryptoError extends Error {
 export const codeOf = (error: unknown): CryptoCode | undefined =>
   error instanceof CryptoError ? error.code : undefined;
 
-export const costOf = (error: unknown): number => (error instanceof CryptoError ? error.tookMs : 0);
+export const decryptingMsOf = (error: unknown): number => (error instanceof CryptoError ? error.tookMs : 0);
 
 /** Whether the error is about the request itself, so that any other tab would give the same answer. */
-export const isAnswer = (error: unknown): boolean =>
+export const isRequestError = (error: unknown): boolean =>
   error instanceof CryptoError && error.code !== 'broken' && error.code !== 'locked';
 
 /** The error in the form in which a worker sends it to its page and to other tabs. */
 export const encodeFailure = (error: unknown) => ({
   error: error instanceof Error ? error.message : String(error),
   code: codeOf(error) ?? null,
-  tookMs: costOf(error),
+  tookMs: decryptingMsOf(error),
 });
 
 const KNOWN_ERROR_CODES = new Set<unknown>(Object.values(ERROR_CODES));

@@ -250,7 +250,7 @@ export class CryptoWorkerClient {
 
   /**
    * Tells the worker that it can delete its copies of these messages, because the page has stored them or needs no
-   * copy, as with receipts. `keptName` makes the names; unknown names are ignored.
+   * copy, as with receipts. `unsavedMessageName` makes the names; unknown names are ignored.
    */
   confirmSaved = (names: string[]) => this.call('CONFIRM_SAVED', { names });
 

@@ -69,7 +69,7 @@ export type Actions = {
   ];
   /** If several messages wait, those with the lowest `rank` are decrypted first. */
   DECRYPT: [{ envelope: CipherEnvelope; rank?: number }, DecryptResult];
-  /** The page has stored the decrypted messages with these names (see `keptName`), so the worker can delete its copies. */
+  /** The page has stored the decrypted messages with these names (see `unsavedMessageName`), so the worker can delete its copies. */
   CONFIRM_SAVED: [{ names: string[] }, true];
   RESET_SESSION: [{ peerDid: Did; reason: string }, CipherEnvelope];
   EVICT_BUNDLE: [{ peerDid: Did }, true];

@@ -2,7 +2,6 @@ import { describe, expect, test } from 'vitest';
 import { type Bytes, fromBase64Url } from '../foundation/bytes';
 import type { PrekeyBundle } from '../foundation/records';
 import type { GroupCiphertext, Payload } from './actions';
-import { keptName } from './keptName';
 import {
   type Browser,
   type BrowserOptions,
@@ -11,6 +10,7 @@ import {
   type Tab,
   type World,
 } from './testing/simulatedTabs';
+import { unsavedMessageName } from './unsavedMessageName';
 
 const SEED = `0x${'5e'.repeat(32)}`;
 const OTHER_SEED = `0x${'0f'.repeat(32)}`;
@@ -270,7 +270,9 @@ describe('messages between two people', () => {
       shouldRepublishBundle: true,
     });
     expect(await read()).toEqual(first);
-    await world.value(bob.ask('CONFIRM_SAVED', { names: [keptName(envelope.id, envelope.sender_did), 'unknown'] }));
+    await world.value(
+      bob.ask('CONFIRM_SAVED', { names: [unsavedMessageName(envelope.id, envelope.sender_did), 'unknown'] }),
+    );
     await expect(read()).rejects.toThrow('duplicate message rejected');
   });
 
@@ -310,7 +312,7 @@ describe('messages between two people', () => {
     const readBoth = async () => [await read(first), await read(second)];
     expect(await readBoth()).toEqual(['under the stone', 'hello']);
     expect(await readBoth()).toEqual(['under the stone', 'hello']);
-    await world.value(bob.ask('CONFIRM_SAVED', { names: [keptName(second.id, second.sender_did, groupId)] }));
+    await world.value(bob.ask('CONFIRM_SAVED', { names: [unsavedMessageName(second.id, second.sender_did, groupId)] }));
     expect(await read(first)).toBe('under the stone');
     await expect(read(second)).rejects.toThrow('duplicate message rejected');
   });

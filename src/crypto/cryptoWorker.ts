@@ -15,7 +15,7 @@ import {
   type Result,
   type TaskName,
 } from './actions';
-import { encodeFailure, isAnswer } from './CryptoError';
+import { encodeFailure, isRequestError } from './CryptoError';
 import type { Clock } from './clock';
 import {
   type CryptoEngine,
@@ -265,7 +265,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
         if (error instanceof LeadershipLost || error instanceof LeadingNow) continue;
         // A request that is itself wrong fails in every tab. Taking the lead for it would only move the gateway
         // connection and end a call in the other tab.
-        if (here || isAnswer(error)) throw error;
+        if (here || isRequestError(error)) throw error;
       }
       if (!(await leadership.stealLeaderLock())) throw failure;
     }

@@ -13,7 +13,7 @@ const WIPE_LOCK = 'halvex-account-end-v1';
 const WIPE_WAIT_WITHOUT_LOCKS_MS = 5_000;
 
 /** Runs `work` while no other tab wipes the device, signs out or signs in. */
-export const aloneOnDevice = async <T>(work: () => Promise<T>): Promise<T> =>
+export const withAccountLock = async <T>(work: () => Promise<T>): Promise<T> =>
   // The cast is for older type libraries, which do not know that the lock returns the result of `work`.
   navigator.locks ? ((await navigator.locks.request(WIPE_LOCK, work)) as T) : work();
 
@@ -22,7 +22,7 @@ export const aloneOnDevice = async <T>(work: () => Promise<T>): Promise<T> =>
  * told by `onAccountEnded` of `CryptoWorkerClient`, and start again when `work` is done.
  */
 export const endAccountElsewhere = <T>(work: () => Promise<T>): Promise<T> =>
-  aloneOnDevice(() => {
+  withAccountLock(() => {
     tellTabs(CRYPTO_CHANNEL, { type: 'account_end', did: null, fromTab: '' } satisfies AccountEndMessage);
     return work();
   });

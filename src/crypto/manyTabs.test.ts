@@ -3,8 +3,8 @@
 import { expect, test } from 'vitest';
 import type { CipherEnvelope, Did, PrekeyBundle } from '../foundation/records';
 import { codeOf } from './CryptoError';
-import { keptName } from './keptName';
 import { type Browser, createBrowser, createWorld, type Tab, type World } from './testing/simulatedTabs';
+import { unsavedMessageName } from './unsavedMessageName';
 
 type Gateway = { bundles: Map<Did, PrekeyBundle> };
 type Peer = { did: Did; mailbox: Map<string, CipherEnvelope>; deliver(id: string): void };
@@ -103,7 +103,7 @@ function createPerson(world: World, gateway: Gateway) {
       const { text } = await tab.ask('DECRYPT', { envelope });
       await new Promise<void>((saved) => tab.soon(saved));
       person.rows.add(text);
-      await tab.ask('CONFIRM_SAVED', { names: [keptName(id, envelope.sender_did)] });
+      await tab.ask('CONFIRM_SAVED', { names: [unsavedMessageName(id, envelope.sender_did)] });
       person.mailbox.delete(id);
     } catch (error) {
       const why = String(error);

@@ -10,11 +10,11 @@ import { CryptoError, codeOf } from './CryptoError';
 import { type Clock, wait } from './clock';
 import type { CryptoEngine } from './core/CryptoEngine';
 import { asText } from './engineTasks';
-import { keptName } from './keptName';
 import type { PrefetchedBundleCache } from './PrefetchedBundleCache';
 import type { PrekeyLookup } from './prekeyLookup';
 import type { SerialScheduler } from './SerialScheduler';
 import { LeadershipLost, type StateStore } from './stateStore';
+import { unsavedMessageName } from './unsavedMessageName';
 
 const MAX_KEY_LOOKUP_ATTEMPTS = 5;
 const KEY_LOOKUP_RETRY_DELAY_MS = 700;
@@ -154,7 +154,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     rank: number | undefined,
     open: (engine: CryptoEngine) => T,
   ): Promise<T> {
-    const name = keptName(id, sender, group);
+    const name = unsavedMessageName(id, sender, group);
     try {
       return await scheduler.schedule(
         ({ engine }, { unsaved }) => {

@@ -23,7 +23,7 @@ export type CryptoRecordKey =
   /** The older form with all sessions in one record, which is only read. New records have one for each peer and group. */
   | 'sessions'
   | `sessions:${string}`
-  /** A message that was decrypted but not yet stored by the page. `keptName` makes its name. */
+  /** A message that was decrypted but not yet stored by the page. `unsavedMessageName` makes its name. */
   | `unsaved:${string}`
   | 'storage_wrap_key'
   /** The salt for older records, which are encrypted with a key from the seed. */
@@ -59,7 +59,7 @@ export type StoredState = {
 /** The changes of the crypto state that one database transaction writes. */
 export type StateStep = {
   changes: StateChanges;
-  /** Decrypted messages to keep until the page has stored them, by their `keptName`. */
+  /** Decrypted messages to keep until the page has stored them, by their `unsavedMessageName`. */
   unsaved?: ReadonlyMap<string, string>;
   spkRotatedAt?: number;
   /**

@@ -28,13 +28,13 @@ export type DeviceSetting<T> = {
 const unstoredListeners = new Set<() => void>();
 
 /** Calls `tell` when storage refuses a setting, which is then lost when the page is closed. Returns a function to unsubscribe. */
-export function onUnstored(tell: () => void): () => void {
+export function onSettingRefused(tell: () => void): () => void {
   unstoredListeners.add(tell);
   return () => void unstoredListeners.delete(tell);
 }
 
 /** Reports that storage refused a setting which is not stored by `createDeviceSetting`. */
-export function tellUnstored(): void {
+export function reportSettingRefused(): void {
   for (const tell of [...unstoredListeners]) tell();
 }
 
@@ -83,7 +83,7 @@ export function createDeviceSetting<T>(key: LocalKey, { read, write, initial }: 
     set(value) {
       if (store(value)) return;
       changed(write(value));
-      tellUnstored();
+      reportSettingRefused();
     },
     reset() {
       removeLocal(key);

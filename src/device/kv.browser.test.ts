@@ -1,5 +1,5 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
-import { keepBallast, onDiskFull } from './ballast';
+import { keepDiskReserve, onDiskFull } from './diskReserve';
 import {
   closeIdbConnections,
   createStores,
@@ -74,7 +74,7 @@ test('while another connection blocks it, opening a database times out, and dele
 
 test('a record that a full disk refused is stored after the reserved space was freed, and all tabs hear that the disk is full', async () => {
   await kv.put('halvex_groups_v1', 1);
-  expect(await keepBallast()).toBe(true);
+  expect(await keepDiskReserve()).toBe(true);
   const told = vi.fn();
   onTestFinished(onDiskFull(told));
   const { put } = IDBObjectStore.prototype;

@@ -2,7 +2,7 @@
  * The app's key-value store. Each list or queue has one record, or one record for each thread or contact under its key and a suffix. Change
  * records by `update`, which reads and writes in one transaction. So two tabs never overwrite each other's changes.
  */
-import { freeDiskReserve } from './ballast';
+import { freeDiskReserve } from './diskReserve';
 import { openAppDb } from './idb';
 import type { KvKey } from './persistedNames';
 

@@ -112,7 +112,7 @@ export const LOCAL_KEYS = {
 /** Signing out also deletes all local-storage keys with these prefixes. */
 export const CLEARED_LOCAL_PREFIXES = ['halvex_daemon_tokens_'] as const;
 /** Local-storage keys with these prefixes are also kept until the same account comes back. */
-export const WAITING_LOCAL_PREFIXES = ['halvex_device_roster_v1_'] as const;
+export const KEPT_FOR_ACCOUNT_PREFIXES = ['halvex_device_roster_v1_'] as const;
 
 /** Keys in session storage, which each tab has for itself. */
 export const SESSION_KEYS = {
@@ -189,4 +189,4 @@ export const SIGN_OUT_SESSION_KEYS: readonly SessionKey[] = clearedIn(SESSION_KE
 export const SIGN_OUT_DATABASES: readonly DatabaseName[] = clearedIn(DATABASES);
 export const SIGN_OUT_DIRECTORIES: readonly DirectoryName[] = clearedIn(DIRECTORIES);
 /** Local-storage keys that are kept until the same account comes back. */
-export const WAITING_LOCAL_KEYS: readonly LocalKey[] = namesIn(LOCAL_KEYS, 'keep for them');
+export const KEPT_FOR_ACCOUNT_KEYS: readonly LocalKey[] = namesIn(LOCAL_KEYS, 'keep for them');

@@ -159,7 +159,7 @@ export async function fetchNewBuild(build: string, onShare: (share: number) => v
  * Reloads the page with an address that no cache knows, so that it shows the stored build. If a new worker takes over at that moment, the
  * browser may lose the request. So it is repeated until this page is gone.
  */
-export async function loadAnew(): Promise<void> {
+export async function reloadWithNewBuild(): Promise<void> {
   // Wait longer each time, for slow connections.
   for (let timeoutMs = FIRST_RELOAD_TIMEOUT_MS; ; timeoutMs *= 2) {
     const url = new URL(location.href);

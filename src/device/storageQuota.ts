@@ -26,7 +26,7 @@ export const StorageQuota = {
    * How many bytes would be freed by deleting the account's data. The app's own files stay, but browsers that do not report them separately
    * include them here.
    */
-  async clearable(): Promise<number> {
+  async clearableBytes(): Promise<number> {
     type Details = { usage?: number; usageDetails?: { indexedDB?: number; fileSystem?: number } };
     const estimate: Details | null = (await globalThis.navigator?.storage?.estimate?.().catch(() => null)) ?? null;
     const { usage = 0, usageDetails } = estimate ?? {};

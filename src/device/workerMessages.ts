@@ -37,11 +37,12 @@ export type FromWorker =
   | { type: 'OPEN_CALL'; chatWith: string }
   | { type: 'OPEN_CHAT' | 'DECLINE_CALL'; chatWith: string };
 
-export const MESSAGE_TAG = 'halvex-msg';
-export const CALL_TAG = 'halvex-call-';
+export const MESSAGE_NOTIFICATION_TAG = 'halvex-msg';
+export const CALL_NOTIFICATION_TAG_PREFIX = 'halvex-call-';
 
 /** The tag of a conversation's notification. A newer notification with the same tag replaces it. */
-export const messageTag = (thread: string): string => `${MESSAGE_TAG}-${thread.trim().toLowerCase()}`;
-export const callTag = (caller: string): string => CALL_TAG + caller.trim().toLowerCase();
-export const isMessageTag = (tag: string): boolean => tag === MESSAGE_TAG || tag.startsWith(`${MESSAGE_TAG}-`);
-export const isCallTag = (tag: string): boolean => tag.startsWith(CALL_TAG);
+export const messageTag = (thread: string): string => `${MESSAGE_NOTIFICATION_TAG}-${thread.trim().toLowerCase()}`;
+export const callTag = (caller: string): string => CALL_NOTIFICATION_TAG_PREFIX + caller.trim().toLowerCase();
+export const isMessageTag = (tag: string): boolean =>
+  tag === MESSAGE_NOTIFICATION_TAG || tag.startsWith(`${MESSAGE_NOTIFICATION_TAG}-`);
+export const isCallTag = (tag: string): boolean => tag.startsWith(CALL_NOTIFICATION_TAG_PREFIX);

@@ -26,7 +26,7 @@ let unloadStartedAt = Number.NEGATIVE_INFINITY;
  * Runs `act` without reloading the page if a script fails to load, because a reload would lose what the user has typed. For actions that
  * show their own errors and can be tried again.
  */
-export async function keepPage<T>(act: () => Promise<T>): Promise<T> {
+export async function withoutReloadOnError<T>(act: () => Promise<T>): Promise<T> {
   runningGuardedActions++;
   try {
     return await act();
@@ -36,11 +36,11 @@ export async function keepPage<T>(act: () => Promise<T>): Promise<T> {
 }
 
 /** Loads scripts ahead of time. If that fails, the page is not reloaded, and they are loaded when they are needed. */
-export const withoutReload = (load: () => Promise<unknown>): Promise<unknown> =>
-  keepPage(() => load().catch(() => new Promise((done) => setTimeout(done, WAIT_FOR_LATE_FAILURES_MS))));
+export const loadInBackground = (load: () => Promise<unknown>): Promise<unknown> =>
+  withoutReloadOnError(() => load().catch(() => new Promise((done) => setTimeout(done, WAIT_FOR_LATE_FAILURES_MS))));
 
 /** Whether the server of this page answers. `navigator.onLine` alone may be true without a working connection. */
-export const isPageThere = async (): Promise<boolean> =>
+export const isServerReachable = async (): Promise<boolean> =>
   navigator.onLine &&
   fetchWithTimeout('./').then(
     ({ ok }) => ok,
@@ -50,7 +50,7 @@ export const isPageThere = async (): Promise<boolean> =>
 export async function reloadOnce(reason: string): Promise<void> {
   if (isCheckingServer || performance.now() - unloadStartedAt < NO_RELOAD_AFTER_UNLOAD_MS) return;
   isCheckingServer = true;
-  const isThere = await isPageThere();
+  const isThere = await isServerReachable();
   isCheckingServer = false;
   if (!isThere) return console.warn('[Boot] no reload without a network', reason);
   if (readSession(BOOT_RELOAD_FLAG_KEY)) return console.warn('[Boot] skip reload (already tried)', reason);

@@ -5,9 +5,9 @@ export const oldestBrowsers = { Chrome: 112, Edge: 112, Firefox: 115, Safari: 16
 export const buildTarget = Object.entries(oldestBrowsers).map((one) => one.join('').toLowerCase());
 
 /** CSS features that the oldest supported browsers have and older ones lack. A check in CSS also works where our scripts do not run. */
-export const NEW_ENOUGH = '(animation-composition: add) and (color: color-mix(in srgb, red, red))';
+export const REQUIRED_CSS = '(animation-composition: add) and (color: color-mix(in srgb, red, red))';
 
-export const isOldBrowser = (): boolean => !CSS.supports(NEW_ENOUGH);
+export const isOldBrowser = (): boolean => !CSS.supports(REQUIRED_CSS);
 
 export const browserNames = (): string =>
   Object.entries(oldestBrowsers)

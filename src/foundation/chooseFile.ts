@@ -19,4 +19,4 @@ export function chooseFiles(accept: string, multiple = true): Promise<File[]> {
 
 export const chooseFile = async (accept: string): Promise<File | null> => (await chooseFiles(accept, false))[0] ?? null;
 
-export const PICTURE_FILES = 'image/*,.png,.jpg,.jpeg,.webp,.heic,.heif';
+export const PICTURE_FILE_TYPES = 'image/*,.png,.jpg,.jpeg,.webp,.heic,.heif';

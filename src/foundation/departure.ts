@@ -19,14 +19,14 @@ export const departure = createDeviceSetting<(typeof DEPARTURE_STAGES)[number]>(
  * Why actions of the user are refused while the account moves to another device. They would reach nobody, and be missing there. Null if
  * nothing is refused.
  */
-export function whyNothingLeaves(): TextKey | null {
+export function whyActionsAreRefused(): TextKey | null {
   const stage = departure.get();
   if (stage === 'here') return null;
   return stage === 'left' ? 'sendErr.accountLeft' : 'sendErr.accountLeaving';
 }
 
 /** Throws an error for the user while the account is moving to another device. */
-export function mustBeHere(): void {
-  const why = whyNothingLeaves();
+export function throwWhileMoving(): void {
+  const why = whyActionsAreRefused();
   if (why) throw new ErrorForUser(why);
 }

@@ -20,11 +20,11 @@ export function expireAtFromTtl(ttlSec: unknown, now: number): number | undefine
 type Disappearing = { expireAt?: number; status?: MessageStatus };
 
 /** False for messages that wait or could not be sent, and are therefore only on their writer's device. */
-export const hasLeft = ({ status }: Disappearing): boolean => status !== 'sending' && status !== 'failed';
+export const hasBeenSent = ({ status }: Disappearing): boolean => status !== 'sending' && status !== 'failed';
 
 /** When a message expires. Never for messages that have not been sent yet, because the timer starts when they are. */
 const expiryTimeOf = (message: Disappearing): number =>
-  hasLeft(message) ? (message.expireAt ?? Number.POSITIVE_INFINITY) : Number.POSITIVE_INFINITY;
+  hasBeenSent(message) ? (message.expireAt ?? Number.POSITIVE_INFINITY) : Number.POSITIVE_INFINITY;
 
 export const hasExpired = (message: Disappearing, now: number): boolean => expiryTimeOf(message) <= now;
 
@@ -35,7 +35,7 @@ export const dropExpiredMessages = <M extends Disappearing>(messages: readonly M
 const nextToExpireCache = new WeakMap<Conversations[string], ChatMessage | null>();
 
 /** The next message to expire in a conversation, or null. */
-export function nextToGo(messages: Conversations[string]): ChatMessage | null {
+export function nextToExpire(messages: Conversations[string]): ChatMessage | null {
   let next = nextToExpireCache.get(messages);
   if (next === undefined) {
     next = null;
@@ -47,7 +47,7 @@ export function nextToGo(messages: Conversations[string]): ChatMessage | null {
 
 /** Removes expired messages from all conversations. Conversations without any stay the same objects. */
 export function withoutExpired(conversations: Conversations, now: number): Conversations {
-  const due = Object.entries(conversations).filter(([, messages]) => expiryTimeOf(nextToGo(messages) ?? {}) <= now);
+  const due = Object.entries(conversations).filter(([, messages]) => expiryTimeOf(nextToExpire(messages) ?? {}) <= now);
   if (!due.length) return conversations;
   return {
     ...conversations,

@@ -13,7 +13,7 @@ import type { Namespaces } from './texts/catalogs';
  * finds in `services.features` what was added.
  */
 // biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
-export interface Rooms {}
+export interface ExtensionPoints {}
 
 /**
  * The section of the Me tab to which a row belongs: below the user's name and handle, notifications, security, advanced options, or the one
@@ -58,14 +58,17 @@ export type Feature = {
   cards?(): Promise<ComponentType<{ isInThread: boolean }>>;
   /** The rows that the feature adds to the Me tab. */
   meRows?(): Promise<MeRows>;
-} & { readonly [R in keyof Rooms]?: (app: App) => Partial<Rooms[R]> };
+} & { readonly [R in keyof ExtensionPoints]?: (app: App) => Partial<ExtensionPoints[R]> };
 
 /** Collects what all features add to one place of the app. */
-export const addedTo = <R extends keyof Rooms>(room: R, features: readonly Feature[], app: App): Rooms[R] =>
-  Object.assign({}, ...features.map((feature) => feature[room]?.(app)));
+export const collectExtensions = <R extends keyof ExtensionPoints>(
+  room: R,
+  features: readonly Feature[],
+  app: App,
+): ExtensionPoints[R] => Object.assign({}, ...features.map((feature) => feature[room]?.(app)));
 
 declare module './app' {
   interface Services {
-    features: Rooms;
+    features: ExtensionPoints;
   }
 }

@@ -79,7 +79,7 @@ export type GatewayRequests = {
 };
 
 /** The response header with the largest size that a backup may have, in bytes. */
-export const MOST_BACKUP_BYTES_HEADER = 'X-Quor-Most-Bytes';
+export const MAX_BACKUP_BYTES_HEADER = 'X-Quor-Most-Bytes';
 
 export type GatewayRequest = keyof GatewayRequests;
 export type BodyOf<R extends GatewayRequest> = GatewayRequests[R] extends { body: infer B } ? B : Record<never, never>;

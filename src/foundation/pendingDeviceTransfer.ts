@@ -14,14 +14,14 @@ export const markPendingDeviceTransfer = (): void => void writeLocal(PENDING_DEV
 export const isDeviceTransferPending = (): boolean => readLocal(PENDING_DEVICE_TRANSFER_KEY) !== null;
 
 /** The friends who were told that the account has moved to this device. */
-export const readTold = (): readonly Did[] =>
+export const readToldFriends = (): readonly Did[] =>
   readList(readLocalJson(PENDING_DEVICE_TRANSFER_KEY), Infinity, readDid) ?? [];
-export const noteTold = (did: Did): void =>
-  void (isDeviceTransferPending() && writeLocalJson(PENDING_DEVICE_TRANSFER_KEY, [...readTold(), did]));
+export const noteToldFriend = (did: Did): void =>
+  void (isDeviceTransferPending() && writeLocalJson(PENDING_DEVICE_TRANSFER_KEY, [...readToldFriends(), did]));
 /** Whether this device still has to load the account's list of friends from the gateway. */
-export const arePeopleDue = (): boolean => readLocal('halvex_vault_contacts_due_v1') !== null;
+export const isContactListDue = (): boolean => readLocal('halvex_vault_contacts_due_v1') !== null;
 export function endDeviceTransfer(): void {
-  if (!arePeopleDue()) removeLocal(PENDING_DEVICE_TRANSFER_KEY);
+  if (!isContactListDue()) removeLocal(PENDING_DEVICE_TRANSFER_KEY);
 }
 
 /** True once, after the account has moved here. The user has this device in hand then, because they have just moved the account. */

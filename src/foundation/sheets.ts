@@ -93,7 +93,7 @@ const placeOf = ({ inThread, activeContactDid, activeTab }: Readonly<AppState>):
   inThread ? normalizeDid(activeContactDid) : activeTab;
 
 /** Whether a sheet is visible. It is hidden while the user is in another conversation or tab than that of the sheet. */
-export const isHere = (state: Readonly<AppState>, { place }: OpenSheet): boolean =>
+export const isSheetVisible = (state: Readonly<AppState>, { place }: OpenSheet): boolean =>
   place === undefined || place === placeOf(state);
 
 /** Opens a sheet, in place of an open one of the same name. Sheets of other names stay, because they may still be closing. */
@@ -106,7 +106,7 @@ export function openSheet<N extends SheetName>(store: Store, name: N, about: She
 }
 
 /** Opens a sheet, unless it is open already. */
-export function keepOpen<N extends SheetName>(store: Store, name: N, about: Sheets[N]): void {
+export function ensureSheetOpen<N extends SheetName>(store: Store, name: N, about: Sheets[N]): void {
   if (!store.get().openSheets.some((sheet) => sheet.name === name)) openSheet(store, name, about);
 }
 
@@ -128,11 +128,11 @@ export const leaveSheets = (store: Store): void =>
   );
 
 /** Closes all sheets except those of the app, because the next user must not see what was begun in them. */
-export const forgetSheets = (store: Store): void =>
+export const closeAccountSheets = (store: Store): void =>
   store.set('openSheets', (open) => open.filter(({ place }) => place === undefined));
 
 /** Notes that the user has begun to fill in a sheet, so that it stays open while they are elsewhere. */
-export const markBegun = (store: Store, { id }: OpenSheet): void =>
+export const markSheetBegun = (store: Store, { id }: OpenSheet): void =>
   store.set('openSheets', (open) =>
     open.some((sheet) => sheet.id === id && !sheet.isBegun)
       ? open.map((sheet) => (sheet.id === id ? { ...sheet, isBegun: true } : sheet))

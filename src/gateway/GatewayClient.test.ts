@@ -10,7 +10,7 @@ import type { GatewayClient } from './GatewayClient';
 import { createManualClock } from './testing/manualClock';
 import { createPerson, type Person } from './testing/person';
 import { keepQuiet } from './testing/quiet';
-import { createLine, createOutbox, nodePorts, openTabs, until } from './testing/tabs';
+import { createBreakableConnection, createOutbox, nodePorts, openTabs, until } from './testing/tabs';
 import type { InboundDelivery } from './wire';
 
 keepQuiet();
@@ -96,7 +96,7 @@ describe('confirmations by the gateway', () => {
   test('50 messages over a connection that fails half-way arrive once each, and none counts as sent too early', async () => {
     const [alice, bob] = [createPerson(), createPerson()];
     const texts = reader(connected(tabs.open(bob, url)));
-    const line = await createLine(gateway.port);
+    const line = await createBreakableConnection(gateway.port);
     const clock = createManualClock();
     const client = tabs.open(alice, `ws://127.0.0.1:${line.port}/ws`, { ...clock, randomBelow: () => 0 });
     const early: string[] = [];
@@ -132,7 +132,7 @@ describe('confirmations by the gateway', () => {
 
   test('an envelope that is taken back while the connection is dead is not sent again, even if another tab wrote it', async () => {
     const [alice, bob] = [createPerson(), createPerson()];
-    const line = await createLine(gateway.port);
+    const line = await createBreakableConnection(gateway.port);
     const origin = `ws://127.0.0.1:${line.port}/ws`;
     const leader = connected(tabs.open(alice, origin, { role: 'leader' }));
     const follower = connected(tabs.open(alice, origin, { role: 'follower' }));

@@ -145,7 +145,7 @@ export class GatewayClient {
   }
 
   /** Pauses the connection or ends the pause. During the pause, nothing else can open a connection. Call this in every tab. */
-  rest(isResting: boolean): void {
+  setPaused(isResting: boolean): void {
     if (this.connection.rest(isResting) && !isResting && !this.isFollowerProxy) this.connection.connect();
   }
 

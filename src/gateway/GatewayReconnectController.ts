@@ -2,7 +2,7 @@
  * Keeps the connection to the gateway alive: sends heartbeats, detects dead connections, reconnects with growing delays, and checks the
  * connection when the app wakes up. Detection is needed because mobile networks drop silent connections without closing them.
  */
-import { CONNECTING, type GatewayPorts, OPEN, type Undo } from './gatewayPorts';
+import { type GatewayPorts, SOCKET_CONNECTING, SOCKET_OPEN, type Undo } from './gatewayPorts';
 
 const HEARTBEAT_INTERVAL_MS = 5_000;
 /**
@@ -143,7 +143,7 @@ export function createGatewayReconnectController(
         host.onRoamingCandidateRequired();
       start('reconnect', delayMs, () => {
         const state = host.getSocketReadyState();
-        if (shouldReconnect && state !== CONNECTING && state !== OPEN) reconnect();
+        if (shouldReconnect && state !== SOCKET_CONNECTING && state !== SOCKET_OPEN) reconnect();
       });
     },
     clearReconnectTimer: () => stop('reconnect'),
@@ -154,8 +154,8 @@ export function createGatewayReconnectController(
     /** Replaces a dead connection. A socket that is still connecting or logging in is left alone, because it has its own timeout. */
     checkAndReconnect() {
       const state = host.getSocketReadyState();
-      if (state === CONNECTING) return;
-      if (state !== OPEN) {
+      if (state === SOCKET_CONNECTING) return;
+      if (state !== SOCKET_OPEN) {
         shouldReconnect = true;
         host.onReconnectRequired();
       } else if (isDead(MAX_SILENCE_AT_CHECK_MS)) host.onReconnectRequired();
@@ -165,8 +165,8 @@ export function createGatewayReconnectController(
     resume({ hard = false }: { hard?: boolean } = {}) {
       shouldReconnect = true;
       const state = host.getSocketReadyState();
-      if (state === CONNECTING) return;
-      if (state !== OPEN || isDead(hard ? MAX_SILENCE_AT_WAKE_UP_MS : MAX_SILENCE_AT_CHECK_MS))
+      if (state === SOCKET_CONNECTING) return;
+      if (state !== SOCKET_OPEN || isDead(hard ? MAX_SILENCE_AT_WAKE_UP_MS : MAX_SILENCE_AT_CHECK_MS))
         host.onReconnectRequired();
       else if (host.isOpenAndAuthed()) probe();
     },

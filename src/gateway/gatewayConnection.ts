@@ -10,7 +10,7 @@ import { createGatewayPendingQueue } from './GatewayPendingQueue';
 import { createGatewayPool, toGatewayHttpBase } from './GatewayPool';
 import { createGatewayReconnectController } from './GatewayReconnectController';
 import type { GatewayCallbacks } from './gatewayCallbacks';
-import { type GatewayPorts, type GatewaySocket, OPEN, type Undo } from './gatewayPorts';
+import { type GatewayPorts, type GatewaySocket, SOCKET_OPEN, type Undo } from './gatewayPorts';
 import { createHeartbeatReceipts } from './heartbeatReceipts';
 import type { GatewayAction } from './wire';
 
@@ -44,11 +44,11 @@ export function createGatewayConnection(
   /** The heartbeat whose answer will correct the shared clock. */
   let timeAsked: { stamp: number; hear(told: GatewayTime): void } | null = null;
 
-  const isReady = () => authed && socket?.readyState === OPEN;
+  const isReady = () => authed && socket?.readyState === SOCKET_OPEN;
 
   /** A socket may accept a frame and still lose it. So envelopes only count as sent after the gateway has confirmed them. */
   function sendText(frame: string) {
-    if (socket?.readyState === OPEN) socket.send(frame);
+    if (socket?.readyState === SOCKET_OPEN) socket.send(frame);
   }
   const send = (frame: GatewayAction) => sendText(JSON.stringify(frame));
 
@@ -209,7 +209,7 @@ export function createGatewayConnection(
   function connect() {
     if (isDisposed || isResting) return;
     reconnect.setShouldReconnect(true);
-    if (socket && socket.readyState <= OPEN) return;
+    if (socket && socket.readyState <= SOCKET_OPEN) return;
     dropSocket();
     let opened: GatewaySocket;
     try {

@@ -121,7 +121,7 @@ export type GatewayEvent =
   | { event: 'MAILBOX_FULL'; recipient_did: Did; dropped: number; stored: boolean };
 
 /** Exact texts by which the gateway refuses an upload for good: the sender's storage is used up, or the gateway's disk is full. */
-export const NO_ROOM = {
+export const UPLOAD_REFUSAL_REASONS = {
   ofSender: 'your room for files is used up',
   ofGateway: 'the gateway has no room left',
 } as const;

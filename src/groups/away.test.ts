@@ -6,10 +6,10 @@ import { expect, test } from 'vitest';
 import type { GroupId } from '../foundation/records';
 import { createTestDisk, type TestUser } from '../messaging/testing/testUser';
 import {
+  createGroup,
+  createGroupSeenByAll,
   didsOf,
   eventually,
-  found,
-  foundAndSeen,
   goOffline,
   goOnline,
   peopleInGroups,
@@ -26,7 +26,7 @@ test.each(['the same phone', 'a new one'])(
   async (phone) => {
     const leavers = Array.from({ length: 8 }, (_, i) => `Leaver ${i}`);
     const [ann, bob, cal, ...others] = await people.friends('Ann', 'Bob', 'Cal', ...leavers);
-    const lab = await found(ann, 'Lab', [bob, cal, ...others]);
+    const lab = await createGroup(ann, 'Lab', [bob, cal, ...others]);
     const isComplete = { members: didsOf(ann, bob, cal, ...others) };
     for (const one of [bob, cal, ...others]) await seesGroup(one, lab, isComplete);
     await bob.services.stateSaver.save();
@@ -69,7 +69,7 @@ test.each(['the same phone', 'a new one'])(
 
 test('messages that a new phone has read are not shown as unreadable after its next start', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   const { contacts } = bob.store.get();
   const seedHex = await bob.services.session!.crypto.exportPrivateKey();
   bob.close();
@@ -104,7 +104,7 @@ test('messages of strangers in several new groups all arrive after a time offlin
   const labs: GroupId[] = [];
   const written = Array.from({ length: 6 }, (_, i) => `text ${i}`);
   for (const name of ['Lab', 'Choir', 'Class', 'Team', 'Trip']) {
-    const lab = await found(bob, name, [ann, cal]);
+    const lab = await createGroup(bob, name, [ann, cal]);
     labs.push(lab);
     await seesGroup(cal, lab, { members: didsOf(ann, bob, cal) });
     for (const body of written) await write(cal, lab, body);
@@ -116,7 +116,7 @@ test('messages of strangers in several new groups all arrive after a time offlin
 
 test('a message that waits for somebody can be read on their new phone, and the next one on the phone after that', async () => {
   const [ann, first] = await people.friends('Ann', 'Bob');
-  const trip = await found(ann, 'Trip', [first]);
+  const trip = await createGroup(ann, 'Trip', [first]);
   await write(ann, trip, 'text 0');
   await eventually(() => expect(texts(first, trip)).toEqual(['text 0']));
   const seedHex = await first.services.session!.crypto.exportPrivateKey();

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import {
+  createGroup,
   didsOf,
   eventually,
-  found,
   goOffline,
   goOnline,
   peopleInGroups,
@@ -17,7 +17,7 @@ test.each(['removes them', 'takes the office from them'])(
   'members whom a bad admin has removed can come back, read and write when the owner acts against that admin and %s',
   async (how) => {
     const [ann, bob, cal, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Eve');
-    const lab = await found(ann, 'Lab', [bob, cal, eve]);
+    const lab = await createGroup(ann, 'Lab', [bob, cal, eve]);
     const { handleSetGroupAdmins, handleKickMember } = ann.services.groupActions;
     await handleSetGroupAdmins(lab, [eve.did]);
     for (const one of [bob, cal, eve]) await seesGroup(one, lab, { admins: [eve.did] });

@@ -7,7 +7,7 @@ import type { Chance } from '../crypto/core/testing/chance';
 import type { Did } from '../foundation/records';
 import type { InboundDelivery } from '../gateway/wire';
 import type { TestUser } from '../messaging/testing/testUser';
-import { eventually, foundAndSeen, peopleInGroups, texts, write } from './testing/people';
+import { createGroupSeenByAll, eventually, peopleInGroups, texts, write } from './testing/people';
 import { playSchedules } from './testing/playSchedules';
 
 const people = peopleInGroups();
@@ -25,7 +25,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   ] as const)
     one.store.set('contacts', [{ did: other.did, name: other.name }]);
   await Promise.all([ann.connect(), bob.connect()]);
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   await bob.services.stateSaver.save();
   const chats: readonly [of: Did, at: Did][] = [
     [bob.did, ann.did],

@@ -6,7 +6,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { memoryStorage } from '../device/testing/stubPage';
 import { watchedKv } from '../device/testing/watchedKv';
-import { fewAtOnce } from '../foundation/fewAtOnce';
+import { forEachInParallel } from '../foundation/forEachInParallel';
 import type { ChatMessage, Did, GroupId } from '../foundation/records';
 import { person } from '../messaging/testing/fixtures';
 import { createTestDisk } from '../messaging/testing/testUser';
@@ -228,7 +228,7 @@ test('friends and their group have the same state in the end, whichever write to
     ),
   );
   const problems: string[] = [];
-  await fewAtOnce(PARALLEL_CONVERSATIONS, WRITES === 'all' ? all : WRITES.split(','), (write) =>
+  await forEachInParallel(PARALLEL_CONVERSATIONS, WRITES === 'all' ? all : WRITES.split(','), (write) =>
     play((...one) => one.join(':') === write).catch((error) => problems.push(`${write} ${error.message}`)),
   );
   expect(problems).toEqual([]);

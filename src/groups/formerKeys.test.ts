@@ -4,9 +4,9 @@
  */
 import { expect, test, vi } from 'vitest';
 import { watchedKv } from '../device/testing/watchedKv';
-import { fewAtOnce } from '../foundation/fewAtOnce';
+import { forEachInParallel } from '../foundation/forEachInParallel';
 import { createTestDisk, type TestUser } from '../messaging/testing/testUser';
-import { eventually, foundAndSeen, peopleInGroups, texts, write } from './testing/people';
+import { createGroupSeenByAll, eventually, peopleInGroups, texts, write } from './testing/people';
 
 const people = peopleInGroups();
 const PARALLEL_CONVERSATIONS = 4;
@@ -41,7 +41,7 @@ async function play(last: number): Promise<number> {
   const [bob, dan] = await people.friends('Bob', 'Dan');
   await ann.connect();
   cutOff(ann, bob);
-  const lab = await foundAndSeen(ann, 'Lab', [dan]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [dan]);
   await ann.services.groupActions.handleAddMembers(lab, [bob.did]);
   await write(ann, lab, 'before');
   await eventually(() => expect(texts(dan, lab)).toEqual(['before']));
@@ -70,11 +70,14 @@ test("a member gets the key of an older message after the group's key has change
   const all = Array.from({ length: count }, (_, i) => i + 1);
   const some = all.filter((n) => n % 9 === 4);
   const problems: string[] = [];
-  await fewAtOnce(PARALLEL_CONVERSATIONS, WRITES === 'all' ? all : (WRITES?.split(',').map(Number) ?? some), (last) =>
-    play(last).then(
-      () => undefined,
-      (error) => void problems.push(`${last} ${error.message}`),
-    ),
+  await forEachInParallel(
+    PARALLEL_CONVERSATIONS,
+    WRITES === 'all' ? all : (WRITES?.split(',').map(Number) ?? some),
+    (last) =>
+      play(last).then(
+        () => undefined,
+        (error) => void problems.push(`${last} ${error.message}`),
+      ),
   );
   expect(problems).toEqual([]);
 }, 3_600_000);

@@ -1,8 +1,8 @@
 /** The user's actions in groups. Everything except the invite URL is loaded when it is first used. */
-import { buildGroupInviteUrl, MOST_OTHERS } from '../foundation/contactInput';
+import { buildGroupInviteUrl, MAX_OTHERS_IN_LINK } from '../foundation/contactInput';
 import { resolvePublicOrigin } from '../foundation/origin';
 import type { Did, GroupRecord } from '../foundation/records';
-import { opensGroup } from '../protocol/groups/groupId';
+import { isValidInviteToken } from '../protocol/groups/groupId';
 import type { ActionDeps, GroupActions, LazyActions } from './groupServices';
 import { loadTexts } from './loadTexts';
 
@@ -12,7 +12,7 @@ import { loadTexts } from './loadTexts';
  */
 function membersInLink({ createdBy, admins = [], members }: GroupRecord, me: Did = ''): Did[] {
   const others = [...new Set([me, ...admins, ...members])].filter((did) => did && did !== createdBy);
-  return others.slice(0, MOST_OTHERS).sort();
+  return others.slice(0, MAX_OTHERS_IN_LINK).sort();
 }
 
 export function createGroupActions(deps: ActionDeps): GroupActions {
@@ -45,7 +45,7 @@ export function createGroupActions(deps: ActionDeps): GroupActions {
 
     inviteUrl(group: GroupRecord): string | null {
       const token = group.inviteLink?.token;
-      if (!token || !opensGroup(group, token, deps.now())) return null;
+      if (!token || !isValidInviteToken(group, token, deps.now())) return null;
       return buildGroupInviteUrl(resolvePublicOrigin(), {
         groupId: group.id,
         name: group.name,

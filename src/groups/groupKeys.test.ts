@@ -15,10 +15,10 @@ import { encodeCommit } from '../protocol/groups/groupCommit';
 import { joinPayload } from '../protocol/groups/groupPayloads';
 import { createMessageActions } from '../thread/row/messageActions';
 import {
+  createGroup,
+  createGroupSeenByAll,
   didsOf,
   eventually,
-  found,
-  foundAndSeen,
   goOffline,
   goOnline,
   peopleInGroups,
@@ -49,7 +49,7 @@ const copyDisk = async ({ app, crypto, ...rest }: TestDisk): Promise<TestDisk> =
 
 test('a removed member is sent no more messages of the group and could not decrypt them', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await found(ann, 'Lab', [bob, cal]);
+  const lab = await createGroup(ann, 'Lab', [bob, cal]);
   for (const [i, one] of [ann, bob, cal].entries()) {
     await seesGroup(one, lab, { members: didsOf(ann, bob, cal) });
     await write(one, lab, `before ${i}`);
@@ -73,7 +73,7 @@ test('a removed member is sent no more messages of the group and could not decry
 
 test('neither the gateway nor a member without rights can add people to a group or change it', async () => {
   const [ann, bob, cal, dan, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Dan', 'Eve');
-  const lab = await found(ann, 'Lab', [bob, cal]);
+  const lab = await createGroup(ann, 'Lab', [bob, cal]);
   await ann.services.groupActions.handleAddMembers(lab, [dan.did]);
   const everybody = didsOf(ann, bob, cal, dan);
   for (const one of [ann, bob, cal, dan]) await seesGroup(one, lab, { members: everybody });
@@ -138,7 +138,7 @@ test('neither the gateway nor a member without rights can add people to a group 
 
 test('messages from a device that was restored from an old copy become readable again after a few messages', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await found(ann, 'Lab', [bob, cal]);
+  const lab = await createGroup(ann, 'Lab', [bob, cal]);
   await write(ann, lab, 'first');
   for (const one of [bob, cal]) await reads(one, lab, 'first');
   await ann.services.stateSaver.save();
@@ -165,7 +165,7 @@ test.each([
   ['its key and the key of a reaction to it', true],
 ])('a group message that arrives before %s takes its place in the chat once it can be decrypted', async (_, isLate) => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
-  const lab = await foundAndSeen(ann, 'Lab', [bob, cal, dan]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal, dan]);
   // Bob's keys cannot be found for a while, so nobody can send him anything.
   const [writer, reader] = [ann, cal].map(({ services }) => services.session!.crypto);
   const { encrypt } = writer!;
@@ -212,7 +212,7 @@ test.each([
 
 test('a reaction that arrives before its message is shown as soon as the message arrives', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal]);
   for (const one of [ann, cal]) await write(one, lab, `from ${one.name}`);
   await eventually(() => expect(texts(bob, lab)).toHaveLength(2));
   // For a moment after a login, everything that waits is tried again anyway, which would hide the effect.
@@ -237,7 +237,7 @@ test('a reaction that arrives before its message is shown as soon as the message
 
 test('a reaction to a message that its reader has deleted does not stay at the gateway', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal]);
   for (const body of ['one', 'two', 'three']) {
     await write(ann, lab, body);
     for (const reader of [bob, cal]) await reads(reader, lab, body);
@@ -265,7 +265,7 @@ test('a member who has lost a group key gets it again and can read what was encr
     isLost = true;
     return true;
   };
-  const lab = await found(ann, 'Lab', [bob]);
+  const lab = await createGroup(ann, 'Lab', [bob]);
   await eventually(() => expect(isLost).toBe(true));
   crypto.groupAcceptDistribution = groupAcceptDistribution;
   for (const body of ['one', 'two']) await write(ann, lab, body);
@@ -274,7 +274,7 @@ test('a member who has lost a group key gets it again and can read what was encr
 
 test('a member who keeps leaving and joining does not make other members create unused keys', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await found(ann, 'Lab', [bob, cal]);
+  const lab = await createGroup(ann, 'Lab', [bob, cal]);
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
   await write(bob, lab, 'Welcome');
   await reads(cal, lab, 'Welcome');
@@ -320,7 +320,7 @@ test('a message whose key never arrives is marked as expired once, and cannot be
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   // Bob has another device, so the gateway keeps the message for it and delivers it again with each login.
   bob.services.otherDevice.note();
-  const lab = await found(ann, 'Lab', [bob, cal]);
+  const lab = await createGroup(ann, 'Lab', [bob, cal]);
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
   const { crypto } = ann.services.session!;
   crypto.encrypt = () => Promise.reject(new Error('PEER_NO_KEYS'));

@@ -2,17 +2,17 @@
 import type { GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import { findGroup } from '../messaging/contactList';
-import { createPostman } from '../messaging/sending/postman';
+import { createBulkSender } from '../messaging/sending/bulkSender';
 import { invitePayload, linkPayload } from '../protocol/groups/groupPayloads';
 import type { Committed, GroupDeps, GroupKeys } from './groupServices';
 import { repeatJoinRequests } from './joinRequests';
+import { createGatewayQuestions } from './keys/gatewayQuestions';
 import { createGroupFanouts } from './keys/groupFanouts';
 import { createGroupTimers, timerToTell } from './keys/groupTimers';
-import { createGatewayQuestions } from './keys/hearsay';
 import { createInboundGroupMessages } from './keys/inboundGroupMessages';
 import { createInboundPayloads } from './keys/inboundPayloads';
 import { createKeySharing } from './keys/keySharing';
-import { createMessageAnswers, createMessageResending } from './keys/olderTexts';
+import { createMessageAnswers, createMessageResending } from './keys/olderMessages';
 import { createPayloadOutbox } from './keys/payloadOutbox';
 import { loadTexts } from './loadTexts';
 
@@ -27,7 +27,7 @@ const KEY_SHARING_DELAY_MS = 50;
 
 export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const { store, services, nextMessageId } = deps;
-  const postman = createPostman({ ...deps, sender: 'Groups', atOnce: 12 });
+  const postman = createBulkSender({ ...deps, sender: 'Groups', maxParallel: 12 });
   const payloads = createPayloadOutbox(deps, postman);
   const sharing = createKeySharing(deps, postman);
   const gatewayQuestions = createGatewayQuestions(deps);
@@ -42,7 +42,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
 
   const sharingSoon = new Set<GroupId>();
   function shareSoon(groupId: GroupId) {
-    if (!store.get().isCryptoLeader || !services.otherDevice.isOurs() || sharingSoon.has(groupId)) return;
+    if (!store.get().isCryptoLeader || !services.otherDevice.mayActForAccount() || sharingSoon.has(groupId)) return;
     sharingSoon.add(groupId);
     setTimeout(() => {
       sharingSoon.delete(groupId);

@@ -7,7 +7,16 @@ import { toRecord } from '../protocol/groups/bans';
 import type { GroupChange } from '../protocol/groups/groupChange';
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import { GROUPS_KEY } from './logs/groupEntries';
-import { didsOf, eventually, found, goOffline, goOnline, groupOf, peopleInGroups, seesGroup } from './testing/people';
+import {
+  createGroup,
+  didsOf,
+  eventually,
+  goOffline,
+  goOnline,
+  groupOf,
+  peopleInGroups,
+  seesGroup,
+} from './testing/people';
 
 const people = peopleInGroups();
 
@@ -46,7 +55,7 @@ test('a group that was created offline is committed with all its changes once th
 
 test("notices about a user's own group changes disappear if the changes had no effect", async () => {
   const [ann, bob, cal, dan, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Dan', 'Eve');
-  const lab = await found(ann, 'Lab', [bob, cal, dan]);
+  const lab = await createGroup(ann, 'Lab', [bob, cal, dan]);
   await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
   await seesGroup(bob, lab, { admins: [bob.did] });
   await seesGroup(cal, lab, { admins: [bob.did] });
@@ -81,7 +90,7 @@ test("notices about a user's own group changes disappear if the changes had no e
 
 test('an admin who lost their rights while removing a member is told that the removal had no effect', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await found(ann, 'Lab', [bob, cal]);
+  const lab = await createGroup(ann, 'Lab', [bob, cal]);
   await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
   await seesGroup(bob, lab, { admins: [bob.did] });
   const seq = ann.services.groupLogs.seqOf(lab);
@@ -102,7 +111,7 @@ test('an admin who lost their rights while removing a member is told that the re
 
 test('a removal that was made offline restores no revoked invite link, and replaces a link that the removed member knows', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
-  const lab = await found(ann, 'Lab', [bob, cal, dan]);
+  const lab = await createGroup(ann, 'Lab', [bob, cal, dan]);
   const { groupActions } = ann.services;
   await groupActions.handleSetGroupAdmins(lab, [bob.did]);
   await seesGroup(bob, lab, { admins: [bob.did] });
@@ -132,7 +141,7 @@ test('a removal that was made offline restores no revoked invite link, and repla
 
 test('a group change is shown as waiting until the gateway has accepted it, also while the gateway is full', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await found(ann, 'Lab', [bob, cal]);
+  const lab = await createGroup(ann, 'Lab', [bob, cal]);
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
   await eventually(() => expect(groupOf(ann, lab)?.waiting).toBeUndefined());
   goOffline(ann);
@@ -157,7 +166,7 @@ test('a group change is shown as waiting until the gateway has accepted it, also
 
 test('a commit that arrives before the one that precedes it is applied after that one', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await found(ann, 'Lab', [bob]);
+  const lab = await createGroup(ann, 'Lab', [bob]);
   // The group's name in the invitation is shown before the log was read.
   await eventually(() => expect(bob.services.groupLogs.seqOf(lab)).toBe(1));
   // biome-ignore lint/complexity/useLiteralKeys: simulates an incoming frame
@@ -175,7 +184,7 @@ test('a commit that arrives before the one that precedes it is applied after tha
 
 test('signed commits are stored apart from the group, and deleted when the user leaves it', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await found(ann, 'Lab', [bob]);
+  const lab = await createGroup(ann, 'Lab', [bob]);
   await ann.services.groupActions.handleRenameGroup(lab, 'Mosses');
   await seesGroup(bob, lab, { name: 'Mosses' });
   const stored = (): Promise<ReadonlyMap<string, unknown>> => bob.disk.app.getMany({ prefix: GROUPS_KEY });

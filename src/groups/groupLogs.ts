@@ -3,7 +3,7 @@ import { createTabChannel } from '../device/tabChannel';
 import { randomHex } from '../foundation/bytes';
 import { isGroupDid, normalizeDid, sameDid } from '../foundation/did';
 import type { GroupId, GroupRecord } from '../foundation/records';
-import { untilItWorks } from '../foundation/untilItWorks';
+import { retryUntilDone } from '../foundation/retryUntilDone';
 import { onWindowEvent } from '../foundation/windowEvents';
 import { findContact, findGroup, upsertGroupContact } from '../messaging/contactList';
 import { blockedSince } from '../messaging/contacts/blocklist';
@@ -14,8 +14,8 @@ import { systemRow } from '../messaging/systemRow';
 import { wasMuted } from '../protocol/groups/applyCommit';
 import type { GroupChange } from '../protocol/groups/groupChange';
 import { committedLink, createInviteLink, groupIdOf } from '../protocol/groups/groupId';
-import { addedBy, putOutBy } from '../protocol/groups/lastWord';
 import type { Verdict } from '../protocol/groups/reduceGroup';
+import { addedBy, removedBy } from '../protocol/groups/revocations';
 import { emptyFormerNotices } from './formerNotices';
 import type { GroupDeps, GroupLogs } from './groupServices';
 import { createGroupEntries } from './logs/groupEntries';
@@ -163,7 +163,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     // Retries until the group is stored, and then requests its log. Messages may be waiting for that log.
     const isWanted = () => entries.get(id) !== undefined;
     const store = () => entries.update(id, (stored) => beginEntry(stored, id, known, isSpokenOf));
-    void untilItWorks(store, isWanted).then(() => reader.ask(id));
+    void retryUntilDone(store, isWanted).then(() => reader.ask(id));
   }
 
   /** Adds groups that came with the account's contact list, and groups that the user asked again to join on another device. */
@@ -196,13 +196,13 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     const isIn = (entry: GroupEntry | undefined) => isUnwanted(entry, entries.me());
     if (!leads() || !isIn(entries.get(id))) return;
     if (!(await accountCopy.followPeople())) throw new Error('The account’s copy cannot be had');
-    if (!otherDevice.isOurs()) return;
+    if (!otherDevice.mayActForAccount()) return;
     await entries.update(id, (entry) => (entry && isIn(entry) ? withLeave(entry, now()) : entry));
     reader.commitDue(id);
   }
   function leaveSoon(id: GroupId) {
     const isWanted = () => leads() && isUnwanted(entries.get(id), entries.me());
-    void untilItWorks(() => leaveUnwanted(id), isWanted);
+    void retryUntilDone(() => leaveUnwanted(id), isWanted);
   }
 
   /**
@@ -304,7 +304,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       );
     },
 
-    async arrive(known) {
+    async storeFromOtherDevice(known) {
       for (const { id, inviteLink, ...record } of known) {
         const entry = id && beginEntry(undefined, normalizeDid(id), record);
         if (entry) await entries.keep(inviteLink ? withLink(entry, inviteLink) : entry);
@@ -321,7 +321,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       });
     },
 
-    async closeSplit(groupId) {
+    async dismissSplitNotice(groupId) {
       const id = normalizeDid(groupId);
       await entries.update(id, (entry) => {
         if (!entry?.split) return entry;
@@ -357,7 +357,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     },
     removedBy(groupId, did) {
       const entry = entries.get(groupId);
-      return entry ? putOutBy(entry.log, normalizeDid(did)) : [];
+      return entry ? removedBy(entry.log, normalizeDid(did)) : [];
     },
     addedBy(groupId, did, known) {
       const entry = entries.get(groupId);

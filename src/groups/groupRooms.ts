@@ -1,8 +1,8 @@
 import type { App } from '../foundation/app';
-import type { Rooms } from '../foundation/features';
+import type { ExtensionPoints } from '../foundation/features';
 
-type GroupRooms = Pick<Rooms, 'outbound' | 'inbound'> & {
-  controls: Required<Pick<Rooms['controls'], 'link_over'>>;
+type GroupRooms = Pick<ExtensionPoints, 'outbound' | 'inbound'> & {
+  controls: Required<Pick<ExtensionPoints['controls'], 'link_over'>>;
 };
 
 /** The parts that groups add to sending and receiving. */

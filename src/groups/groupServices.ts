@@ -45,7 +45,7 @@ export type GroupLogs = {
   /**
    * Stores groups that come from another device, before the first session of the account on this one. No log contains their invite links.
    */
-  arrive(known: readonly Partial<GroupRecord>[]): Promise<void>;
+  storeFromOtherDevice(known: readonly Partial<GroupRecord>[]): Promise<void>;
   /**
    * Stores what members send outside the log: the timer, and the invite link with its token, which is valid only if the log has its hash.
    * `isAnswered`: the user has written in a group to which a stranger had added them.
@@ -55,7 +55,7 @@ export type GroupLogs = {
     told: Pick<Partial<GroupRecord>, 'inviteLink' | 'timer'> & { isAnswered?: true },
   ): Promise<void>;
   /** The user has read the notice that the gateway had a different log. */
-  closeSplit(groupId: GroupId): Promise<void>;
+  dismissSplitNotice(groupId: GroupId): Promise<void>;
   /** Whether the log was read to its end since the last login. */
   hasRead(groupId: GroupId): boolean;
   /** Resolves when the log was read to its end, or when the app turns out to be too old for it. */

@@ -5,9 +5,9 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { Contact, GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import type { Accepted } from '../gateway/connectionRequest';
-import { createLine } from '../gateway/testing/tabs';
+import { createBreakableConnection } from '../gateway/testing/tabs';
 import type { InboundDelivery } from '../gateway/wire';
-import { askedToJoin } from '../messaging/contactList';
+import { whyNotJoined } from '../messaging/contactList';
 import { countUnread } from '../messaging/conversations';
 import { MESSAGE_OUTBOX_KEY } from '../messaging/sending/messageOutbox';
 import { CONTACTS_KEY } from '../messaging/stored/contactStore';
@@ -17,10 +17,10 @@ import { kickPayload } from '../protocol/groups/groupPayloads';
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import { createMessageActions } from '../thread/row/messageActions';
 import {
+  createGroup,
+  createGroupSeenByAll,
   didsOf,
   eventually,
-  found,
-  foundAndSeen,
   goOffline,
   goOnline,
   groupOf,
@@ -38,7 +38,7 @@ test('the first message of a new group reaches all members, and the gateway cann
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const { frames, settings } = people.gateway();
   const before = frames.length;
-  const lab = await found(ann, 'Lab', [bob, cal]);
+  const lab = await createGroup(ann, 'Lab', [bob, cal]);
   const secret = 'ptarmigan-4711-lante';
   await write(ann, lab, secret);
   for (const member of [bob, cal]) {
@@ -62,7 +62,7 @@ test('the first message of a new group reaches all members, and the gateway cann
 
 test('all members see the same group, even if some were offline and two change it in the same second', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
-  const lab = await foundAndSeen(ann, 'Lab', [bob, cal, dan]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal, dan]);
   goOffline(dan);
 
   const act = (user: typeof ann) => user.services.groupActions;
@@ -87,7 +87,7 @@ test('all members see the same group, even if some were offline and two change i
 
 test('a person can join a group by its invite link and be read by all members, until the link is revoked', async () => {
   const [ann, bob, cal, dan, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Dan', 'Eve');
-  const lab = await found(ann, 'Lab', [bob, cal]);
+  const lab = await createGroup(ann, 'Lab', [bob, cal]);
   const link = () => ann.services.groupActions.inviteUrl(groupOf(ann, lab)!);
   const shown = link()!;
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
@@ -110,7 +110,8 @@ test('a person can join a group by its invite link and be read by all members, u
   await ann.services.groupActions.handleRevokeGroupInviteLink(lab);
   expect(link()).toBe(null);
   await eve.services.groupActions.joinGroupFromUrlOrInput(shown);
-  const seenByEve = () => askedToJoin(eve.store.get().groups, eve.store.get().contacts.find(({ did }) => did === lab)!);
+  const seenByEve = () =>
+    whyNotJoined(eve.store.get().groups, eve.store.get().contacts.find(({ did }) => did === lab)!);
   await eventually(() => expect(seenByEve()).toBe('linkOver'));
   const before = people.gateway().frames.length;
   expect(await write(eve, lab, 'Let me in')).toBe('refused');
@@ -133,7 +134,7 @@ test('a person can join a group by its invite link and be read by all members, u
 
 test('a person joins by an invite link while the owner is offline, and can ask again after deleting the chat', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
-  const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal]);
   const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
   for (const member of [ann, bob, cal]) goOffline(member);
   const contact = () => dan.store.get().contacts.find(({ did }) => did === lab);
@@ -172,7 +173,7 @@ test('a person joins by an invite link while the owner is offline, and can ask a
 
 test('a withdrawn request to join a group lets nobody in, but a new request or an invitation by a friend does', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
   const askedBy = async (user: typeof ann) => {
     for (const member of [ann, bob]) goOffline(member);
@@ -210,7 +211,7 @@ test('a withdrawn request to join a group lets nobody in, but a new request or a
 
 test("a deleted group chat comes back with the user's rights, and a new device of the user finds the group", async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
-  const lab = await foundAndSeen(ann, 'Lab', [bob, cal, dan]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal, dan]);
   await ann.services.conversationActions.purgePeerLocal(lab, true);
   expect(ann.store.get().contacts.some(({ did }) => did === lab)).toBe(false);
   await write(bob, lab, 'Are you there?');
@@ -234,7 +235,7 @@ test("a deleted group chat comes back with the user's rights, and a new device o
 
 test('a removed member cannot join again by an invite link, even on a new device, and is told why', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal]);
   await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
   await seesGroup(cal, lab, { members: [] });
   const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
@@ -262,7 +263,7 @@ test('a user who is removed from a group while their app reads the invitation is
       await seesGroup(cal, id, { members: [] });
       return learn(id, told);
     };
-    void found(ann, 'Lab', [cal]);
+    void createGroup(ann, 'Lab', [cal]);
   });
   await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
   // This message is handled after the invitation.
@@ -278,7 +279,7 @@ test("a user who is removed before their app has read the log of a friend's grou
   const { syncGroupCommits } = gateway;
   const asked: Parameters<typeof syncGroupCommits>[] = [];
   gateway.syncGroupCommits = (...question) => asked.push(question) > 0;
-  const lab = await foundAndSeen(ann, 'Lab', [cal]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [cal]);
   await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
   await eventually(() => expect(ann.services.groupLogs.logged(lab)?.members).toEqual([ann.did]));
   gateway.syncGroupCommits = syncGroupCommits;
@@ -292,7 +293,7 @@ test("a user who is removed before their app has read the log of a friend's grou
 
 test('a plain member whom an invite link names cannot refuse people who ask to join', async () => {
   const [ann, eve, dan] = await people.friends('Ann', 'Eve', 'Dan');
-  const lab = await foundAndSeen(ann, 'Lab', [eve]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [eve]);
   const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
   await ann.services.groupActions.handleRevokeGroupInviteLink(lab);
   await dan.services.groupActions.joinGroupFromUrlOrInput(link);
@@ -313,7 +314,7 @@ test('a group can have 200 members, including the user', async () => {
 
 test('group messages that a gateway drops are not reported as read and arrive later; new members get no older messages', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await found(ann, 'Lab', [bob]);
+  const lab = await createGroup(ann, 'Lab', [bob]);
   await eventually(() => expect(bob.thread(lab)).toHaveLength(1));
   await writeAndDrop(ann, bob, lab, 'one');
 
@@ -346,7 +347,7 @@ test('group messages that a gateway drops are not reported as read and arrive la
 
 test('a dropped group message that is sent again together with the next one does not block the queue', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await found(ann, 'Lab', [bob]);
+  const lab = await createGroup(ann, 'Lab', [bob]);
   await eventually(() => expect(bob.thread(lab)).toHaveLength(1));
   const { id } = ann.thread(lab)[0]!;
   await write(ann, lab, 'one');
@@ -369,7 +370,7 @@ test('a dropped group message that is sent again together with the next one does
 
 test("a group message is sent again unchanged if the gateway's answer was lost, and newly encrypted if a member left meanwhile", async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await found(ann, 'Lab', [bob, cal]);
+  const lab = await createGroup(ann, 'Lab', [bob, cal]);
   await write(ann, lab, 'one');
   const { gateway } = ann.services.session!;
   const { deliverFanout } = gateway;
@@ -398,10 +399,10 @@ test('after a restart, a group that was not saved in the contact list is back th
   const [ann, bob, eve, cal] = await people.friends('Ann', 'Bob', 'Eve', 'Cal');
   const isEve = ({ did }: { did: string }) => did === eve.did;
   cal.store.set('contacts', (all) => all.filter((contact) => !isEve(contact)));
-  const lab = await found(ann, 'Lab', [bob, cal]);
-  const archived = await found(ann, 'Archived', [cal]);
-  const deleted = await found(ann, 'Deleted', [cal]);
-  const unwanted = await found(eve, 'Win a prize', [cal]);
+  const lab = await createGroup(ann, 'Lab', [bob, cal]);
+  const archived = await createGroup(ann, 'Archived', [cal]);
+  const deleted = await createGroup(ann, 'Deleted', [cal]);
+  const unwanted = await createGroup(eve, 'Win a prize', [cal]);
   const rowOf = (user: typeof cal, id: string) => user.store.get().contacts.find(({ did }) => did === id);
   for (const id of [lab, archived, deleted, unwanted]) await eventually(() => expect(rowOf(cal, id)).toBeDefined());
   expect(rowOf(cal, unwanted)?.unconfirmed).toBe(true);
@@ -430,11 +431,11 @@ test('a stranger can add a user to at most twenty groups in which the user has n
   const eve = await people.start('Eve');
   await eve.connect();
   const groups: GroupId[] = [];
-  for (let i = 0; i < 22; i++) groups.push(await found(eve, `Win a prize ${i}`, [bob]));
+  for (let i = 0; i < 22; i++) groups.push(await createGroup(eve, `Win a prize ${i}`, [bob]));
   await eventually(() => expect(eve.services.groupLogs.seqOf(groups.at(-1)!)).toBeGreaterThan(0));
   for (const id of groups) await write(eve, id, 'come in');
   await eventually(() => expect(bob.store.get().groups).toHaveLength(20));
-  const lab = await found(ann, 'Lab', [bob]);
+  const lab = await createGroup(ann, 'Lab', [bob]);
   await write(ann, lab, 'hello');
   await eventually(() => expect(texts(bob, lab)).toEqual(['hello']));
   expect(bob.store.get().groups).toHaveLength(21);
@@ -442,12 +443,12 @@ test('a stranger can add a user to at most twenty groups in which the user has n
   // The user has written in this group, so it does not count any more.
   const { id } = bob.store.get().groups.find(({ standing }) => standing)!;
   await write(bob, id, 'who are you?');
-  const next = await found(eve, 'Another', [bob]);
+  const next = await createGroup(eve, 'Another', [bob]);
   await eventually(() => expect(groupOf(bob, next)).toBeDefined());
 });
 
 test('a group message that was unsent while the connection was dead reaches nobody, even three minutes later', async () => {
-  const line = await createLine(people.gateway().port);
+  const line = await createBreakableConnection(people.gateway().port);
   onTestFinished(line.close);
   let pastMs = 0;
   const now = () => Date.now() + pastMs;
@@ -458,7 +459,7 @@ test('a group message that was unsent while the connection was dead reaches nobo
   ann.store.set('contacts', [person(bob.did, 'Bob')]);
   bob.store.set('contacts', [person(ann.did, 'Ann')]);
   for (const user of [ann, bob]) await user.connect();
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   line.cut();
   void write(ann, lab, 'a secret');
   await eventually(async () => {
@@ -480,7 +481,7 @@ test('a group message that was unsent while the connection was dead reaches nobo
 
 test('the timer for disappearing messages of a group survives the deletion of the chat, and new members get it', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
-  const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal]);
   const timerOf = (user: typeof ann) => user.store.get().contacts.find(({ did }) => did === lab)?.expireAfterSec;
   await ann.services.peerSignals.sendExpireSetting(lab, 3_600);
   for (const member of [bob, cal]) await eventually(() => expect(timerOf(member), member.name).toBe(3_600));
@@ -500,7 +501,7 @@ test('the timer for disappearing messages of a group survives the deletion of th
   for (const member of [bob, dan]) expect(timerOf(member), member.name).toBe(300);
 
   // Plain members also cannot tell new members of a timer that does not exist.
-  const open = await found(bob, 'Open', [cal]);
+  const open = await createGroup(bob, 'Open', [cal]);
   await eventually(() => expect(cal.services.groupLogs.logged(open)?.members).toHaveLength(2));
   const openTimer = () => dan.store.get().contacts.find(({ did }) => did === open)?.expireAfterSec;
   await cal.services.groupLogs.learn(open, { timer: { seconds: 30, setAt: Date.now() } });

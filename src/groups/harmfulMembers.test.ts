@@ -2,7 +2,16 @@ import { expect, test } from 'vitest';
 import type { TestUser } from '../messaging/testing/testUser';
 import { encodeRichMessage } from '../protocol/messageEnvelope';
 import { signChange } from './testing/attack';
-import { didsOf, eventually, foundAndSeen, groupOf, peopleInGroups, seesGroup, texts, write } from './testing/people';
+import {
+  createGroupSeenByAll,
+  didsOf,
+  eventually,
+  groupOf,
+  peopleInGroups,
+  seesGroup,
+  texts,
+  write,
+} from './testing/people';
 
 const people = peopleInGroups();
 
@@ -18,7 +27,7 @@ async function sendTime(writer: TestUser, readers: readonly TestUser[], lab: str
 
 test('invented group members delay no message, and are removed together with the member who added them', async () => {
   const [ann, bob, cal, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Eve');
-  const lab = await foundAndSeen(ann, 'Lab', [bob, eve]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, eve]);
   // On a busy machine, every message takes longer.
   const usual = await sendTime(ann, [bob], lab, 'before');
   const nobody = Array.from({ length: 190 }, (_, i) => `did:quor:${(i + 1).toString(16).padStart(32, '0')}`);
@@ -38,7 +47,7 @@ test('invented group members delay no message, and are removed together with the
 
 test('group members whose keys cannot be found delay no message on a slow connection', async () => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
-  const lab = await foundAndSeen(ann, 'Lab', [bob, eve]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, eve]);
   const usual = await sendTime(ann, [bob], lab, 'one');
   const { crypto } = ann.services.session!;
   const { encrypt } = crypto;
@@ -58,7 +67,7 @@ test('group members whose keys cannot be found delay no message on a slow connec
 
 test('a member who keeps leaving and being added again blocks no messages of the group', async () => {
   const [ann, bob, eve, pup] = await people.friends('Ann', 'Bob', 'Eve', 'Pup');
-  const lab = await foundAndSeen(ann, 'Lab', [bob, eve, pup]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, eve, pup]);
   const usual = await sendTime(ann, [bob], lab, 'before');
   for (const { services } of [eve, pup]) {
     services.session!.gateway.onGroupCommit(() => {});
@@ -90,7 +99,7 @@ test.each([
 ])('%s that cannot be decrypted do not fill the mailbox (another device: %s)', async (kind, hasOtherDevice) => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
   if (hasOtherDevice) bob.services.otherDevice.note();
-  const lab = await foundAndSeen(ann, 'Lab', [bob, eve]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, eve]);
   const { gateway } = eve.services.session!;
   // Eve's app does not answer requests for her key.
   gateway.onIncomingMessage(async () => {});
@@ -110,7 +119,7 @@ test.each([
 test('a message that a member claims the user has read on another device is still unread', async () => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
   bob.services.otherDevice.note();
-  const lab = await foundAndSeen(ann, 'Lab', [bob, eve]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, eve]);
   const text = encodeRichMessage({ id: Date.now() - 3_600_000, body: 'You knew this.' });
   await eve.services.groupKeys.sendAgain(lab, bob.did, [text], true);
   await eventually(() => expect(texts(bob, lab)).toEqual(['You knew this.']));

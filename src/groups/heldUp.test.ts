@@ -6,9 +6,9 @@ import { createTestDisk, type TestUser } from '../messaging/testing/testUser';
 import { encodeReactionControl } from '../protocol/controlMessage';
 import { invitePayload } from '../protocol/groups/groupPayloads';
 import {
+  createGroup,
   didsOf,
   eventually,
-  found,
   goOffline,
   goOnline,
   groupOf,
@@ -32,8 +32,8 @@ test.each(['a stranger', 'a member'])(
   async (who) => {
     const [ann, bob, eve] = await friends('Ann', 'Bob', 'Eve');
     if (who === 'a stranger') ann.store.set('contacts', (all) => all.filter(({ did }) => did !== eve.did));
-    const kept = await found(bob, 'Kept', who === 'a stranger' ? [ann] : [ann, eve]);
-    const left = await found(eve, 'Left', [ann]);
+    const kept = await createGroup(bob, 'Kept', who === 'a stranger' ? [ann] : [ann, eve]);
+    const left = await createGroup(eve, 'Left', [ann]);
     for (const group of [kept, left]) await eventually(() => expect(groupOf(ann, group)?.members).toContain(ann.did));
     await write(bob, kept, 'before');
     await eventually(() => expect(texts(ann, kept)).toEqual(['before']));
@@ -79,7 +79,7 @@ test('a failed write delays no message of a friend, and messages of the group on
 
   // The invitation cannot be stored.
   toFail = Number.POSITIVE_INFINITY;
-  const group = await found(ann, 'Lab', [bea]);
+  const group = await createGroup(ann, 'Lab', [bea]);
   await write(ann, group, 'one');
   await ann.services.messageSender.send(bea.did, { body: 'hello' });
   await eventually(() => expect(texts(bea, ann.did)).toEqual(['hello']));
@@ -103,7 +103,7 @@ test('a failed write delays no message of a friend, and messages of the group on
 test("a friend's reaction is applied to its message, even if the message's writer is a stranger whose messages are handled later", async () => {
   const [ann, bob, cal] = await friends('Ann', 'Bob', 'Cal');
   bob.store.set('contacts', (all) => all.filter(({ did }) => did !== cal.did));
-  const group = await found(ann, 'Lab', [bob, cal]);
+  const group = await createGroup(ann, 'Lab', [bob, cal]);
   for (const one of [bob, cal]) await eventually(() => expect(groupOf(one, group)?.members).toHaveLength(3));
   await write(cal, group, 'first');
   await write(ann, group, 'first of Ann');

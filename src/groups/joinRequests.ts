@@ -8,7 +8,7 @@ import type { Arrival } from '../messaging/arrival';
 import { findContact, findGroup, hasAnswered, updateContact } from '../messaging/contactList';
 import { encodeLinkOverControl } from '../protocol/controlMessage';
 import { isBanned } from '../protocol/groups/bans';
-import { hashOfToken, opensGroup } from '../protocol/groups/groupId';
+import { hashOfToken, isValidInviteToken } from '../protocol/groups/groupId';
 import { joinPayload, kickPayload } from '../protocol/groups/groupPayloads';
 import type { PayloadOf } from '../protocol/groups/parseGroupPayload';
 import { isGroupMember, MAX_GROUP_MEMBERS } from '../protocol/groups/roles';
@@ -39,7 +39,7 @@ export async function takeJoinRequest(
     if ((groupLogs.departedAt(groupId, senderDid) ?? 0) > relayedAt) return 'nothing to do';
     if (groupLogs.leavesSince(groupId, senderDid, sharedNow() - DAY_MS) >= MAX_RETURNS_PER_DAY)
       return 'back often enough today';
-    if (!opensGroup(group, token, sharedNow())) return 'the link does not count, or no longer';
+    if (!isValidInviteToken(group, token, sharedNow())) return 'the link does not count, or no longer';
     return group.members.length < MAX_GROUP_MEMBERS ? 'welcome' : 'full';
   }
   // The link may have been revoked while this device was offline, or just now.

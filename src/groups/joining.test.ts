@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { translate } from '../foundation/translate';
-import { closureOf } from '../messaging/conversationKind';
+import { readOnlyReasonOf } from '../messaging/conversationKind';
 import type { TestUser } from '../messaging/testing/testUser';
 import { systemMessageText } from '../messaging/wording/systemMessageText';
 import { MAX_GROUP_MEMBERS } from '../protocol/groups/roles';
 import {
+  createGroupSeenByAll,
   didsOf,
   eventually,
-  foundAndSeen,
   goOffline,
   goOnline,
   groupOf,
@@ -22,12 +22,12 @@ const people = peopleInGroups();
 const linkOf = (user: TestUser, lab: string) => user.services.groupActions.inviteUrl(groupOf(user, lab)!);
 const closure = ({ store }: TestUser, lab: string) => {
   const contact = store.get().contacts.find(({ did }) => did === lab);
-  return contact && closureOf(store.get(), contact);
+  return contact && readOnlyReasonOf(store.get(), contact);
 };
 
 test('a person who opens the invite link of a full group is told so, and can join once there is room', async () => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   const others = Array.from({ length: MAX_GROUP_MEMBERS - 2 }, (_, i) => `did:quor:${String(i).padStart(32, '0')}`);
   await ann.services.groupLogs.change(lab, { kind: 'add', dids: others, names: [] });
   await eventually(() => expect(groupOf(bob, lab)?.members).toHaveLength(MAX_GROUP_MEMBERS));
@@ -54,7 +54,7 @@ test('a person who opens the invite link of a full group is told so, and can joi
 
 test('a person who was let in by a member who is removed at that moment is told so, and can join again by a new link', async () => {
   const [ann, bob, cal, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Eve');
-  const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal]);
   await eventually(() => expect(linkOf(bob, lab)).toBeTruthy());
   const former = linkOf(bob, lab)!;
   // Ann's connection breaks while she removes Bob.
@@ -88,7 +88,7 @@ test('a person who was let in by a member who is removed at that moment is told 
 
 test('a group message that leaves while a person is joining is not sent to them, and they get all later ones', async () => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   const { crypto, gateway } = ann.services.session!;
   // The gateway accepts the message before the commit that makes Eve a member.
   const submit = gateway.submitGroupCommit.bind(gateway);

@@ -1,9 +1,9 @@
 /** A stranger adds the user to a group whose log is longer than any honest one. */
 import { expect, test } from 'vitest';
-import { closureOf } from '../messaging/conversationKind';
+import { readOnlyReasonOf } from '../messaging/conversationKind';
 import { person } from '../messaging/testing/fixtures';
 import { signChange } from './testing/attack';
-import { eventually, found, groupOf, peopleInGroups, seesGroup } from './testing/people';
+import { createGroup, eventually, groupOf, peopleInGroups, seesGroup } from './testing/people';
 
 const people = peopleInGroups({ groupChanges: 1e9 });
 
@@ -11,7 +11,7 @@ test("the user is asked before the very long log of a stranger's group is loaded
   const [ann, bob, eve] = await Promise.all(['Ann', 'Bob', 'Eve'].map((name) => people.start(name)));
   for (const one of [ann, bob, eve]) await one!.connect();
   eve!.store.set('contacts', [person(ann!.did, 'Ann'), person(bob!.did, 'Bob')]);
-  const lab = await found(eve!, 'Lab', []);
+  const lab = await createGroup(eve!, 'Lab', []);
   await eventually(() => expect(eve!.services.groupLogs.seqOf(lab)).toBe(1));
   const junk = 'x'.repeat(60_000);
   for (let i = 2; i <= 120; i++) await signChange(eve!, lab, { kind: 'rename', name: `Lab ${i}`, junk } as never, i);
@@ -20,7 +20,7 @@ test("the user is asked before the very long log of a stranger's group is loaded
 
   for (const one of [ann!, bob!]) await eventually(() => expect(groupOf(one, lab)?.isLong).toBe(true));
   const { contacts } = ann!.store.get();
-  expect(closureOf(ann!.store.get(), contacts.find(({ did }) => did === lab)!)).toBe('long');
+  expect(readOnlyReasonOf(ann!.store.get(), contacts.find(({ did }) => did === lab)!)).toBe('long');
   const readBefore = ann!.services.groupLogs.seqOf(lab);
   expect(readBefore).toBeLessThan(120);
 

@@ -8,9 +8,9 @@ import { skRequestPayload } from '../protocol/groups/groupPayloads';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
 import {
+  createGroupSeenByAll,
   didsOf,
   eventually,
-  foundAndSeen,
   goOffline,
   goOnline,
   groupOf,
@@ -61,7 +61,7 @@ const looksUntil = (user: TestUser, check: () => unknown) =>
 
 test('a new phone shows each message of a group member once and in order, except those that were unsent or deleted', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await foundAndSeen(ann, 'Family', [bob, cal]);
+  const lab = await createGroupSeenByAll(ann, 'Family', [bob, cal]);
   const signIn = await loses(ann);
   // More messages than a key can open, and more than may wait for their key at once.
   const written = numbered('bob', 430);
@@ -84,7 +84,7 @@ test('a new phone shows each message of a group member once and in order, except
 
 test('reactions to old group messages arrive on a new phone together with the messages', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await foundAndSeen(ann, 'Family', [bob, cal]);
+  const lab = await createGroupSeenByAll(ann, 'Family', [bob, cal]);
   const signIn = await loses(ann);
   const pairs = [
     [bob, cal],
@@ -112,7 +112,7 @@ test('reactions to old group messages arrive on a new phone together with the me
 
 test('old messages of an offline group member arrive on a new phone once the member is back, even after a restart', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await foundAndSeen(ann, 'Family', [bob, cal]);
+  const lab = await createGroupSeenByAll(ann, 'Family', [bob, cal]);
   const signIn = await loses(ann);
   const written = numbered('bob', 230);
   await writeAll(bob, lab, written);
@@ -146,7 +146,7 @@ test('old messages of an offline group member arrive on a new phone once the mem
 
 test('a new group member gets no messages from before they joined, even if their app asks for them', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   await writeAll(ann, lab, ['secret one', 'secret two']);
   await ann.services.groupActions.handleAddMembers(lab, [cal.did]);
   await seesGroup(cal, lab, { members: didsOf(ann, bob, cal) });
@@ -165,7 +165,7 @@ test('a new group member gets no messages from before they joined, even if their
 
 test("a new phone can read messages whose key was lost with the writer's old phone", async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   await write(ann, lab, 'before Cal');
   await eventually(() => expect(texts(bob, lab)).toEqual(['before Cal']));
   const bobSignsIn = await loses(bob);
@@ -192,7 +192,7 @@ test("a new phone can read messages whose key was lost with the writer's old pho
 
 test('group messages that a phone could not read before it was lost are readable on the next phone, with their edits', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   const signIn = await loses(ann);
   await writeAll(bob, lab, ['one', 'two']);
   const { sendEdit } = createMessageActions({ ...bob, now: Date.now });
@@ -212,7 +212,7 @@ test('group messages that a phone could not read before it was lost are readable
 
 test('group messages wait at the gateway while a phone is too full to store the group', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await foundAndSeen(ann, 'Family', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Family', [bob]);
   const seedHex = await ann.services.session!.crypto.exportPrivateKey();
   ann.close();
   await write(bob, lab, 'hello');
@@ -237,7 +237,7 @@ test('group messages wait at the gateway while a phone is too full to store the 
 
 test('a group message from a new phone is readable although the gateway lost its key and the request for the key cannot be read', async () => {
   const [ann, bob, dan] = await people.friends('Ann', 'Bob', 'Dan');
-  const lab = await foundAndSeen(ann, 'Family', [bob, dan]);
+  const lab = await createGroupSeenByAll(ann, 'Family', [bob, dan]);
   await write(ann, lab, 'hello');
   await write(dan, lab, 'hi');
   for (const one of [ann, dan]) await eventually(() => expect(texts(one, lab)).toEqual(['hello', 'hi']));
@@ -259,7 +259,7 @@ test('a group message from a new phone is readable although the gateway lost its
 
 test('a request to join a group is sent again if the owner cannot read it on a new phone', async () => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   await write(eve, ann.did, 'May I come?');
   await write(ann, eve.did, 'Sure');
   await eventually(() => expect(texts(eve, ann.did)).toHaveLength(2));

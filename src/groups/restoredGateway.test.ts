@@ -7,9 +7,9 @@ import { encodeCommit } from '../protocol/groups/groupCommit';
 import { signChange } from './testing/attack';
 import {
   befriend,
+  createGroup,
   didsOf,
   eventually,
-  found,
   goOffline,
   goOnline,
   groupOf,
@@ -44,7 +44,7 @@ test('group changes that a restored gateway lost come back even if their authors
   const [ann, bob, cal, ...others] = users as [TestUser, TestUser, TestUser, ...TestUser[]];
   const [dan, ...more] = others as [TestUser, ...TestUser[]];
   const late = more.slice(0, MEMBER_COUNT >> 1);
-  const lab = await found(ann, 'Lab', [bob, cal, ...others]);
+  const lab = await createGroup(ann, 'Lab', [bob, cal, ...others]);
   for (const user of users) await eventually(() => expect(groupOf(user, lab)?.members).toHaveLength(MEMBER_COUNT));
   const copy = asIfKilled(dataDir);
 
@@ -79,7 +79,7 @@ test('group changes that a restored gateway lost come back even if their authors
   for (const user of others) await eventually(() => expect(texts(user, lab)).toContain('Who has the tea?'));
   expect(texts(cal, lab)).toEqual([]);
   expect(viewOf(speaker, lab)?.members).toEqual(didsOf(ann, bob, ...others));
-  await dan.services.groupLogs.closeSplit(lab);
+  await dan.services.groupLogs.dismissSplitNotice(lab);
   expect(groupOf(dan, lab)?.split).toBeUndefined();
 });
 
@@ -87,7 +87,7 @@ test('an admin who was removed cannot use their old rights after the gateway was
   const dataDir = temporaryFolder();
   const { users, restart } = await meet(dataDir, ['Ann', 'Bob', 'Cal', 'Eve']);
   const [ann, bob, cal, eve] = users as [TestUser, TestUser, TestUser, TestUser];
-  const lab = await found(ann, 'Lab', [bob, cal, eve]);
+  const lab = await createGroup(ann, 'Lab', [bob, cal, eve]);
   await ann.services.groupActions.handleSetGroupAdmins(lab, [eve.did]);
   for (const user of users) await eventually(() => expect(groupOf(user, lab)?.admins).toEqual([eve.did]));
   const copy = asIfKilled(dataDir);
@@ -127,7 +127,7 @@ test('a removal without a list of members, made by a modified app and lost by th
   const dataDir = temporaryFolder();
   const { users, restart } = await meet(dataDir, ['Ann', 'Bob', 'Cal']);
   const [ann, bob, cal] = users as [TestUser, TestUser, TestUser];
-  const lab = await found(ann, 'Lab', [bob, cal]);
+  const lab = await createGroup(ann, 'Lab', [bob, cal]);
   await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
   await eventually(() => expect(groupOf(bob, lab)?.admins).toEqual([bob.did]));
   const copy = asIfKilled(dataDir);
@@ -162,7 +162,7 @@ test.each([
     const dataDir = temporaryFolder();
     const { users, restart } = await meet(dataDir, ['Ann', 'Bob', 'Eve']);
     const [ann, bob, eve] = users as [TestUser, TestUser, TestUser];
-    const lab = await found(ann, 'Lab', [bob]);
+    const lab = await createGroup(ann, 'Lab', [bob]);
     await eventually(() => expect(groupOf(bob, lab)?.members).toHaveLength(2));
     const copy = asIfKilled(dataDir);
     goOffline(eve);
@@ -202,7 +202,7 @@ test('a member who left can be added again after the gateway was restored from a
   const dataDir = temporaryFolder();
   const { users, restart } = await meet(dataDir, ['Ann', 'Bob', 'Eve']);
   const [ann, bob, eve] = users as [TestUser, TestUser, TestUser];
-  const lab = await found(ann, 'Lab', [bob, eve]);
+  const lab = await createGroup(ann, 'Lab', [bob, eve]);
   for (const user of users) await eventually(() => expect(groupOf(user, lab)?.members).toHaveLength(3));
   const copy = asIfKilled(dataDir);
   for (let i = 1; i <= 5; i++) await ann.services.groupActions.handleUpdateGroupNotice(lab, `Notice ${i}`);

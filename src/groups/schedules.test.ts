@@ -20,8 +20,8 @@ import type { Committed } from './groupServices';
 import { attack } from './testing/attack';
 import {
   befriend,
+  createGroup,
   eventually,
-  found,
   goOffline,
   goOnline,
   groupOf,
@@ -280,7 +280,7 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
     forgetful: new Set(),
     isForgotten: false,
   };
-  const lab = await as(0, () => found(ann, 'Lab', [bob, cal, dan]));
+  const lab = await as(0, () => createGroup(ann, 'Lab', [bob, cal, dan]));
   world.lab = lab;
   for (const user of users) observe(user, world);
   for (const member of [bob, cal, dan]) await eventually(() => expect(isInside(member, lab), member.name).toBe(true));

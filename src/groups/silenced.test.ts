@@ -7,10 +7,10 @@ import type { GroupId } from '../foundation/records';
 import type { TestUser } from '../messaging/testing/testUser';
 import { encodeRichMessage } from '../protocol/messageEnvelope';
 import {
+  createGroup,
+  createGroupSeenByAll,
   didsOf,
   eventually,
-  found,
-  foundAndSeen,
   goOffline,
   goOnline,
   groupOf,
@@ -40,7 +40,7 @@ async function bring(by: TestUser, to: TestUser, lab: GroupId, body: string, tak
 
 test('messages of a muted member are dropped, except those already on their way, and the member is still muted after rejoining', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal]);
   await write(cal, lab, 'hello');
   await eventually(() => expect(texts(bob, lab)).toEqual(['hello']));
   await ann.services.groupActions.handleMuteGroupMember(lab, cal.did, 0);
@@ -70,7 +70,7 @@ test('messages of a muted member are dropped, except those already on their way,
 
 test("a message that was written offline is not sent before its writer's app has learned that they are muted", async () => {
   const [ann, cal] = await people.friends('Ann', 'Cal');
-  const lab = await foundAndSeen(ann, 'Lab', [cal]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [cal]);
   goOffline(cal);
   await ann.services.groupActions.handleMuteGroupMember(lab, cal.did, 0);
   await eventually(() => expect(ann.services.groupLogs.seqOf(lab)).toBe(2));
@@ -91,7 +91,7 @@ test('a removed member cannot go on writing by sending messages with an earlier 
   let passed = 0;
   const bob = await people.start('Bob', { now: () => Date.now() + passed });
   await bob.connect();
-  const lab = await found(ann, 'Lab', [cal, bob]);
+  const lab = await createGroup(ann, 'Lab', [cal, bob]);
   for (const one of [bob, cal]) await seesGroup(one, lab, { members: didsOf(ann, bob, cal) });
   await write(bob, lab, 'hi');
   await write(cal, lab, 'hello');

@@ -4,12 +4,21 @@ import { createCryptoEngine } from '../crypto/core/CryptoEngine';
 import { curvesReady } from '../crypto/core/curves';
 import { createStateStore } from '../crypto/stateStore';
 import { randomBytes } from '../foundation/bytes';
-import { fewAtOnce } from '../foundation/fewAtOnce';
+import { forEachInParallel } from '../foundation/forEachInParallel';
 import type { Fields } from '../foundation/readers';
 import type { GroupId } from '../foundation/records';
 import type { TestDisk, TestUser } from '../messaging/testing/testUser';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
-import { didsOf, eventually, foundAndSeen, groupOf, peopleInGroups, seesGroup, texts, write } from './testing/people';
+import {
+  createGroupSeenByAll,
+  didsOf,
+  eventually,
+  groupOf,
+  peopleInGroups,
+  seesGroup,
+  texts,
+  write,
+} from './testing/people';
 
 const people = peopleInGroups();
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
@@ -77,7 +86,7 @@ async function thiefOf({ app, crypto: keys }: TestDisk) {
 }
 
 const say = (user: TestUser, lab: GroupId, from: number) =>
-  fewAtOnce(
+  forEachInParallel(
     10,
     Array.from({ length: MESSAGES_PER_KEY }, (_, i) => `${user.name} no ${from + i}`),
     (body) => write(user, lab, body),
@@ -94,7 +103,7 @@ const sentIn = (user: TestUser) =>
 
 test('a copied disk opens only the last 200 group messages before each change of keys, and later only the latest of these', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal]);
   await write(bob, lab, 'Bob no 0');
   await say(ann, lab, 0);
   await cal.services.groupActions.leaveGroup(lab);
@@ -124,7 +133,7 @@ test('a copied disk opens only the last 200 group messages before each change of
 
 test('a copied disk opens no messages of a group that the user has left, once nobody can ask for its keys any more', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await foundAndSeen(bob, 'Lab', [ann, cal]);
+  const lab = await createGroupSeenByAll(bob, 'Lab', [ann, cal]);
   for (const one of [ann, bob]) await write(one, lab, one.name);
   for (const one of [ann, bob, cal]) await eventually(() => expect(texts(one, lab).sort()).toEqual(['Ann', 'Bob']));
   expect(await inWorker(ann, lab)).not.toEqual([]);
@@ -154,7 +163,7 @@ test('a copied disk opens no messages of a group that the user has left, once no
 
 test('a group message that is being encrypted while its writer leaves the group does not create a new key', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await foundAndSeen(bob, 'Lab', [ann]);
+  const lab = await createGroupSeenByAll(bob, 'Lab', [ann]);
   const { crypto } = ann.services.session!;
   const { groupEncrypt } = crypto;
   let encrypt: (() => Promise<unknown>) | undefined;

@@ -6,10 +6,10 @@ import { createTestDisk, type TestUser } from '../messaging/testing/testUser';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { GROUP_RETRY_MAX_PER_SENDER } from './keys/lateMessageStore';
 import {
+  createGroup,
+  createGroupSeenByAll,
   didsOf,
   eventually,
-  found,
-  foundAndSeen,
   goOffline,
   goOnline,
   groupOf,
@@ -28,7 +28,7 @@ beforeEach(() => {
 
 test("a device without the key of a group message leaves the message to the user's other device, and asks for the key once it is in use", async () => {
   const [laptop, bob] = await people.friends('Ann', 'Bob');
-  const trip = await found(laptop, 'Trip', [bob]);
+  const trip = await createGroup(laptop, 'Trip', [bob]);
   await write(laptop, trip, 'hello');
   await eventually(() => expect(texts(bob, trip)).toEqual(['hello']));
   const { frames } = people.gateway();
@@ -46,9 +46,9 @@ test("a device without the key of a group message leaves the message to the user
   await phone.connect();
   await seesGroup(phone, trip, { name: 'Trip' });
   // From here on, nobody touches the phone.
-  await eventually(() => expect(phone.services.otherDevice.isThere()).toBe(true));
+  await eventually(() => expect(phone.services.otherDevice.isOnline()).toBe(true));
   goOffline(laptop);
-  await eventually(() => expect(phone.services.otherDevice.isThere()).toBe(false));
+  await eventually(() => expect(phone.services.otherDevice.isOnline()).toBe(false));
   // One message more than a key can open.
   const count = GROUP_RETRY_MAX_PER_SENDER + 1;
   await Promise.all(Array.from({ length: count }, () => write(bob, trip, 'for the laptop')));
@@ -71,7 +71,7 @@ test("a phone gets the group messages that the user's laptop has read, even thos
   const onPhone = <R>(work: () => R): R => onDevice(storage, work);
   const storage = memoryStorage();
   const [laptop, bob] = await people.friends('Ann', 'Bob');
-  const trip = await foundAndSeen(laptop, 'Trip', [bob]);
+  const trip = await createGroupSeenByAll(laptop, 'Trip', [bob]);
   const seedHex = await laptop.services.session!.crypto.exportPrivateKey();
   const { contacts } = laptop.store.get();
   const phone = await onPhone(() => people.start('Ann', { seedHex, contacts }));
@@ -87,7 +87,7 @@ test("a phone gets the group messages that the user's laptop has read, even thos
     onPhone(phone.services.otherDevice.touched);
     expect(texts(phone, trip)).toEqual(written);
   });
-  expect(phone.services.otherDevice.isThere()).toBe(true);
+  expect(phone.services.otherDevice.isOnline()).toBe(true);
 });
 
 test('a phone that was offline gets the group messages that the laptop received meanwhile, and shows them as unread', async () => {
@@ -95,7 +95,7 @@ test('a phone that was offline gets the group messages that the laptop received 
   const storage = memoryStorage();
   const onPhone = <R>(work: () => R): R => onDevice(storage, work);
   const [laptop, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const trip = await foundAndSeen(laptop, 'Trip', [bob, cal]);
+  const trip = await createGroupSeenByAll(laptop, 'Trip', [bob, cal]);
   const seedHex = await laptop.services.session!.crypto.exportPrivateKey();
   const { contacts } = laptop.store.get();
   const phone = await onPhone(() => people.start('Ann', { seedHex, contacts }));
@@ -115,7 +115,7 @@ test('a phone that was offline gets the group messages that the laptop received 
   await phone.services.stateSaver.save();
   onPhone(() => goOffline(phone));
 
-  await eventually(() => expect(laptop.services.otherDevice.isThere()).toBe(false));
+  await eventually(() => expect(laptop.services.otherDevice.isOnline()).toBe(false));
   await laptop.touch();
   await write(bob, trip, 'read on the laptop');
   await eventually(() => expect(texts(cal, trip)).toContain('read on the laptop'));
@@ -146,7 +146,7 @@ test('a phone that was offline gets the group messages that the laptop received 
   const taken = ['read on the laptop', 'the first words of Cal', 'taken by the laptop'];
   await shows('both devices are on', ...taken, 'later', 'last');
   await saysWhoIsMissed({});
-  expect(phone.services.otherDevice.isThere()).toBe(true);
+  expect(phone.services.otherDevice.isOnline()).toBe(true);
   const unread = phone.thread(trip).flatMap(({ isUnread, text }) => (isUnread ? decodeEnvelope(text).body : []));
   expect(unread).toEqual(texts(phone, trip));
 });
@@ -162,7 +162,7 @@ async function copyPeople(from: TestUser, to: TestUser) {
 /** Cal asks to join a group from her phone. Ann and Bob could let her in, but are offline. */
 async function askToBeLetIn() {
   const [ann, bob, laptop] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
   const seedHex = await laptop.services.session!.crypto.exportPrivateKey();
   const phone = await people.start('Cal', { seedHex, contacts: laptop.store.get().contacts });

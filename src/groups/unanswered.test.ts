@@ -7,10 +7,10 @@ import type { TestUser } from '../messaging/testing/testUser';
 import { encodeReceiptControl } from '../protocol/controlMessage';
 import { invitePayload, joinPayload, kickPayload } from '../protocol/groups/groupPayloads';
 import {
+  createGroup,
+  createGroupSeenByAll,
   didsOf,
   eventually,
-  found,
-  foundAndSeen,
   groupOf,
   peopleInGroups,
   seesGroup,
@@ -33,7 +33,7 @@ test('a user whom strangers have added to a group sends nothing that others noti
   const ann = await people.start('Ann');
   await ann.connect();
   eve.store.set('contacts', (all) => [...all, person(ann.did, 'Ann')]);
-  const lab = await foundAndSeen(eve, 'Spam', [ann, dan]);
+  const lab = await createGroupSeenByAll(eve, 'Spam', [ann, dan]);
   const { token } = groupOf(eve, lab)!.inviteLink!;
 
   // Ann gets a message without its key and a request to join. As an admin, her app would also have to mute a returning member again.
@@ -66,7 +66,7 @@ test('a user whom strangers have added to a group sends nothing that others noti
 
 test('neither a forged invite link nor the false owner named in it can keep a user out of a group', async () => {
   const [ann, bob, mal] = await people.friends('Ann', 'Bob', 'Mal');
-  const lab = await found(bob, 'Lab', []);
+  const lab = await createGroup(bob, 'Lab', []);
   const link = bob.services.groupActions.inviteUrl(groupOf(bob, lab)!)!;
   const forged = { groupId: lab, name: 'Lab', owner: mal.did, others: [], token: 'f'.repeat(32) };
   await ann.services.groupActions.joinGroupFromUrlOrInput(buildGroupInviteUrl(resolvePublicOrigin(), forged));
@@ -85,7 +85,7 @@ test('neither a forged invite link nor the false owner named in it can keep a us
 
 test("a friend's invitation is shown even after 25 invitations to groups that do not exist", async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await found(bob, 'Lab', []);
+  const lab = await createGroup(bob, 'Lab', []);
   for (let i = 0; i < 25; i++) {
     const id = `did:quor:group:${i.toString(16).padStart(16, '0')}`;
     await bob.services.groupKeys.tell(ann.did, invitePayload({ ...groupOf(bob, lab)!, id }, { seq: 1 }));
@@ -100,7 +100,7 @@ test("a friend's invitation is shown even after 25 invitations to groups that do
 
 test('a member whose removal was void does not get the messages that were written while they were out', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
-  const lab = await foundAndSeen(ann, 'Lab', [bob, cal, dan]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal, dan]);
   await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
   for (const one of [bob, cal, dan]) await seesGroup(one, lab, { admins: [bob.did] });
   // Ann removes Bob, but on a slow connection the gateway learns of it late.
@@ -132,7 +132,7 @@ test('a member whose removal was void does not get the messages that were writte
 
 test('a member can leave a group on a new phone that is still reading its log, and the people whom they added stay', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   await eventually(() => expect(bob.services.groupLogs.logged(lab)?.members).toHaveLength(2));
   await bob.services.groupActions.handleAddMembers(lab, [cal.did]);
   for (const one of [ann, cal]) await seesGroup(one, lab, { members: didsOf(ann, bob, cal) });

@@ -8,10 +8,10 @@ import { joinPayload, skRequestPayload } from '../protocol/groups/groupPayloads'
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import { GROUP_PAYLOADS_KEY, type PayloadJob } from './keys/payloadOutbox';
 import {
+  createGroup,
+  createGroupSeenByAll,
   didsOf,
   eventually,
-  found,
-  foundAndSeen,
   goOffline,
   goOnline,
   peopleInGroups,
@@ -40,8 +40,8 @@ async function flood(from: TestUser, to: TestUser, groupOf: (i: number) => Group
 
 test("a friend's messages do not wait for a flood of messages to groups that the user left, never joined, or shares with the attacker", async () => {
   const [ann, bob, eve, dan] = await people.friends('Ann', 'Bob', 'Eve', 'Dan');
-  const left = await found(bob, 'Left', [ann, eve]);
-  const kept = await found(bob, 'Kept', [ann, eve]);
+  const left = await createGroup(bob, 'Left', [ann, eve]);
+  const kept = await createGroup(bob, 'Kept', [ann, eve]);
   for (const lab of [left, kept]) await seesGroup(ann, lab, { members: didsOf(ann, bob, eve) });
   await bob.services.groupActions.handleKickMember(kept, eve.did, 'Eve');
   await seesGroup(ann, kept, { members: didsOf(ann, bob) });
@@ -69,7 +69,7 @@ test("a friend's messages do not wait for a flood of messages to groups that the
 
 test("a removed member who asks for the group's key is told about the removal, but not the private name that the user gave them", async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   ann.store.set('contacts', (all) => all.map((one) => (one.did === bob.did ? { ...one, remark: 'the miser' } : one)));
   await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');
   const encrypt = vi.spyOn(ann.services.session!.crypto, 'encrypt');
@@ -81,7 +81,7 @@ test("a removed member who asks for the group's key is told about the removal, b
 
 test('a removed member who keeps asking for keys and cannot be reached causes only one waiting answer', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');
   const waitingForBob = async () => {
     const waiting = Object.values(((await ann.disk.app.get(GROUP_PAYLOADS_KEY)) ?? {}) as Record<string, PayloadJob>);
@@ -120,7 +120,7 @@ test('an invitation with a lot of additional data stores only a short notice', a
     const isInvitation = text.startsWith('{"kind":"group_invite"');
     return encrypt(did, isInvitation ? text.replace('{', `{"more":"${'x'.repeat(300_000)}",`) : text, ...more);
   };
-  const lab = await found(bob, 'Lab', [ann]);
+  const lab = await createGroup(bob, 'Lab', [ann]);
   await seesGroup(ann, lab, { members: didsOf(ann, bob) });
   await eventually(() => expect(ann.thread(lab)).toHaveLength(1));
   const [row] = ann.thread(lab);
@@ -130,13 +130,13 @@ test('an invitation with a lot of additional data stores only a short notice', a
 
 test('a blocked person reaches the user only in groups that both were in before or to which somebody else has added the user', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
-  const shared = await found(cal, 'Shared', [ann, bob]);
-  const older = await found(bob, 'Older', [ann, cal]);
+  const shared = await createGroup(cal, 'Shared', [ann, bob]);
+  const older = await createGroup(bob, 'Older', [ann, cal]);
   for (const lab of [shared, older]) await seesGroup(ann, lab, { members: didsOf(ann, bob, cal) });
   await ann.services.conversationActions.blockContact(bob.did);
   // The clocks of the device and the gateway differ by some milliseconds.
   await new Promise((resolve) => setTimeout(resolve, 50));
-  const trap = await found(bob, 'Hi again', [ann, cal]);
+  const trap = await createGroup(bob, 'Hi again', [ann, cal]);
   await write(bob, trap, 'you cannot get rid of me');
   // The group also stays hidden when a stranger mentions it.
   await flood(dan, ann, () => trap);
@@ -170,7 +170,7 @@ test('a blocked person reaches the user only in groups that both were in before 
 
 test('group messages that the gateway drops between a user and a person whom they blocked arrive later', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   await ann.services.conversationActions.blockContact(bob.did);
   for (const [writer, reader] of [
     [ann, bob],
@@ -199,7 +199,7 @@ test("a blocked person's message to a group that a friend created is shown even 
     if (envelope.recipient_did === ann.did) await held;
     return deliver(envelope);
   };
-  const lab = await found(cal, 'Lab', [ann, bob]);
+  const lab = await createGroup(cal, 'Lab', [ann, bob]);
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
   await write(bob, lab, 'who else is here?');
   await write(bob, lab, 'Ann?');
@@ -209,7 +209,7 @@ test("a blocked person's message to a group that a friend created is shown even 
 
 test('a user can be added to a group although a member had sent many messages about it before', async () => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
-  const lab = await foundAndSeen(bob, 'Lab', [eve]);
+  const lab = await createGroupSeenByAll(bob, 'Lab', [eve]);
   await flood(eve, ann, () => lab);
   await write(eve, ann.did, 'all gone');
   await eventually(() => expect(texts(ann, eve.did)).toEqual(['all gone']));
@@ -221,7 +221,7 @@ test('a user can be added to a group although a member had sent many messages ab
 
 test('a user who leaves a group while offline gets no more messages from it', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await found(bob, 'Lab', [ann]);
+  const lab = await createGroup(bob, 'Lab', [ann]);
   await seesGroup(ann, lab, { members: didsOf(ann, bob) });
   goOffline(ann);
   for (const body of ['one', 'two']) await write(bob, lab, body);

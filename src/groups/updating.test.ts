@@ -2,16 +2,16 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { fromHex, fromUtf8, toHex, utf8 } from '../foundation/bytes';
 import { translate } from '../foundation/translate';
-import { closureOf } from '../messaging/conversationKind';
+import { readOnlyReasonOf } from '../messaging/conversationKind';
 import type { TestUser } from '../messaging/testing/testUser';
 import { VERSION_NEEDED } from '../protocol/groups/groupChange';
 import { encodeCommit } from '../protocol/groups/groupCommit';
 import { newEntry } from './logs/groupEntry';
 import { type ReadCommit, readOn } from './logs/readOn';
 import {
+  createGroup,
+  createGroupSeenByAll,
   eventually,
-  found,
-  foundAndSeen,
   goOffline,
   goOnline,
   groupOf,
@@ -25,7 +25,7 @@ const people = peopleInGroups();
 
 test('a group log that was read by the rules of another app version is read again, and the group is shown as before until then', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   await ann.services.groupActions.handleUpdateGroupNotice(lab, 'Bring tea');
   await seesGroup(bob, lab, { notice: 'Bring tea' });
   bob.close();
@@ -54,7 +54,7 @@ async function newerChange({ services }: TestUser, groupId: string, name: string
 
 test("an app that is too old for a group's latest change says so, and continues after the update", async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
-  const lab = await foundAndSeen(ann, 'Lab', [bob, cal]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal]);
   const { query } = people.gateway().store;
   const { known, newer } = await newerChange(ann, lab, 'Laboratory', 2);
   goOffline(bob);
@@ -66,7 +66,7 @@ test("an app that is too old for a group's latest change says so, and continues 
 
   await eventually(() => expect(groupOf(bob, lab)).toMatchObject({ name: 'Lab', needsUpdate: true }));
   const contact = bob.store.get().contacts.find(({ did }) => did === lab)!;
-  expect(closureOf(bob.store.get(), contact)).toBe('outdated');
+  expect(readOnlyReasonOf(bob.store.get(), contact)).toBe('outdated');
   await eventually(() => expect(texts(bob, lab)).toEqual(['still here']));
   await expect(bob.services.groupActions.handleMuteGroupMember(lab, cal.did, 0)).rejects.toThrow(
     translate('chats.groupOutdated'),
@@ -86,7 +86,7 @@ test("an app that is too old for a group's latest change says so, and continues 
 
 test('a user can leave a group for which their app is too old', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   const { query } = people.gateway().store;
   const { newer } = await newerChange(ann, lab, 'Laboratory', 2);
   goOffline(bob);
@@ -104,7 +104,7 @@ test("a stranger's group for which the app is too old is not stored, and its mes
   const [eve, bob] = [await people.start('Eve'), await people.start('Bob')];
   await eve.connect();
   const { query } = people.gateway().store;
-  const lab = await found(eve, 'Lab', []);
+  const lab = await createGroup(eve, 'Lab', []);
   await eventually(() => expect(eve.services.groupLogs.seqOf(lab)).toBe(1));
   const { known, newer } = await newerChange(eve, lab, 'Laboratory', 2);
   eve.services.session!.gateway.submitGroupCommit(lab, 1, known);
@@ -136,7 +136,7 @@ test("an app that is too old for a group's log does not request the log again fo
 
 test("a member cannot block the others' apps by a change that falsely claims to need a newer version", async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   const { newer } = await newerChange(ann, lab, 'Laboratory', 2);
   ann.services.session!.gateway.submitGroupCommit(lab, 1, newer);
   await ann.services.groupActions.handleRenameGroup(lab, 'Ferns');
@@ -146,7 +146,7 @@ test("a member cannot block the others' apps by a change that falsely claims to 
 
 test('a change of a new kind whose author has lost the right to make it blocks nobody, and their app drops it', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
   await seesGroup(bob, lab, { admins: [bob.did] });
   goOffline(bob);
@@ -168,7 +168,7 @@ test('a change of a new kind whose author has lost the right to make it blocks n
 
 test('a change of a new kind that reaches the gateway twice does not remove the next waiting change', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
-  const lab = await foundAndSeen(ann, 'Lab', [bob]);
+  const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   const versions = VERSION_NEEDED as Record<string, number>;
   onTestFinished(() => {
     versions.notice = 1;

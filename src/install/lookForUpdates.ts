@@ -1,9 +1,9 @@
 /** Looks for updates while somebody is signed in. `InstallCards` offers them to the user. */
-import { withoutReload } from '../foundation/bootReloadGuard';
+import { loadInBackground } from '../foundation/bootReloadGuard';
 
 export function lookForUpdates(): () => void {
   const ended = new AbortController();
-  void withoutReload(async () => {
+  void loadInBackground(async () => {
     const { versionCheck } = await import('./versionCheck');
     if (!ended.signal.aborted) ended.signal.addEventListener('abort', versionCheck.start());
   });

@@ -1,5 +1,5 @@
 /** The progress of an update that the user has accepted. It goes on while the card that shows it is not on the screen. */
-import { fetchNewBuild, loadAnew } from '../device/serviceWorker';
+import { fetchNewBuild, reloadWithNewBuild } from '../device/serviceWorker';
 import { createStore } from '../foundation/app';
 import { translate } from '../foundation/translate';
 import { type ApkDownloadProgress, ApkUpdaterBridge, type createApkUpdater } from './apkUpdater';
@@ -102,4 +102,4 @@ export function createUpdateSteps({ apk, fetchNewBuild, reload }: Deps) {
   };
 }
 
-export const updateSteps = createUpdateSteps({ apk: ApkUpdaterBridge, fetchNewBuild, reload: loadAnew });
+export const updateSteps = createUpdateSteps({ apk: ApkUpdaterBridge, fetchNewBuild, reload: reloadWithNewBuild });

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { addPayload, renamePayload } from '../protocol/groups/groupPayloads';
 import { appendMessages, messagesOf } from './conversations';
-import { owedTexts } from './owedTexts';
+import { messagesToResend } from './messagesToResend';
 import { systemRow } from './systemRow';
 import { BEA, CAL, GROUP, message } from './testing/fixtures';
 
@@ -13,7 +13,7 @@ test('a member who joined later gets no messages from before that, even if many 
       systemRow(GROUP, 40 + i, renamePayload(GROUP, `Lab ${i}`, BEA, 'Bea')),
     );
     const all = appendMessages({}, GROUP, [own(10), came, own(30), ...renamed, own(9_000)]);
-    return owedTexts(messagesOf(all, GROUP), [[1, 10_000]], CAL).map(({ id }) => id);
+    return messagesToResend(messagesOf(all, GROUP), [[1, 10_000]], CAL).map(({ id }) => id);
   };
   expect(textsFor(10)).toEqual([30, 9_000]);
   expect(textsFor(1_000)).toEqual([9_000]);

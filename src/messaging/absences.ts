@@ -1,16 +1,16 @@
 import { normalizeDid } from '../foundation/did';
-import { hasLeft } from '../foundation/expiry';
+import { hasBeenSent } from '../foundation/expiry';
 import type { ChatMessage, Did, MessageId, Time } from '../foundation/records';
 import type { Gap } from '../protocol/controls/messageControls';
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
-import { MOST_NOTICES } from './conversations';
+import { MAX_NOTICES_PER_CONVERSATION } from './conversations';
 
 /**
  * The id of a notice about members: the time at which the gateway says it accepted the change, but after all own messages that were already
  * sent. Otherwise a gateway could name an earlier time, so that a new member would be sent older messages.
  */
 export function noticeIdOf(messages: readonly ChatMessage[], takenAt: Time): MessageId {
-  const left = messages.filter((row) => row.isSelf && !row.isSystem && hasLeft(row));
+  const left = messages.filter((row) => row.isSelf && !row.isSystem && hasBeenSent(row));
   return left.reduce((latest, { id }) => Math.max(latest, id + 1), takenAt);
 }
 
@@ -29,7 +29,7 @@ export function absencesFrom(messages: readonly ChatMessage[]): (did: Did) => re
     outSince.set(did, Number.POSITIVE_INFINITY);
   };
   const notices = messages.filter(({ isSystem }) => isSystem);
-  const unknown: readonly Gap[] = notices.length < MOST_NOTICES ? [] : [[0, notices[0]!.id]];
+  const unknown: readonly Gap[] = notices.length < MAX_NOTICES_PER_CONVERSATION ? [] : [[0, notices[0]!.id]];
   for (const { id, text } of notices) {
     const event = parsePayload(text);
     if (event.kind === 'group_add') for (const did of event.added) come(normalizeDid(did), id);

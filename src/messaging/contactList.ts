@@ -4,7 +4,7 @@ import { contactByDid } from '../foundation/contactByDid';
 import { isPersonDid, normalizeDid, sameDid, withoutDid } from '../foundation/did';
 import { contactOrDidName } from '../foundation/displayNames';
 import type { Contact, Did, GroupId, GroupRecord } from '../foundation/records';
-import { isOver } from '../protocol/groups/groupId';
+import { isLinkExpired } from '../protocol/groups/groupId';
 
 export const findContact: (contacts: readonly Contact[], did: Did) => Contact | undefined = contactByDid;
 
@@ -27,13 +27,13 @@ export type NotJoinedReason = 'asked' | 'linkOver' | 'full' | 'long' | 'outdated
  * full, its log is so long that the user must first agree to load it, or it needs a newer version of the app. Null if none of these
  * applies.
  */
-export function askedToJoin(groups: readonly GroupRecord[], { isGroup, did }: Contact): NotJoinedReason | null {
+export function whyNotJoined(groups: readonly GroupRecord[], { isGroup, did }: Contact): NotJoinedReason | null {
   const group = isGroup ? findGroup(groups, did) : undefined;
   if (group?.isLong) return 'long';
   if (group?.needsUpdate) return 'outdated';
   if (group?.standing !== 'asked') return null;
   if (group.isFull) return 'full';
-  return group.link && isOver(group.link, sharedNow()) ? 'linkOver' : 'asked';
+  return group.link && isLinkExpired(group.link, sharedNow()) ? 'linkOver' : 'asked';
 }
 
 /** The number of people in a group. Counts the user, whether `memberDids` contains them or not. */

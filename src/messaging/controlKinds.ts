@@ -9,15 +9,15 @@ import { withinEditWindow, withinRecallWindow } from '../protocol/messageEnvelop
 import type { Arrival } from './arrival';
 import { findGroup } from './contactList';
 import { messagesOf, updateMessages, withinLength } from './conversations';
-import { gapsWithin, lostChangesFrom, receiptKey } from './formerTexts';
+import { gapsWithin, lostChangesFrom, receiptKey } from './messageGaps';
 import {
+  acceptedAtOf,
   applyMessageEdit,
   applyRecall,
   findMessage,
   findOwn,
-  sentAtOf,
   toggleReaction,
-  withoutVainNotices,
+  withoutStaleOfflineNotices,
 } from './messageReducers';
 
 export type SignalSource = {
@@ -97,7 +97,7 @@ const MAX_MESSAGE_AGE_FOR_DOUBTED_EDITS_MS = 7 * 86_400_000;
 const isChangeInTime = (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Readonly<AppState>) => {
   const target = findTarget(control, arrival, state);
   if (!target) return false;
-  const sentAt = sentAtOf(target);
+  const sentAt = acceptedAtOf(target);
   // A doubted time of the gateway may be days ahead, so the earlier one of the two counts.
   const isRecent = Math.min(arrival.relayedAt, sharedNow()) < sentAt + MAX_MESSAGE_AGE_FOR_DOUBTED_EDITS_MS;
   const takenAt = arrival.delivery.is_doubted && isRecent ? 0 : arrival.relayedAt;
@@ -190,7 +190,7 @@ export const controlKinds = {
     inGroups: true,
     waits: 'for good',
     changes({ msgId }, { threadDid, actorDid }, { store }) {
-      change(store, threadDid, (messages) => withoutVainNotices(applyRecall(messages, msgId, actorDid)));
+      change(store, threadDid, (messages) => withoutStaleOfflineNotices(applyRecall(messages, msgId, actorDid)));
     },
   },
   edit: {

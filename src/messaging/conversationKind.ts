@@ -2,7 +2,7 @@
 import type { AppState } from '../foundation/app';
 import { includesDid, isAgentDid, isChannelDid, isGroupDid, sameDid } from '../foundation/did';
 import type { Contact } from '../foundation/records';
-import { askedToJoin, type NotJoinedReason } from './contactList';
+import { type NotJoinedReason, whyNotJoined } from './contactList';
 
 export type ConversationKind = 'person' | 'group' | 'channel' | 'assistant';
 
@@ -20,17 +20,17 @@ export const isEncrypted = (contact: Contact): boolean =>
  * Why the user cannot write in a conversation. 'removed': they were removed from the group. 'blocked': they blocked this person on another
  * device, and the chat is still here.
  */
-export type Closure = NotJoinedReason | 'removed' | 'dissolved' | 'readOnly' | 'blocked';
+export type ReadOnlyReason = NotJoinedReason | 'removed' | 'dissolved' | 'readOnly' | 'blocked';
 
-export function closureOf(
+export function readOnlyReasonOf(
   { groups, myIdentity, blockedPeers }: Pick<AppState, 'groups' | 'myIdentity' | 'blockedPeers'>,
   contact: Contact,
-): Closure | null {
+): ReadOnlyReason | null {
   const { groupClosed, removedFromGroup, channelCreatorDid, channelAdmins } = contact;
   switch (conversationKind(contact)) {
     case 'group':
       if (groupClosed) return 'dissolved';
-      return removedFromGroup ? 'removed' : askedToJoin(groups, contact);
+      return removedFromGroup ? 'removed' : whyNotJoined(groups, contact);
     case 'channel': {
       const me = myIdentity?.did ?? '';
       return sameDid(channelCreatorDid, me) || includesDid(channelAdmins, me) ? null : 'readOnly';

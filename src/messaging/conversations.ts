@@ -5,13 +5,13 @@
 import { normalizeDid } from '../foundation/did';
 import { entryOf } from '../foundation/entryOf';
 import type { ChatMessage, Conversations, Did, MessageId, MessageStatus } from '../foundation/records';
-import { withinShare } from '../foundation/withinShare';
+import { trimLargestShares } from '../foundation/trimLargestShares';
 import { compareMessages, mergeCausalStreams, withRow } from './messageOrder';
 import { advanceStatus } from './messageStatus';
 
 /** How many messages of each kind a conversation keeps. Unread ones have a limit of their own, because thousands may come in one night. */
 const MAX_MESSAGES_BY_KIND = { read: 1_000, unread: 5_000, notices: 1_000 };
-export const MOST_NOTICES = MAX_MESSAGES_BY_KIND.notices;
+export const MAX_NOTICES_PER_CONVERSATION = MAX_MESSAGES_BY_KIND.notices;
 export const MAX_MESSAGES_PER_CONVERSATION =
   MAX_MESSAGES_BY_KIND.read + MAX_MESSAGES_BY_KIND.unread + MAX_MESSAGES_BY_KIND.notices;
 /**
@@ -53,7 +53,10 @@ const lengthOf = ({ text, editHistory = [] }: ChatMessage) =>
  * If a conversation has too much text, removes the oldest messages of the people with the most. Returns the same list if nothing has to go.
  */
 export const withinLength = (messages: readonly ChatMessage[]): readonly ChatMessage[] =>
-  withinShare(messages, MAX_CHARACTERS_PER_CONVERSATION, { ownerOf: ({ senderDid }) => senderDid, sizeOf: lengthOf });
+  trimLargestShares(messages, MAX_CHARACTERS_PER_CONVERSATION, {
+    ownerOf: ({ senderDid }) => senderDid,
+    sizeOf: lengthOf,
+  });
 
 type Countable = Pick<ChatMessage, 'isSystem' | 'isUnread' | 'canSyncGroup'>;
 /** A message that waits for its decryption key counts as unread, so that it displaces no read ones. */

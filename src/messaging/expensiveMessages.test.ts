@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
-import { createDearLetters } from './testing/dearLetters';
+import { createExpensiveMessages } from './testing/expensiveMessages';
 import { person } from './testing/fixtures';
 import { testPeople } from './testing/testPeople';
 import type { TestUser } from './testing/testUser';
@@ -16,24 +16,24 @@ test("a friend's message arrives before most of a stranger's expensive messages,
   bob.store.set('contacts', [person(ann.did, 'Ann')]);
   await bob.services.stateSaver.saveOrFail();
   bob.close();
-  const expensive = await createDearLetters(eve, bob.did);
+  const expensive = await createExpensiveMessages(eve, bob.did);
   const count = 10 * expensive.kinds;
   await expensive.send(count);
 
   let today = bob;
   /** Counts how many of the stranger's messages were handled before the friend's message appeared. */
   async function takenBefore(body: string, connect: () => Promise<void>) {
-    const { mailLanes } = today.services;
-    const { add } = mailLanes;
+    const { deliveryQueue } = today.services;
+    const { add } = deliveryQueue;
     let taken = 0;
-    mailLanes.add = (id, from, take) =>
+    deliveryQueue.add = (id, from, take) =>
       add(id, from, async () => {
         await take();
         if (from === eve.did) taken++;
       });
     await connect();
     await vi.waitFor(() => expect(has(today, ann, body)).toBe(true), { timeout: 60_000, interval: 1 });
-    mailLanes.add = add;
+    deliveryQueue.add = add;
     return taken;
   }
   for (const body of ['Monday', 'Tuesday', 'Wednesday']) {

@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { findUnheard } from '../shell/unheard/findUnheard';
-import { clearUpGone } from '../thread/clearUpGone';
+import { cleanUpRemovedMessages } from '../thread/cleanUpRemovedMessages';
 import { createMessageActions } from '../thread/row/messageActions';
 import { HISTORY_KEY } from './stored/historyStore';
 import { eventually } from './testing/eventually';
@@ -132,7 +132,7 @@ test('messages that were sent while their conversation could not be stored show 
 test("messages sent while their conversation could not be stored reach the reader's new phone, and deleted ones do not come back", async () => {
   const [phone, formerPhone] = [diskWithLimit(), diskWithLimit()];
   const [ann, old] = await friends({ Ann: phone, Bob: formerPhone });
-  clearUpGone({ ...ann, services: { ...ann.services, fileTransfers: { forget: () => {} } } } as never);
+  cleanUpRemovedMessages({ ...ann, services: { ...ann.services, fileTransfers: { forget: () => {} } } } as never);
   await ann.services.stateSaver.saveOrFail();
   phone.isFullForThreads = true;
   // The former phone must not store the messages, or they would count as delivered.

@@ -2,10 +2,10 @@
 import { tabNumber } from '../device/tabNumber';
 import { sharedNow } from '../foundation/clock';
 import type { MessageId, Time } from '../foundation/records';
-import { MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
+import { MAX_MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
 
 /** How far message ids may run ahead of the clock when many are needed at once. If the clock falls behind by more, it was set back. */
-export const MOST_AHEAD_MS = 1_000;
+export const MAX_ID_LEAD_OVER_CLOCK_MS = 1_000;
 /**
  * How many tabs have message ids of their own. Each tab has half as many ids as the one before it, and all later tabs share those of the
  * last.
@@ -26,7 +26,7 @@ export function createMessageClock(now: () => number, tab?: () => number): () =>
   let lastTime = 0;
   return () => {
     const time = Math.floor(now());
-    const wasSetRight = lastTime - time > MOST_AHEAD_MS;
+    const wasSetRight = lastTime - time > MAX_ID_LEAD_OVER_CLOCK_MS;
     lastTime = time;
     const next = wasSetRight ? time : Math.max(time, last + 1);
     last = tab ? firstOfTab(next, tab()) : next;
@@ -41,7 +41,7 @@ const ID_STEP_THAT_FITS_ALL_TABS = 4_096;
  * The id by which others know a message. Receipts cover all lower ids, so it is always higher than those of the user's earlier messages in
  * this conversation, even if the clock was ahead and has been corrected.
  */
-export const sharedIdBehind = (newest: MessageId, id: MessageId): MessageId =>
+export const sharedIdAfter = (newest: MessageId, id: MessageId): MessageId =>
   id + ID_STEP_THAT_FITS_ALL_TABS * Math.max(0, Math.ceil((newest + 1 - id) / ID_STEP_THAT_FITS_ALL_TABS));
 
 /**
@@ -54,6 +54,6 @@ export const signalIdAfter = (id: MessageId): MessageId => id + 0.25 + Math.rand
  * The latest time that a message may have. The device's own clock counts, too: if the gateway's clock was set back since, writer and
  * readers would otherwise see the message in different places.
  */
-export const latestTime = (now: Time): Time => Math.max(now, Date.now()) + MESSAGE_ID_SKEW_MS;
+export const latestTime = (now: Time): Time => Math.max(now, Date.now()) + MAX_MESSAGE_ID_SKEW_MS;
 
 export const nextMessageId: () => MessageId = createMessageClock(sharedNow, tabNumber);

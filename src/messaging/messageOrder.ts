@@ -1,6 +1,6 @@
 /** Sorts messages by time, then by data from their senders, so that all devices show the same order. */
 import type { CausalEntry, ChatMessage, Did, MessageId, Time } from '../foundation/records';
-import { MESSAGE_ID_SKEW_MS, type Passage } from '../protocol/messageEnvelope';
+import { MAX_MESSAGE_ID_SKEW_MS, type SendingDetails } from '../protocol/messageEnvelope';
 
 /** Message ids are times in milliseconds. Smaller ids are no times, and such messages come first. */
 const MIN_ID_THAT_IS_A_TIME = 1e9;
@@ -19,7 +19,7 @@ export const placeOf = (id: MessageId, leftAt: Time): Time => Math.max(id, leftA
  * time of acceptance, because readers see it there.
  */
 export const placeTaken = (place: Time, takenAt: Time): Time =>
-  takenAt - place > MESSAGE_ID_SKEW_MS ? takenAt - 2 * MAX_SHOWN_BEFORE_SENT_TIME_MS : Math.min(place, takenAt);
+  takenAt - place > MAX_MESSAGE_ID_SKEW_MS ? takenAt - 2 * MAX_SHOWN_BEFORE_SENT_TIME_MS : Math.min(place, takenAt);
 
 type Placed = Pick<ChatMessage, 'id' | 'claimedId' | 'causalEntry'>;
 
@@ -27,7 +27,7 @@ type Placed = Pick<ChatMessage, 'id' | 'claimedId' | 'causalEntry'>;
 export const shownAt = ({ id, claimedId = id, causalEntry }: Placed): number => causalEntry?.wallTime ?? claimedId;
 
 /** The position, time and edit of a message that is sent again. Its readers need them to show it like the original. */
-export const passageOf = (row: ChatMessage): Passage => ({
+export const sendingDetailsOf = (row: ChatMessage): SendingDetails => ({
   place: shownAt(row) === (row.claimedId ?? row.id) ? undefined : shownAt(row),
   takenAt: row.takenAt,
   editedAt: row.isEdited ? row.editedAt : undefined,

@@ -12,14 +12,14 @@ type Messages = readonly ChatMessage[];
 export const sharedIdOf = (message: ChatMessage): MessageId => message.claimedId ?? message.id;
 
 /** When the gateway accepted the message. Writer and readers judge by this whether an edit or unsending is in time. */
-export const sentAtOf = ({ id, takenAt = id }: Pick<ChatMessage, 'id' | 'takenAt'>): number => takenAt;
+export const acceptedAtOf = ({ id, takenAt = id }: Pick<ChatMessage, 'id' | 'takenAt'>): number => takenAt;
 
 /**
  * When the time for editing and unsending begins on the writer's device. It is never later than on the readers' devices, which would
  * silently refuse a late edit.
  */
-export const leftAtOf = (message: Pick<ChatMessage, 'id' | 'takenAt' | 'leftAt'>): number =>
-  message.leftAt ?? sentAtOf(message);
+export const changeableSinceOf = (message: Pick<ChatMessage, 'id' | 'takenAt' | 'leftAt'>): number =>
+  message.leftAt ?? acceptedAtOf(message);
 
 /** How a signal refers to a message. Reactions may leave out the author. */
 export type MessageName = { msgId: MessageId; author?: Did };
@@ -163,7 +163,7 @@ const isOnItsWay = ({ isSelf, isSystem, recalled, status }: ChatMessage) =>
   isSelf && !isSystem && !recalled && (status === 'sending' || status === 'sent');
 
 /** Removes notices that say "your friend is offline and gets the message later", if no message is on its way any more. */
-export function withoutVainNotices(messages: Messages): Messages {
+export function withoutStaleOfflineNotices(messages: Messages): Messages {
   if (!messages.some(isOfflineNotice) || messages.some(isOnItsWay)) return messages;
   return messages.filter((message) => !isOfflineNotice(message));
 }

@@ -4,7 +4,7 @@ import type { ChatMessage, Contact } from '../foundation/records';
 import { MAX_EDIT_LENGTH } from '../protocol/controlMessage';
 import { isFilePending, messageContent, plainTextOf } from '../protocol/messageContent';
 import { withinEditWindow, withinRecallWindow } from '../protocol/messageEnvelope';
-import { leftAtOf } from './messageReducers';
+import { changeableSinceOf } from './messageReducers';
 
 const isOwn = ({ isSelf, isSystem, recalled }: ChatMessage) => isSelf && !isSystem && !recalled;
 
@@ -20,9 +20,9 @@ const isBeingSent = ({ status, takenAt }: ChatMessage) => status === 'sending' &
  * has had the message for too long, the change is undone.
  */
 export const isRecallInTime = (message: ChatMessage, now: number): boolean =>
-  isBeingSent(message) || withinRecallWindow(leftAtOf(message), now);
+  isBeingSent(message) || withinRecallWindow(changeableSinceOf(message), now);
 export const isEditInTime = (message: ChatMessage, now: number): boolean =>
-  isBeingSent(message) || withinEditWindow(leftAtOf(message), now);
+  isBeingSent(message) || withinEditWindow(changeableSinceOf(message), now);
 
 export const canRecall = (message: ChatMessage, now: number, thread?: Contact): boolean =>
   (isOwn(message) || isAnswerToGroup(message, thread)) && (isFilePending(message) || isRecallInTime(message, now));
@@ -44,5 +44,5 @@ export function canForward(message: ChatMessage): boolean {
 }
 
 /** True for messages that were unsent or will disappear. Their text must not live on in quotes. */
-export const isFleeting = ({ recalled, expireAt }: Pick<ChatMessage, 'recalled' | 'expireAt'>): boolean =>
+export const isTemporary = ({ recalled, expireAt }: Pick<ChatMessage, 'recalled' | 'expireAt'>): boolean =>
   recalled === true || expireAt !== undefined;

@@ -4,12 +4,12 @@ import { createChance } from '../crypto/core/testing/chance';
 import type { ChatMessage, Did } from '../foundation/records';
 import { keepQuiet } from '../gateway/testing/quiet';
 import { encodeReceiptControl, parsePeerControl } from '../protocol/controlMessage';
-import { missingFrom } from './formerTexts';
+import { missingFrom } from './messageGaps';
 import { stubPages } from './testing/weather/pages';
 import { type Person, sleep } from './testing/weather/person';
 import { read, use, type World, write } from './testing/weather/steps';
-import { bodyOf } from './testing/weather/texts';
 import { inSimulatedTime } from './testing/weather/world';
+import { bodyOf } from './testing/weather/writtenMessages';
 
 vi.mock('../foundation/clock', async (load) =>
   (await import('./testing/weather/pages')).clockOfPage(await load<typeof import('../foundation/clock')>()),
@@ -40,7 +40,7 @@ async function loseTexts(world: World, count: number, whenLost: () => unknown = 
   await sleep(5_000);
   doAs(world, reader, read);
   await sleep(5_000);
-  reader.setLine('cut');
+  reader.setConnection('cut');
   await writeSome(world, writer, count);
   await whenLost();
   world.gateway.lose(reader.did, { ...createChance(1), below: () => 0 });
@@ -59,7 +59,7 @@ test.each([
     const [writer, reader] = world.all as [Person, Person];
     const [from, at] = [world.placeOf(writer), world.placeOf(reader)];
     await loseTexts(world, 75);
-    reader.setLine('good');
+    reader.setConnection('good');
     await sleep(1_000);
     doAs(world, reader, read);
     for (const person of [writer, reader]) {
@@ -107,7 +107,7 @@ test.each([
     );
     if (what === 'has cleared the chat')
       await doAs(world, writer, ({ app, did }) => app.services.conversationActions.clearChatLocal(did));
-    reader.setLine('good');
+    reader.setConnection('good');
     await sleep(30_000);
     expect(reader.inLeadingTab(() => missingFrom(writer.did, Number.POSITIVE_INFINITY))).toEqual([]);
     const shown = rowsOf(reader, writer.did).flatMap((row) => {

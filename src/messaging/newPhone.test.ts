@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { messageContent } from '../protocol/messageContent';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
-import { forgetFormerResets } from './receiving/formerResets';
+import { forgetHandledResets } from './receiving/handledResets';
 import { eventually } from './testing/eventually';
 import { message, person } from './testing/fixtures';
 import { type TestUserOptions, testPeople } from './testing/testPeople';
@@ -244,7 +244,7 @@ test.each([
     if (!hasChats) {
       await eventually(() => expect(localStorage.getItem('halvex_other_device_v1:resets')).not.toBe(null));
       ann.store.set('conversations', former.store.get().conversations);
-      forgetFormerResets();
+      forgetHandledResets();
       ann.services.session!.gateway.forceReconnect();
     }
     await eventually(() => expect(texts(bob, ann)).toEqual(written));

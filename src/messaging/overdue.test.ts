@@ -3,10 +3,10 @@ import { createClock, wasDoubted } from '../../server/clock';
 import { stubPage } from '../device/testing/stubPage';
 import { createSharedClock } from '../foundation/clock';
 import { encodePeerOfflineControl } from '../protocol/controlMessage';
-import { decodeEnvelope, encodeRichMessage, MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
+import { decodeEnvelope, encodeRichMessage, MAX_MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
 import { applyControl } from './controlKinds';
 import { messagesOf } from './conversations';
-import { correctFuture } from './correctFuture';
+import { correctFutureTimes } from './correctFutureTimes';
 import { shownAt } from './messageOrder';
 import { deleteOverdue, sweepExpired, withOverdue } from './overdue';
 import { createInboundMessages } from './receiving/inboundMessages';
@@ -72,7 +72,7 @@ const HOUR = 3_600_000;
 test('a disappearing message that arrived while the clock was days ahead still lasts as long as its writer chose', () => {
   const ahead = message(T + 3 * DAY, 'an hour', { expireAt: T + 3 * DAY + HOUR });
   const store = messagingStore({ conversations: { [BEA]: [message(T, 'a day', { expireAt: T + DAY }), ahead] } });
-  for (const now of [T + 5, T + HOUR / 2]) correctFuture(store, { stateSaver: {} as never }, { now: () => now });
+  for (const now of [T + 5, T + HOUR / 2]) correctFutureTimes(store, { stateSaver: {} as never }, { now: () => now });
   expect(messagesOf(store.get().conversations, BEA).map(({ expireAt }) => expireAt)).toEqual([T + DAY, T + 5 + HOUR]);
 });
 
@@ -112,7 +112,7 @@ test.each(devices)(
     let clock = createSharedClock();
     function open() {
       clock = createSharedClock();
-      onTestFinished(clock.onKnown(() => correctFuture(store, { stateSaver: {} as never }, clock)));
+      onTestFinished(clock.onKnown(() => correctFutureTimes(store, { stateSaver: {} as never }, clock)));
     }
     open();
 
@@ -128,7 +128,7 @@ test.each(devices)(
     function read({ text, body, takenAt, writtenAt, endsAt }: SentMessage) {
       const inbound = createInboundMessages({ store, services, now: clock.now, clock });
       const delivery = { envelope: {} as never, relayed_at: takenAt, is_doubted: wasDoubted(takenAt) || undefined };
-      const relayedAt = takenAt > clock.now() + MESSAGE_ID_SKEW_MS ? clock.now() : takenAt;
+      const relayedAt = takenAt > clock.now() + MAX_MESSAGE_ID_SKEW_MS ? clock.now() : takenAt;
       inbound.add(text, { delivery, senderDid: BEA, threadDid: BEA, fromMe: false, relayedAt });
       inbound.flush();
       known.set(body, { writtenAt, endsAt });

@@ -6,7 +6,7 @@ import type { Store } from '../foundation/app';
 import { withoutExpired } from '../foundation/expiry';
 import type { ChatMessage, Conversations, Did } from '../foundation/records';
 import { appendMessages, messagesOf, updateMessages } from './conversations';
-import { withoutVainNotices } from './messageReducers';
+import { withoutStaleOfflineNotices } from './messageReducers';
 
 /** Adds the hidden expired messages to their conversations, as they are stored. */
 export const withOverdue = (conversations: Conversations, overdue: Conversations): Conversations =>
@@ -28,7 +28,7 @@ export function sweepExpired(store: Store, now: number, isSure: boolean): void {
     else if (over.length) store.set('overdue', (old) => withOverdue(old, Object.fromEntries(over)));
     store.set(
       'conversations',
-      over.reduce((all, [did]) => updateMessages(all, did, withoutVainNotices), left),
+      over.reduce((all, [did]) => updateMessages(all, did, withoutStaleOfflineNotices), left),
     );
   });
 }

@@ -7,17 +7,17 @@ import type { QuotedMessage } from '../protocol/messageEnvelope';
 import { findContact } from './contactList';
 import { messagesOf } from './conversations';
 import { findMessage, type MessageName } from './messageReducers';
-import { isFleeting } from './messageRules';
+import { isTemporary } from './messageRules';
 import { selectNamed } from './selectNamed';
 import { messagePreviewText } from './wording/messagePreviewText';
 
-export const QUOTE_LENGTH = 160;
+export const MAX_QUOTE_LENGTH = 160;
 
 type State = Pick<AppState, 'conversations' | 'contacts' | 'nicknames' | 'myIdentity'>;
 
 /** Whether others may get this message's text in a quote. Text that disappears must not last longer in a quote. */
 const mayBeTold = (message: ChatMessage, expireAfterSec = 0): boolean =>
-  !isFleeting(message) && !(isFilePending(message) && expireAfterSec);
+  !isTemporary(message) && !(isFilePending(message) && expireAfterSec);
 
 /**
  * The quote for a reply: as this device shows it, or `told` to others. For unsent and expired messages it contains only the writer, no
@@ -36,6 +36,6 @@ export function quoteOf(state: State, did: Did, name: Required<MessageName>, tol
     id: name.msgId,
     senderDid: name.author,
     senderName: givenName(name.author, contacts, me),
-    text: cutText(text, QUOTE_LENGTH),
+    text: cutText(text, MAX_QUOTE_LENGTH),
   };
 }

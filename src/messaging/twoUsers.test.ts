@@ -1,7 +1,7 @@
 /** Two people with the real apps, crypto and gateway; only the page is missing. */
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ChatMessage, Did } from '../foundation/records';
-import { createLine } from '../gateway/testing/tabs';
+import { createBreakableConnection } from '../gateway/testing/tabs';
 import { encodeReactionControl, encodeRecallControl, encodeTypingControl } from '../protocol/controlMessage';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
@@ -87,7 +87,7 @@ test('sixty messages that waited ten minutes arrive in order with their ids, and
 
 /** Ann has written "a secret" to Bob over a broken connection, and her app knows that it is offline. */
 async function writeWhileDisconnected() {
-  const connection = await createLine(gateway().port);
+  const connection = await createBreakableConnection(gateway().port);
   onTestFinished(connection.close);
   let pastMs = 0;
   const now = () => Date.now() + pastMs;

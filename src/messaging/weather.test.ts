@@ -7,7 +7,7 @@ import { test, vi } from 'vitest';
 import { type Chance, createChance } from '../crypto/core/testing/chance';
 import { keepQuiet } from '../gateway/testing/quiet';
 import { playSchedules } from '../groups/testing/playSchedules';
-import { expectAgreement, expectAllRead } from './testing/weather/judge';
+import { expectAgreement, expectAllRead } from './testing/weather/expectAgreement';
 import { stubPages } from './testing/weather/pages';
 import { sleep } from './testing/weather/person';
 import {

@@ -2,12 +2,12 @@
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { App } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
-import { mustBeHere, whyNothingLeaves } from '../foundation/departure';
+import { throwWhileMoving, whyActionsAreRefused } from '../foundation/departure';
 import { includesDid, normalizeDid, sameDid, toDidSet } from '../foundation/did';
 import { didFallbackName } from '../foundation/displayNames';
 import { ErrorForUser } from '../foundation/ErrorForUser';
 import { errorMessageFor } from '../foundation/errorMessageFor';
-import { fewAtOnce } from '../foundation/fewAtOnce';
+import { forEachInParallel } from '../foundation/forEachInParallel';
 import { isContactOnline } from '../foundation/presence';
 import { createQueue, createQueues } from '../foundation/queues';
 import { readFields, readTime } from '../foundation/readers';
@@ -18,7 +18,7 @@ import type { Arrival } from '../messaging/arrival';
 import { findContact } from '../messaging/contactList';
 import { selectFriends } from '../messaging/contacts/selectFriends';
 import type { PreparedFile } from '../messaging/media/prepareFile';
-import { isHidden } from '../messaging/receiving/discretion';
+import { isPresenceHidden } from '../messaging/receiving/presenceGuard';
 import type { QueueDeps } from '../messaging/sending/persistentQueue';
 import { isConnected } from '../messaging/session';
 import { deletedName, describeDeleted, likeRef } from '../messaging/stored/deletedMoments';
@@ -28,7 +28,12 @@ import {
   type MomentsEvent,
   type NewMomentsEvent,
 } from '../protocol/controls/momentsEvent';
-import { MAX_INTERACTIONS, type MomentComment, type MomentPost, type MomentVisibility } from '../protocol/moments';
+import {
+  MAX_LIKES_OR_COMMENTS_PER_POST,
+  type MomentComment,
+  type MomentPost,
+  type MomentVisibility,
+} from '../protocol/moments';
 import { audienceOf, interactionRecipients, isMentioned, peopleToWake } from './audience';
 import { type CommentRef, isPost, type PostRef } from './feedChanges';
 import { jsonOf } from './feedLimits';
@@ -162,7 +167,7 @@ export function createMomentsActions(deps: Deps) {
 
   /** Returns false, and tells the user why, if nothing can be sent because the account has moved to another device. */
   function canSend(): boolean {
-    const why = whyNothingLeaves();
+    const why = whyActionsAreRefused();
     if (why) services.toast(translate(why));
     return !why;
   }
@@ -175,8 +180,8 @@ export function createMomentsActions(deps: Deps) {
       .filter(isShareable)
       .map((post) => ({
         ...post,
-        likes: post.likes.slice(-MAX_INTERACTIONS),
-        comments: post.comments.slice(-MAX_INTERACTIONS),
+        likes: post.likes.slice(-MAX_LIKES_OR_COMMENTS_PER_POST),
+        comments: post.comments.slice(-MAX_LIKES_OR_COMMENTS_PER_POST),
       }))
       .filter((post, index) => {
         room -= jsonOf(post).length;
@@ -226,7 +231,7 @@ export function createMomentsActions(deps: Deps) {
 
     /** Publishes a post. Rejects with a text for the user if it cannot be stored, and then nobody gets it. */
     async publish({ text, images, location, visibility, selectedDids, reminderDids }: MomentDraft): Promise<void> {
-      mustBeHere();
+      throwWhileMoving();
       const { did, name } = me();
       const { momentsStore } = services;
       const post = momentsStore.createPost({
@@ -336,7 +341,7 @@ export function createMomentsActions(deps: Deps) {
       if (!isConnected(store.get(), services.session)) return false;
       // A request shows friends that the user is online, and makes them send chat messages to this device as well. So it needs the user's
       // wish if they are hidden or use another device.
-      if (!isWanted && (isHidden() || !services.otherDevice.mayTell())) return false;
+      if (!isWanted && (isPresenceHidden() || !services.otherDevice.mayTell())) return false;
       const asked = readAsked();
       const { presenceByDid } = store.get();
       const isDue = ({ did }: Contact) =>
@@ -350,7 +355,7 @@ export function createMomentsActions(deps: Deps) {
         const { outcome } = await services.sendControl(did, text);
         if (outcome === 'sent') writeLocalJson(SYNC_REQUEST_TIMES_KEY, { ...readAsked(), [did]: now() });
       };
-      void fewAtOnce(PARALLEL_SYNC_REQUESTS, dids, ask);
+      void forEachInParallel(PARALLEL_SYNC_REQUESTS, dids, ask);
       return dids.length > 0;
     },
 

@@ -10,8 +10,8 @@ import { includesDid, normalizeDid, toDidSet } from '../foundation/did';
 import type { Did, MessageId } from '../foundation/records';
 import { selectFriends } from '../messaging/contacts/selectFriends';
 import { signalIdAfter } from '../messaging/messageClock';
+import { createBulkSender, type GiveToGateway } from '../messaging/sending/bulkSender';
 import { createPersistentQueue, type QueueDeps, type QueueJob } from '../messaging/sending/persistentQueue';
-import { createPostman, type HandOver } from '../messaging/sending/postman';
 import { deletedName } from '../messaging/stored/deletedMoments';
 import type { PostRef } from './feedChanges';
 import type { SentPosts } from './sentPosts';
@@ -44,7 +44,7 @@ type Job = QueueJob & OutboxEvent;
  * one with a single recipient is used.
  */
 const handOver =
-  ({ alerts }: OutboxEvent): HandOver =>
+  ({ alerts }: OutboxEvent): GiveToGateway =>
   (gateway, envelope) =>
     includesDid(alerts, envelope.recipient_did)
       ? gateway.deliverFanout([envelope.recipient_did], { ...envelope, notify: true })
@@ -59,7 +59,7 @@ type Deps = App &
 
 export function createMomentsOutbox({ store, services, clock, nextMessageId, sentPosts, ...queueDeps }: Deps) {
   const queue = createPersistentQueue<Job>('halvex_moments_outbox_v1', queueDeps);
-  const postman = createPostman({ store, services, sender: 'Moments', atOnce: PARALLEL_DELIVERIES });
+  const postman = createBulkSender({ store, services, sender: 'Moments', maxParallel: PARALLEL_DELIVERIES });
   let timer: ReturnType<typeof setTimeout> | undefined;
   const nameOf = (post: PostRef) => deletedName(store.get().myIdentity?.did ?? '', post);
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { onUnstored } from '../device/deviceSetting';
+import { onSettingRefused } from '../device/deviceSetting';
 import type { MediaDescriptor } from '../foundation/records';
 import { createDeletedMoments } from '../messaging/stored/deletedMoments';
 import { BEA, CAL, ME, messagingStore, T } from '../messaging/testing/fixtures';
@@ -160,7 +160,7 @@ test('if the storage is full, old posts of others are dropped, and a post that i
 
 test('a signature that cannot be stored is still shown in this tab, and the user is told', () => {
   const told = vi.fn();
-  const stop = onUnstored(told);
+  const stop = onSettingRefused(told);
   for (const [room, isKept] of [
     [1_000, true],
     [10, false],

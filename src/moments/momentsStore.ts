@@ -2,7 +2,7 @@
  * Changes the state `moments` and its stored records, which nothing else writes. All tabs share these records and write them as a whole, so
  * each tab first takes over what is stored and then applies its own changes.
  */
-import { tellUnstored } from '../device/deviceSetting';
+import { reportSettingRefused } from '../device/deviceSetting';
 import type { Store } from '../foundation/app';
 import { randomHex } from '../foundation/bytes';
 import { sameDid } from '../foundation/did';
@@ -145,7 +145,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     const profile = { ...stored.loadProfile(), ...patch };
     const isKept = stored.saveProfile(profile);
     store.set('moments', (old) => ({ ...old, profile }));
-    if (!isKept) tellUnstored();
+    if (!isKept) reportSettingRefused();
     return isKept;
   }
 

@@ -5,10 +5,10 @@
 import type { App } from '../foundation/app';
 import { sameDid } from '../foundation/did';
 import type { Did } from '../foundation/records';
-import { isHidden } from '../messaging/receiving/discretion';
+import { isPresenceHidden } from '../messaging/receiving/presenceGuard';
 import { deletedName, likeRef } from '../messaging/stored/deletedMoments';
 import { encodeMomentsControl, type MomentsEvent, type NewMomentsEvent } from '../protocol/controls/momentsEvent';
-import { MAX_INTERACTIONS, type MomentPost } from '../protocol/moments';
+import { MAX_LIKES_OR_COMMENTS_PER_POST, type MomentPost } from '../protocol/moments';
 import { audienceOf, maySee } from './audience';
 import { findPost, isComment, isPost } from './feedChanges';
 import { isShareable } from './momentPhotos';
@@ -48,8 +48,10 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
     for (const old of former) {
       const post = findPost(store.get().moments.posts, old);
       if (!post || !isShareable(post)) continue;
-      const likes = post.likes.filter(({ did }) => !hasLike(old, did)).slice(-MAX_INTERACTIONS);
-      const comments = post.comments.filter((one) => !old.comments.some(isComment(one))).slice(-MAX_INTERACTIONS);
+      const likes = post.likes.filter(({ did }) => !hasLike(old, did)).slice(-MAX_LIKES_OR_COMMENTS_PER_POST);
+      const comments = post.comments
+        .filter((one) => !old.comments.some(isComment(one)))
+        .slice(-MAX_LIKES_OR_COMMENTS_PER_POST);
       if (!likes.length && !comments.length) continue;
       const passOnLater: NewMomentsEvent = { action: 'sync_resp', posts: [{ ...post, likes, comments }], at: now() };
       const words = [...likes.map(({ did, createdAt }) => likeRef(did, createdAt)), ...comments].map((word) =>
@@ -94,7 +96,7 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
       const words = [deletedName(me(), post, gone.word)];
       const to = audienceOf(post, friends());
       await outbox.tell({ text: encodeMomentsControl(told), to, post, words, isLast: true });
-      services.mailLanes.charge(by, to.length * SENDER_DELAY_PER_RECIPIENT_MS);
+      services.deliveryQueue.charge(by, to.length * SENDER_DELAY_PER_RECIPIENT_MS);
     },
 
     /** Collects a friend's new like or comment, to pass it on later. `posts` are the posts before this event was applied. */
@@ -103,7 +105,7 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
       const post = findPost(posts, { id: event.postId, authorDid: me() });
       // Passing on would show that the user is online. If they hide their presence, friends get these likes and comments when they ask for
       // posts.
-      if (!post || isHidden()) return;
+      if (!post || isPresenceHidden()) return;
       const old = findPost(before, post) ?? post;
       const likes = post.likes.filter(({ did }) => hasLike(old, did));
       const comments = post.comments.filter((one) => old.comments.some(isComment(one)));

@@ -4,7 +4,7 @@
 import { type LocalName, readLocal, writeLocal } from '../device/localStore';
 import { readBoolean, readDid, readFields, readList, readOneOf, readText, readTime } from '../foundation/readers';
 import type { Did } from '../foundation/records';
-import { DELETED_KEY, readDeletedMoments } from '../messaging/stored/deletedMoments';
+import { DELETED_MOMENTS_KEY, readDeletedMoments } from '../messaging/stored/deletedMoments';
 import { readMediaDescriptor } from '../protocol/media';
 import { parseStoredMoment } from '../protocol/moments';
 import type { Feed } from './feedChanges';
@@ -33,7 +33,7 @@ export const localRecords: LocalRecords = {
   follow(tell) {
     // A storage event without a key means that the whole local storage was cleared.
     const onStorage = ({ key }: StorageEvent) => {
-      if (key === null || [POSTS_KEY, NOTICES_KEY, PROFILE_KEY, DELETED_KEY].includes(key)) tell();
+      if (key === null || [POSTS_KEY, NOTICES_KEY, PROFILE_KEY, DELETED_MOMENTS_KEY].includes(key)) tell();
     };
     addEventListener('storage', onStorage);
     return () => removeEventListener('storage', onStorage);

@@ -4,7 +4,7 @@ import { Haptics } from '../device/haptics';
 import { useApp, useStore } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import { openSheet } from '../foundation/sheets';
-import { selectWaiting } from '../messaging/selectWaiting';
+import { selectWaitingCount } from '../messaging/selectWaitingCount';
 import styles from './OutboxBanner.module.css';
 
 /** The banner only appears after this time, because most messages are sent sooner. */
@@ -14,7 +14,7 @@ const OUTBOX_BANNER_DELAY_MS = 3_000;
 export function OutboxBanner() {
   const t = useT();
   const store = useStore();
-  const count = useApp(selectWaiting);
+  const count = useApp(selectWaitingCount);
   const hasAny = count > 0;
   const [isLong, setLong] = useState(false);
   useEffect(() => {

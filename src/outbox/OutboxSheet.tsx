@@ -7,7 +7,7 @@ import { useT } from '../foundation/LocaleProvider';
 import { displayNameForDid } from '../messaging/contactList';
 import { shownAt } from '../messaging/messageOrder';
 import { searchSnippetText } from '../messaging/search/searchText';
-import { listWaiting, type WaitingMessage } from '../messaging/selectWaiting';
+import { listWaiting, type WaitingMessage } from '../messaging/selectWaitingCount';
 import { isConnected } from '../messaging/session';
 import { momentLabel } from '../messaging/wording/timeLabels';
 import { messageContent } from '../protocol/messageContent';

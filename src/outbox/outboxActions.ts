@@ -1,7 +1,7 @@
 /** What the user can do with messages that wait to be sent. */
 import type { App } from '../foundation/app';
 import { setOutgoingStatus } from '../messaging/conversations';
-import type { WaitingMessage } from '../messaging/selectWaiting';
+import type { WaitingMessage } from '../messaging/selectWaitingCount';
 import { messageContent } from '../protocol/messageContent';
 
 export const createOutboxActions = ({ store, services }: App) => ({

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { encodeWirePacket, type FileManifest, isSoundManifest, parseWirePacket } from './fileOffer';
+import { encodeWirePacket, type FileManifest, isValidManifest, parseWirePacket } from './fileOffer';
 
 const CHECKSUM = `${'ab'.repeat(8)}${'0'.repeat(48)}`;
 const manifest = (more: Partial<FileManifest> = {}): FileManifest => ({
@@ -22,7 +22,7 @@ test.each([
   ['the id of another file', { fileId: 'hv_p2p_65537_0000000000000000' }, false],
   ['a key that is too short', { encryptionKeyHex: 'f'.repeat(63) }, false],
 ])('whether a file offer is accepted: %s', (_what, more, isSound) =>
-  expect(isSoundManifest(manifest(more))).toBe(isSound),
+  expect(isValidManifest(manifest(more))).toBe(isSound),
 );
 
 test('packets of a file transfer are read back, and invalid ones never throw', () => {

@@ -64,7 +64,7 @@ export const readManifest = (fields: Fields): FileManifest => ({
  * Whether size, chunks, id and checksum fit together. Without this check, a peer could make this device count to a huge
  * number or store files under a wrong name.
  */
-export function isSoundManifest(manifest: FileManifest): boolean {
+export function isValidManifest(manifest: FileManifest): boolean {
   const { fileId, fileSize, chunkSize, totalChunks, fileChecksum, encryptionKeyHex } = manifest;
   return (
     Number.isSafeInteger(fileSize) &&

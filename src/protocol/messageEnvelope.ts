@@ -5,7 +5,7 @@
 import { cutText } from '../foundation/characters';
 import { sharedNow } from '../foundation/clock';
 import { normalizeDid } from '../foundation/did';
-import { MAX_TOLD_NAME_LENGTH } from '../foundation/nickname';
+import { MAX_SENT_NAME_LENGTH } from '../foundation/nickname';
 import { type Fields, parseFields, readFields, readLine, readList, readText, readTime } from '../foundation/readers';
 import type { Did, MessageId, Time } from '../foundation/records';
 
@@ -14,7 +14,7 @@ export const ENVELOPE_PREFIX = '__hv:msg:v1:';
  * The largest accepted difference between a message id, which is a time in milliseconds, and the time at which the
  * gateway accepted the message.
  */
-export const MESSAGE_ID_SKEW_MS = 300_000;
+export const MAX_MESSAGE_ID_SKEW_MS = 300_000;
 export const RECALL_WINDOW_MS = 120_000;
 export const EDIT_WINDOW_MS = 120_000;
 
@@ -48,7 +48,7 @@ export function encodeRichMessage({ body, id, reply, mentions = [], forward, exp
     x: readTime(expireAt),
     r: reply && { id: reply.id, sd: reply.senderDid, sn: reply.senderName, t: cutText(reply.text, 160) },
     m: mentioned.length ? mentioned : undefined,
-    f: forward && { sn: forward.senderName.slice(0, MAX_TOLD_NAME_LENGTH) },
+    f: forward && { sn: forward.senderName.slice(0, MAX_SENT_NAME_LENGTH) },
   };
   return ENVELOPE_PREFIX + JSON.stringify(fields);
 }
@@ -59,10 +59,10 @@ export function encodeRichMessage({ body, id, reply, mentions = [], forward, exp
  * carries the time at which the gateway first accepted it, and that of its last edit, because earlier edits may arrive
  * later.
  */
-export type Passage = { former?: MessageId; place?: Time; takenAt?: Time; editedAt?: Time };
+export type SendingDetails = { former?: MessageId; place?: Time; takenAt?: Time; editedAt?: Time };
 
 /** Appends the sending details to a message. The reader removes them again, so two copies of one message stay equal. */
-export function withPassage(text: string, { former, place, takenAt, editedAt }: Passage): string {
+export function withSendingDetails(text: string, { former, place, takenAt, editedAt }: SendingDetails): string {
   if (!text.startsWith(ENVELOPE_PREFIX)) return text;
   const fields = Object.entries({ p: former, l: place, t: takenAt, e: editedAt }).filter(
     ([, value]) => value !== undefined,
@@ -70,7 +70,7 @@ export function withPassage(text: string, { former, place, takenAt, editedAt }: 
   return `${text.slice(0, -1)}${fields.map(([key, value]) => `,"${key}":${value}`).join('')}}`;
 }
 
-export function splitPassage(sent: string): Passage & { text: string } {
+export function splitSendingDetails(sent: string): SendingDetails & { text: string } {
   if (!sent.startsWith(ENVELOPE_PREFIX)) return { text: sent };
   const [end, ...digits] = /(?:,"p":(\d{1,15}))?(?:,"l":(\d{1,15}))?(?:,"t":(\d{1,15}))?(?:,"e":(\d{1,15}))?\}$/.exec(
     sent,
@@ -83,7 +83,7 @@ const didOrRaw = (text: string) => normalizeDid(text) || text;
 
 /** The name of a sender; empty if somebody uses a DID as their name. */
 const readName = (value: unknown) => {
-  const name = readLine(value, MAX_TOLD_NAME_LENGTH) ?? '';
+  const name = readLine(value, MAX_SENT_NAME_LENGTH) ?? '';
   return /^did:/i.test(name) ? '' : name;
 };
 
@@ -97,7 +97,7 @@ function readReply(fields: Fields | null): QuotedMessage | undefined {
 export function decodeEnvelope(text: string): RichMessage {
   const fields = text.startsWith(ENVELOPE_PREFIX) ? parseFields(text.slice(ENVELOPE_PREFIX.length)) : null;
   if (!fields) return { body: text };
-  const forwardedFrom = readLine(readFields(fields.f)?.sn, MAX_TOLD_NAME_LENGTH);
+  const forwardedFrom = readLine(readFields(fields.f)?.sn, MAX_SENT_NAME_LENGTH);
   return {
     body: readText(fields.b) ?? text,
     id: readTime(fields.i),
@@ -140,7 +140,7 @@ export const envelopeExpiry = (text: string): number | undefined =>
  */
 export const clampMessageId = (claimedId: unknown, now = sharedNow()): MessageId => {
   const id = readTime(claimedId);
-  return id !== undefined && Math.abs(id - now) <= MESSAGE_ID_SKEW_MS ? id : now;
+  return id !== undefined && Math.abs(id - now) <= MAX_MESSAGE_ID_SKEW_MS ? id : now;
 };
 
 const isWithinWindow =

@@ -49,7 +49,7 @@ const MAX_TEXT_LENGTHS = { id: 64, name: 32, text: 2_000, comment: 500, location
 const MAX_IMAGES_PER_POST = 9;
 const MAX_REMINDED_FRIENDS_PER_POST = 30;
 /** The most likes, and the most comments, of a post that a friend's device sends. Further ones are ignored. */
-export const MAX_INTERACTIONS = 100;
+export const MAX_LIKES_OR_COMMENTS_PER_POST = 100;
 
 const readAuthorName = (value: unknown) => readLine(value, MAX_TEXT_LENGTHS.name) ?? 'QuorUser';
 export const readMomentTime = (value: unknown): Time => readTime(value) ?? Date.now();
@@ -57,7 +57,7 @@ export const readMomentTime = (value: unknown): Time => readTime(value) ?? Date.
 export const parseMomentImages = (value: unknown): MediaDescriptor[] =>
   readList(value, MAX_IMAGES_PER_POST, readMediaDescriptor) ?? [];
 
-export const parseMomentLikes = (value: unknown, most = MAX_INTERACTIONS): MomentLike[] =>
+export const parseMomentLikes = (value: unknown, most = MAX_LIKES_OR_COMMENTS_PER_POST): MomentLike[] =>
   readList(value, most, (entry) => {
     const like = readFields(entry);
     const did = readDid(like?.did);
@@ -82,7 +82,7 @@ export function parseMomentComment(value: unknown): MomentComment | null {
   };
 }
 
-export const parseMomentComments = (value: unknown, most = MAX_INTERACTIONS): MomentComment[] =>
+export const parseMomentComments = (value: unknown, most = MAX_LIKES_OR_COMMENTS_PER_POST): MomentComment[] =>
   readList(value, most, parseMomentComment) ?? [];
 
 /** Reads a post from a friend. Likes and comments are only accepted in answers of the post's author, not with a new post. */

@@ -9,7 +9,7 @@ import { setLocale } from '../foundation/translate';
 import { emptyMessagingState } from '../messaging/state';
 import { createOverlays, OverlayRoot } from '../ui';
 import { accessibilityFaults } from '../ui/testing/accessibilityFaults';
-import { holdUp } from '../ui/testing/heldCode';
+import { showToCamera } from '../ui/testing/fakeCamera';
 import { SafetyNumberSheet } from './SafetyNumberSheet';
 import { safetyTexts } from './texts';
 
@@ -93,7 +93,7 @@ test('a user who compared the safety number by eye can confirm it by keyboard', 
 
 test("the safety number can be compared by scanning the other device's QR code", async () => {
   const { store } = open();
-  holdUp(`hv-sn:v1:${SAFETY_DIGITS}`);
+  showToCamera(`hv-sn:v1:${SAFETY_DIGITS}`);
   await button('Scan to compare').click();
   await button('Confirm match').click();
   expect(store.get().verifiedPeers[BEA]?.digits).toBe(SAFETY_DIGITS);

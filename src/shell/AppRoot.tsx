@@ -86,7 +86,7 @@ const Above = lazyScreen(() => import('./home/Above').then((module) => module.Ab
 const Home = lazyScreen(() => import('./home/Home').then((module) => module.Home), Waiting);
 
 const Gate = lazyScreen(async () => {
-  const { VaultGate, doorTexts } = await import('../accounts/VaultGate');
+  const { VaultGate, gateScreenTexts: doorTexts } = await import('../accounts/VaultGate');
   addTexts(doorTexts);
   return function Gate() {
     const store = useStore();

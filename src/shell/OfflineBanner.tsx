@@ -6,7 +6,7 @@ import { useApp, useServices } from '../foundation/app';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { useT } from '../foundation/LocaleProvider';
 import { resolveHttpBase } from '../foundation/origin';
-import { selectWaiting } from '../messaging/selectWaiting';
+import { selectWaitingCount } from '../messaging/selectWaitingCount';
 import styles from './OfflineBanner.module.css';
 
 const RECONNECTED_NOTICE_MS = 3_200;
@@ -28,7 +28,7 @@ export function OfflineBanner() {
   const t = useT();
   const services = useServices();
   const { networkWatchdog } = services;
-  const waiting = useApp(selectWaiting);
+  const waiting = useApp(selectWaitingCount);
   const [isRetrying, setRetrying] = useState(false);
   const [state, setState] = useState<'online' | 'offline' | 'back'>(() => (navigator.onLine ? 'online' : 'offline'));
 

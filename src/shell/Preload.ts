@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { withoutReload } from '../foundation/bootReloadGuard';
+import { loadInBackground } from '../foundation/bootReloadGuard';
 
 /** Safari has no `requestIdleCallback`. */
 const idle = () =>
@@ -18,7 +18,7 @@ export function Preload({ screens }: { screens: readonly { preload(): Promise<un
       for (const { preload } of screens) {
         await idle();
         if (isStopped) return;
-        await withoutReload(preload);
+        await loadInBackground(preload);
       }
     };
     void run();

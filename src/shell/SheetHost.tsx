@@ -1,6 +1,6 @@
 import { Activity, type ComponentType } from 'react';
 import { useApp, useStore } from '../foundation/app';
-import { closeSheet, isHere, markBegun, type OpenSheet, type SheetName } from '../foundation/sheets';
+import { closeSheet, isSheetVisible, markSheetBegun, type OpenSheet, type SheetName } from '../foundation/sheets';
 import { lazyScreen } from '../ui';
 import { type EverySheet, features } from './features';
 import { selectIsLocked } from './state/selectIsLocked';
@@ -36,7 +36,7 @@ export function SheetHost() {
   const isBusy = isLocked || open.some(({ name }) => name === 'onboarding');
   // The question about notifications would hide other sheets from screen readers, such as the one with the recovery words.
   const isBesideOther = useApp((state) =>
-    state.openSheets.some((sheet) => sheet.name !== 'pushOffer' && isHere(state, sheet)),
+    state.openSheets.some((sheet) => sheet.name !== 'pushOffer' && isSheetVisible(state, sheet)),
   );
   return open
     .filter(({ name }) => !isBusy || !SELF_OPENING_SHEETS.has(name))
@@ -46,9 +46,9 @@ export function SheetHost() {
 
 function Slot({ sheet }: { sheet: OpenSheet }) {
   const store = useStore();
-  const isShown = useApp((state) => isHere(state, sheet));
+  const isShown = useApp((state) => isSheetVisible(state, sheet));
   const Sheet = sheets.get(sheet.name);
-  const note = () => markBegun(store, sheet);
+  const note = () => markSheetBegun(store, sheet);
   return (
     Sheet && (
       <Activity mode={isShown ? 'visible' : 'hidden'}>

@@ -2,7 +2,7 @@
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { idleTransfer } from '../accounts/facetoface/quorSyncState';
-import { aloneOnDevice } from '../crypto/endAccountElsewhere';
+import { withAccountLock } from '../crypto/endAccountElsewhere';
 import type { Services } from '../foundation/app';
 import { LocaleProvider } from '../foundation/LocaleProvider';
 import { isAppUnlocked, markAppUnlocked } from '../vault/appLock';
@@ -122,7 +122,7 @@ test('a page that is signed out opens the account once another tab has signed in
     await new Promise((settled) => setTimeout(settled, 50));
   };
   await write();
-  await aloneOnDevice(async () => {
+  await withAccountLock(async () => {
     isSignedOut = false;
     await write();
     expect(begin).not.toHaveBeenCalled();

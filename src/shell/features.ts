@@ -11,7 +11,7 @@ import { assistantKey } from '../assistant/cloud';
 import { calls } from '../calls';
 import { meetings } from '../calls/meeting';
 import type { App } from '../foundation/app';
-import { addedTo, type Feature, type Life, type Rooms } from '../foundation/features';
+import { collectExtensions, type ExtensionPoints, type Feature, type Life } from '../foundation/features';
 import type { SheetLoaders } from '../foundation/sheets';
 import { groups } from '../groups';
 import { install } from '../install';
@@ -70,14 +70,14 @@ const list = [
 export const features: readonly Feature[] = list;
 
 /** What all features add to places outside them, such as menu entries and message bubbles. */
-export const addRooms = (app: App): Rooms => ({
-  inbound: addedTo('inbound', features, app),
-  controls: addedTo('controls', features, app) as Complete<Required<ControlTakers>, All<ControlsOf<Union>>>,
-  outbound: addedTo('outbound', features, app),
-  thread: addedTo('thread', features, app),
-  bodies: addedTo('bodies', features, app),
-  chatMenu: addedTo('chatMenu', features, app),
-  backups: addedTo('backups', features, app),
+export const addRooms = (app: App): ExtensionPoints => ({
+  inbound: collectExtensions('inbound', features, app),
+  controls: collectExtensions('controls', features, app) as Complete<Required<ControlTakers>, All<ControlsOf<Union>>>,
+  outbound: collectExtensions('outbound', features, app),
+  thread: collectExtensions('thread', features, app),
+  bodies: collectExtensions('bodies', features, app),
+  chatMenu: collectExtensions('chatMenu', features, app),
+  backups: collectExtensions('backups', features, app),
 });
 
 type Union = (typeof list)[number];

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { deviceSettings } from '../device/deviceSettings';
 import type { Did } from '../foundation/records';
 import type { RelayEnvelope } from '../gateway/wire';
-import { eventually, foundAndSeen, goOffline, goOnline, peopleInGroups } from '../groups/testing/people';
+import { createGroupSeenByAll, eventually, goOffline, goOnline, peopleInGroups } from '../groups/testing/people';
 import { buildFriendRequestEnvelope } from '../messaging/contacts/friendRequests';
 import { confirmContact } from '../messaging/contacts/isConfirmedPeer';
 import type { TestUser } from '../messaging/testing/testUser';
@@ -40,7 +40,7 @@ test('a hidden user’s app answers only friends, whatever a stranger or a block
   const sam = await people.start('Sam');
   await sam.connect();
   addFeatures(bob);
-  const group = await foundAndSeen(ann, 'Lab', [bob, mal]);
+  const group = await createGroupSeenByAll(ann, 'Lab', [bob, mal]);
   for (const user of [ann, bob, mal]) await user.services.messageSender.send(group, { body: 'hello' });
   await eventually(() => expect(bob.thread(group).filter(({ isSystem }) => !isSystem)).toHaveLength(3));
   bob.store.set('contacts', (all) => all.filter(({ did }) => did !== mal.did));

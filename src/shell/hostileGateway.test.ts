@@ -24,7 +24,7 @@ import type { TestUser } from '../messaging/testing/testUser';
 import { encodeProfileControl } from '../protocol/controlMessage';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createAccountCopy } from '../vault/accountCopy';
-import { PEOPLE_DUE_KEY } from '../vault/signIn';
+import { CONTACT_LIST_DUE_KEY } from '../vault/signIn';
 import { createFriendActions } from './actions/friendActions';
 import { searchFriend } from './friends/friendSearch';
 
@@ -134,7 +134,7 @@ test('a gateway that lies for an hour cannot make a message reach anybody but th
       await copyOf(user).sync();
       user.close();
       const phone = await enter(user.name, { seedHex });
-      writeLocal(PEOPLE_DUE_KEY, '1');
+      writeLocal(CONTACT_LIST_DUE_KEY, '1');
       await copyOf(phone).sync();
       const arrived = await phone.services.contactStore.loadContacts();
       // People know that they have friends, so they try until the copy comes. Strangers who write meanwhile appear as contacts, too.

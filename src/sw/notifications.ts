@@ -1,11 +1,11 @@
 /** Shows notifications for pushes while no page is in front, and opens the app when the user taps one. */
 import {
-  CALL_TAG,
+  CALL_NOTIFICATION_TAG_PREFIX,
   callTag,
   type FromWorker,
   isCallTag,
   isMessageTag,
-  MESSAGE_TAG,
+  MESSAGE_NOTIFICATION_TAG,
   messageTag,
   type PushPayload,
 } from '../device/workerMessages';
@@ -182,9 +182,10 @@ export function createNotifications(deps: NotificationsDeps) {
         { action: 'accept', title: notif.accept[at] },
         { action: 'decline', title: notif.decline[at] },
       ];
-      const tag = senderDid ? callTag(senderDid) : `${CALL_TAG}active`;
+      const tag = senderDid ? callTag(senderDid) : `${CALL_NOTIFICATION_TAG_PREFIX}active`;
       await show(title, { ...about, body, tag, data, actions, vibrate: [800, 300, 800, 300, 800] });
-    } else await show(title, { ...about, body, tag: senderDid ? messageTag(senderDid) : MESSAGE_TAG, data });
+    } else
+      await show(title, { ...about, body, tag: senderDid ? messageTag(senderDid) : MESSAGE_NOTIFICATION_TAG, data });
     await deps.setBadge()?.catch(() => undefined);
   }
 
@@ -193,7 +194,7 @@ export function createNotifications(deps: NotificationsDeps) {
     const at = column(await contacts.lookupLocale());
     await show('Tillwick', {
       body: (isCall ? notif.call : notif.newMessage)[at],
-      tag: isCall ? `${CALL_TAG}active` : MESSAGE_TAG,
+      tag: isCall ? `${CALL_NOTIFICATION_TAG_PREFIX}active` : MESSAGE_NOTIFICATION_TAG,
       ...{ icon: NOTIFICATION_ICON, badge: NOTIFICATION_ICON, renotify: isCall, requireInteraction: isCall },
     });
   }

@@ -2,7 +2,7 @@ import { Flame } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useApp } from '../foundation/app';
 import { sharedNow } from '../foundation/clock';
-import { getCountdownInfo, hasExpired, nextToGo } from '../foundation/expiry';
+import { getCountdownInfo, hasExpired, nextToExpire } from '../foundation/expiry';
 import { useT } from '../foundation/LocaleProvider';
 import type { ChatMessage, Did } from '../foundation/records';
 import { messagesOf } from '../messaging/conversations';
@@ -13,7 +13,7 @@ import styles from './ThreadBanners.module.css';
 /** Says that messages disappear here, when the next one does, and how many have disappeared since the conversation was opened. */
 export function BurnActiveBanner({ did }: { did: Did }) {
   const t = useT();
-  const next = useApp((state) => nextToGo(messagesOf(state.conversations, did)));
+  const next = useApp((state) => nextToExpire(messagesOf(state.conversations, did)));
   const erased = useErasedCount(did);
   return (
     <div className={styles.burn}>

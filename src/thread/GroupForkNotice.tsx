@@ -18,7 +18,7 @@ export function GroupForkNotice({ did }: { did: GroupId }) {
       tone="warning"
       icon={<ShieldAlert size={20} />}
       title={t('groupFork.title')}
-      onClose={() => void groupLogs.closeSplit(did)}
+      onClose={() => void groupLogs.dismissSplitNotice(did)}
     >
       {[
         missing && t('groupFork.missing', { n: missing }),

@@ -12,7 +12,7 @@ import { openSheet } from '../foundation/sheets';
 import { findGroup } from '../messaging/contactList';
 import { messagesOf, updateMessages } from '../messaging/conversations';
 import { selectNamed } from '../messaging/selectNamed';
-import { selectWaiting } from '../messaging/selectWaiting';
+import { selectWaitingCount } from '../messaging/selectWaitingCount';
 import { verifiedRecordFor } from '../messaging/stored/contactStore';
 import { connectionStatusLabel } from '../messaging/wording/connectionStatusLabel';
 import { messagePreviewText } from '../messaging/wording/messagePreviewText';
@@ -66,7 +66,7 @@ function ConnectionHint() {
   const t = useT();
   const store = useStore();
   const status = useApp((state) => state.gatewayStatus);
-  const waiting = useApp(selectWaiting);
+  const waiting = useApp(selectWaitingCount);
   if (status === 'ok') return null;
   const hasFailed = status === 'key_fail' || status === 'load_fail';
   return (

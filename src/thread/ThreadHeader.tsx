@@ -10,7 +10,7 @@ import { isContactOnline, presenceLabel } from '../foundation/presence';
 import type { Contact, Did, PresenceState } from '../foundation/records';
 import { openSheet } from '../foundation/sheets';
 import { findContact, groupMemberCount } from '../messaging/contactList';
-import { closureOf, conversationKind } from '../messaging/conversationKind';
+import { conversationKind, readOnlyReasonOf } from '../messaging/conversationKind';
 import { ownGroupRole } from '../messaging/ownGroupRole';
 import { verifiedRecordFor } from '../messaging/stored/contactStore';
 import { canEditGroupInfo } from '../protocol/groups/roles';
@@ -142,7 +142,7 @@ function useStatusLine(contact: Contact): ReactNode {
   const isTyping = useApp((state) => key in state.peerTyping);
   const presence = useApp((state) => state.presenceByDid[key]);
   const myDid = useApp((state) => state.myIdentity?.did);
-  const closure = useApp((state) => closureOf(state, contact));
+  const closure = useApp((state) => readOnlyReasonOf(state, contact));
   if (closure && closure !== 'readOnly') return t(CLOSED_STATUS_TEXTS[closure]);
   switch (conversationKind(contact)) {
     case 'group':

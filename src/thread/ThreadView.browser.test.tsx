@@ -7,7 +7,7 @@ import { fromBase64 } from '../foundation/bytes';
 import type { ChatMessage, Did } from '../foundation/records';
 import { openSheet } from '../foundation/sheets';
 import { setLocale } from '../foundation/translate';
-import { closeGaps, noteArrived, receiptKey } from '../messaging/formerTexts';
+import { closeGaps, noteArrived, receiptKey } from '../messaging/messageGaps';
 import { sweepExpired } from '../messaging/overdue';
 import { MESSAGE_OUTBOX_KEY } from '../messaging/sending/messageOutbox';
 import { emptyLog } from '../protocol/groups/applyCommit';

@@ -2,7 +2,7 @@
 
 import type { App } from '../foundation/app';
 import { sharedClock } from '../foundation/clock';
-import { correctFuture } from '../messaging/correctFuture';
+import { correctFutureTimes } from '../messaging/correctFutureTimes';
 import { deleteOverdue, sweepExpired as sweep } from '../messaging/overdue';
 
 const EXPIRY_CHECK_INTERVAL_MS = 1_000;
@@ -18,7 +18,7 @@ export function sweepExpired({ store, services }: App): () => void {
   const timer = setInterval(tick, EXPIRY_CHECK_INTERVAL_MS);
   document.addEventListener('visibilitychange', tick);
   const stop = sharedClock.onKnown(() => {
-    correctFuture(store, services, sharedClock);
+    correctFutureTimes(store, services, sharedClock);
     tick();
   });
   return () => {

@@ -23,7 +23,7 @@ export type ThreadPorts = {
 };
 
 declare module '../foundation/features' {
-  interface Rooms {
+  interface ExtensionPoints {
     thread: ThreadPorts;
   }
 }

@@ -2,7 +2,7 @@ import { type DragEvent, useState } from 'react';
 import { useApp, useServices } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import type { Contact } from '../foundation/records';
-import { closureOf, conversationKind } from '../messaging/conversationKind';
+import { conversationKind, readOnlyReasonOf } from '../messaging/conversationKind';
 
 const MAX_DROPPED_FILES = 5;
 
@@ -15,7 +15,7 @@ export function useFileDrop(contact: Contact) {
   const { attachments } = useServices();
   /** How many nested elements the dragged file is over. Each one sends its own `dragenter` and `dragleave` events. */
   const [depth, setDepth] = useState(0);
-  const isOpen = useApp((state) => conversationKind(contact) !== 'assistant' && !closureOf(state, contact));
+  const isOpen = useApp((state) => conversationKind(contact) !== 'assistant' && !readOnlyReasonOf(state, contact));
   if (!isOpen) return { isOver: false, handlers: {} };
 
   const follow = (step: 1 | -1) => (event: DragEvent) => {

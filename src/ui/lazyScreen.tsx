@@ -1,5 +1,5 @@
 import { type ComponentType, useEffect, useState } from 'react';
-import { isPageThere } from '../foundation/bootReloadGuard';
+import { isServerReachable } from '../foundation/bootReloadGuard';
 import { reloadFailedStyles } from './failedStyles';
 
 const LOAD_RETRY_DELAY_MS = 1_000;
@@ -12,7 +12,7 @@ async function loadWithRetries(load: () => Promise<void>, isSecond = false): Pro
   try {
     await load();
   } catch (error) {
-    const isThere = await isPageThere();
+    const isThere = await isServerReachable();
     if (isThere && isSecond) throw error;
     await new Promise((resolve) => setTimeout(resolve, LOAD_RETRY_DELAY_MS));
     return loadWithRetries(load, isThere);

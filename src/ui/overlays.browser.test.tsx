@@ -17,9 +17,9 @@ import {
   useCloseLayer,
 } from '.';
 import { doubleClick } from './testing/doubleClick';
-import { letMove } from './testing/letMove';
+import { enableAnimations } from './testing/enableAnimations';
 
-await letMove();
+await enableAnimations();
 
 let root: Root;
 let overlays: Overlays;

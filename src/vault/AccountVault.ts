@@ -2,7 +2,7 @@
  * The account on this device: its recovery phrase and private key, encrypted with the user's password. They are in memory only while the
  * vault is unlocked. Every page load starts with a locked vault.
  */
-import { aloneOnDevice } from '../crypto/endAccountElsewhere';
+import { withAccountLock } from '../crypto/endAccountElsewhere';
 import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { removeSession } from '../device/sessionStore';
@@ -23,7 +23,7 @@ import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import type { NoCloudCopy } from './cloudCopy';
 import { normalizePassword } from './passwordBox';
 import { readPinBridge, writePinBridge } from './pinBridge';
-import { createSignIn, PEOPLE_DUE_KEY, type StartCrypto } from './signIn';
+import { CONTACT_LIST_DUE_KEY, createSignIn, type StartCrypto } from './signIn';
 import { appLockPin, isSixDigits, paymentPin } from './storedPins';
 import {
   accountInVault,
@@ -209,7 +209,7 @@ export function createAccountVault({
     const data = await openVault(typed);
     // Another tab may have finished this sign-in already.
     if (isSealed())
-      await aloneOnDevice(
+      await withAccountLock(
         async () =>
           void (
             isSealed() &&
@@ -219,7 +219,7 @@ export function createAccountVault({
             }))
           ),
       );
-    else if (!(await port.loadPeople())) writeLocal(PEOPLE_DUE_KEY, '1');
+    else if (!(await port.loadPeople())) writeLocal(CONTACT_LIST_DUE_KEY, '1');
     const opened = await open(data, normalizePassword(typed));
     if (session) renewSoon(session);
     return opened;
@@ -441,7 +441,7 @@ export function createAccountVault({
      */
     async sealPeople(seedHex: string): Promise<boolean> {
       const people = await port.loadPeople();
-      const isDue = !people || readLocal(PEOPLE_DUE_KEY) !== null;
+      const isDue = !people || readLocal(CONTACT_LIST_DUE_KEY) !== null;
       return changeVault({ sealed: await sealForSignIn({ people, isDue }, seedHex) });
     },
 
@@ -456,7 +456,7 @@ export function createAccountVault({
 
     wipeVault(): void {
       lock();
-      for (const key of [VAULT_KEY, 'halvex_vault_pin_bridge_v1', PEOPLE_DUE_KEY] as const) removeLocal(key);
+      for (const key of [VAULT_KEY, 'halvex_vault_pin_bridge_v1', CONTACT_LIST_DUE_KEY] as const) removeLocal(key);
       void biometrics.clearSecret();
     },
 

@@ -3,7 +3,7 @@ import { deviceSettings } from '../device/deviceSettings';
 
 import { sharedClock } from '../foundation/clock';
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
-import { arePeopleDue } from '../foundation/pendingDeviceTransfer';
+import { isContactListDue } from '../foundation/pendingDeviceTransfer';
 import type { Fields } from '../foundation/readers';
 import type { Contact } from '../foundation/records';
 import { onWindowEvent } from '../foundation/windowEvents';
@@ -11,11 +11,11 @@ import { ProfileStore } from '../messaging/stored/profileStore';
 import type { AccountHost } from './accountServices';
 import { openLongText, sealLongText } from './passwordBox';
 import { deriveKeys, generate12Words } from './seedDerivation';
-import { lastingDevices } from './testing/lastingDevice';
+import { setUpTestDevices } from './testing/testDevices';
 
 const [bob, cal]: Contact[] = ['b', 'c'].map((letter) => ({ did: `did:quor:${letter.repeat(32)}`, name: letter }));
 
-const { gateway, newDevice } = lastingDevices();
+const { gateway, newDevice } = setUpTestDevices();
 
 let handles = 0;
 
@@ -80,7 +80,7 @@ test.each([
     const typed = { text: '', quorId, nickname: '', password: 'first one', confirmPassword: '' };
     expect(await page.gateActions.restore(typed)).toHaveProperty('data');
     page.enter();
-    expect([await page.online(), arePeopleDue()]).toEqual([true, false]);
+    expect([await page.online(), isContactListDue()]).toEqual([true, false]);
     const contacts = await page.contactStore.loadContacts();
     expect([contacts.length, contacts[0], contacts[1]]).toMatchObject([30, trip, bob!]);
   },

@@ -30,7 +30,7 @@ export function createAccountServices(host: AccountHost): AccountServices {
   const accountVault = createAccountVault(host);
   const parts = {
     async hasRoomFor(bytes: number) {
-      const freed = await StorageQuota.clearable();
+      const freed = await StorageQuota.clearableBytes();
       return bytes <= freed || StorageQuota.hasRoomFor(bytes - freed);
     },
     ...host,

@@ -8,13 +8,13 @@ import { removeLocal } from '../device/localStore';
 import { nativeBridge } from '../device/nativeBridge';
 import {
   CLEARED_LOCAL_PREFIXES,
+  KEPT_FOR_ACCOUNT_KEYS,
+  KEPT_FOR_ACCOUNT_PREFIXES,
   type LocalKey,
   SIGN_OUT_DATABASES,
   SIGN_OUT_DIRECTORIES,
   SIGN_OUT_LOCAL_KEYS,
   SIGN_OUT_SESSION_KEYS,
-  WAITING_LOCAL_KEYS,
-  WAITING_LOCAL_PREFIXES,
 } from '../device/persistedNames';
 import { deleteDirectory } from '../device/privateFiles';
 import { closeNotifications, tellWorker } from '../device/serviceWorker';
@@ -61,10 +61,10 @@ function removeLocals(keys: readonly LocalKey[], prefixes: readonly string[]): v
  * Deletes unfinished work that was kept for the former account, before another account arrives. Synchronous, so that a page that closes
  * cannot leave it to the new account.
  */
-export const clearDataKeptForAccount = (): void => removeLocals(WAITING_LOCAL_KEYS, WAITING_LOCAL_PREFIXES);
+export const clearDataKeptForAccount = (): void => removeLocals(KEPT_FOR_ACCOUNT_KEYS, KEPT_FOR_ACCOUNT_PREFIXES);
 
 /** Deletes the session storage of this tab, which no other tab can reach. */
-export function clearTab(): void {
+export function clearTabStorage(): void {
   for (const key of SIGN_OUT_SESSION_KEYS) removeSession(key);
 }
 
@@ -72,7 +72,7 @@ function clearLocalStorage(): void {
   removeLocals(SIGN_OUT_LOCAL_KEYS, CLEARED_LOCAL_PREFIXES);
   // Reset settings by their own method, because it notifies the code that uses them.
   for (const setting of Object.values(deviceSettings)) if (SIGN_OUT_LOCAL_KEYS.includes(setting.key)) setting.reset();
-  clearTab();
+  clearTabStorage();
 }
 
 /**

@@ -13,10 +13,10 @@ import { playSchedules } from '../groups/testing/playSchedules';
 import { blockPeer, loadBlocklist, saveBlocklist, unblockPeer } from '../messaging/contacts/blocklist';
 import { ProfileStore } from '../messaging/stored/profileStore';
 import { generate12Words } from './seedDerivation';
-import { lastingDevices, type Page } from './testing/lastingDevice';
+import { type Page, setUpTestDevices } from './testing/testDevices';
 import { openVault } from './vaultRecord';
 
-const { gateway, newDevice } = lastingDevices();
+const { gateway, newDevice } = setUpTestDevices();
 keepQuiet();
 
 const PEOPLE_DIDS: readonly Did[] = ['b', 'c', 'd', 'e'].map((letter) => `did:quor:${letter.repeat(32)}`);

@@ -43,7 +43,7 @@ const VAULT_ERROR_TEXTS: Readonly<Record<VaultFailure, TextKey>> = {
   'No vault found on this device': 'gate.noVault',
   'Unsupported vault version': 'gate.vaultVersion',
 };
-export const CLOUD_ERRORS: Readonly<Record<NoCloudCopy, TextKey>> = {
+export const CLOUD_ERROR_TEXTS: Readonly<Record<NoCloudCopy, TextKey>> = {
   none: 'gate.cloudNotFound',
   'wrong password': 'gate.cloudWrongPassword',
   'too many tries': 'gate.cloudTooManyTries',
@@ -112,7 +112,7 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
     if (isTooShort(password)) return refuse('vault.pwdTooShort');
     const { fetchCloudCopy } = await import('./cloudCopy');
     const copy = await fetchCloudCopy({ httpBase: resolveHttpBase() }, quorId, password);
-    if (typeof copy === 'string') return refuse(CLOUD_ERRORS[copy]);
+    if (typeof copy === 'string') return refuse(CLOUD_ERROR_TEXTS[copy]);
     const { mnemonic: secret, nickname, contacts, passwordSetAt } = copy;
     const account = { secret, quorId, nickname, contacts, password, isKnownPassword: true, passwordSetAt };
     return install(account, 'vault.restoreFailed');
@@ -159,7 +159,7 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
       if (isTooShort(password)) return { ...refuse('vault.pwdTooShort', null), isWrongPassword: true };
       try {
         const refusal = await accountVault.takeOverPassword(password);
-        if (refusal) return { ...refuse(CLOUD_ERRORS[refusal]), isWrongPassword: true };
+        if (refusal) return { ...refuse(CLOUD_ERROR_TEXTS[refusal]), isWrongPassword: true };
         const data = accountVault.getUnlockedData();
         return data ? enter(data) : refuse('vault.restoreFailed');
       } catch (error) {

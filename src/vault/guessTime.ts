@@ -6,8 +6,8 @@ import { normalizePassword, PASSWORD_HASH_ROUNDS } from './passwordBox';
 
 /** A graphics card of 2023 computes 22 billion hashes per second, and each round takes two. */
 const HASH_ROUNDS_PER_CARD_PER_SECOND = 11e9;
-export const GUESSING_CARDS = 100;
-const GUESSES_PER_SECOND = (GUESSING_CARDS * HASH_ROUNDS_PER_CARD_PER_SECOND) / PASSWORD_HASH_ROUNDS;
+export const ATTACKER_GRAPHICS_CARDS = 100;
+const GUESSES_PER_SECOND = (ATTACKER_GRAPHICS_CARDS * HASH_ROUNDS_PER_CARD_PER_SECOND) / PASSWORD_HASH_ROUNDS;
 
 /** Popular passwords and parts of passwords, which attackers try first. */
 const POPULAR_PASSWORDS = new Set(

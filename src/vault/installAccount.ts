@@ -20,7 +20,7 @@ import { type ArrivingPassword, checkTypedPassword } from './ownPassword';
 import { isTooShort } from './passwordBox';
 import { type DeviceState, type InstallMode, planInstall } from './planInstall';
 import type { AccountKeys } from './readSecret';
-import { PEOPLE_DUE_KEY } from './signIn';
+import { CONTACT_LIST_DUE_KEY } from './signIn';
 import type { StopSession } from './signOutWipe';
 import {
   type AccountHere,
@@ -149,7 +149,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
 
   async function lockAnew(arriving: Arriving): Promise<true> {
     // The browser lost the vault, and probably also the list of blocked people. Fetch the contact list from the gateway.
-    if (!arriving.found.vault) writeLocal(PEOPLE_DUE_KEY, '1');
+    if (!arriving.found.vault) writeLocal(CONTACT_LIST_DUE_KEY, '1');
     await arriving.lock();
     return join(arriving);
   }

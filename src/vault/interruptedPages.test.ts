@@ -4,18 +4,18 @@
  */
 import { expect, test, vi } from 'vitest';
 import { deviceSettings } from '../device/deviceSettings';
-import { arePeopleDue } from '../foundation/pendingDeviceTransfer';
+import { isContactListDue } from '../foundation/pendingDeviceTransfer';
 import type { Contact } from '../foundation/records';
 import { BLOCKLIST_KEY, blockPeer, saveBlocklist } from '../messaging/contacts/blocklist';
 import { readBackupPayload } from '../messaging/stored/backupStore';
 import { ProfileStore } from '../messaging/stored/profileStore';
 import { generate12Words } from './seedDerivation';
-import { lastingDevices, type Page } from './testing/lastingDevice';
+import { type Page, setUpTestDevices } from './testing/testDevices';
 
 const person = (letter: string, name: string): Contact => ({ did: `did:quor:${letter.repeat(32)}`, name });
 const [bob, cal, dee] = [person('b', 'Bob'), person('c', 'Cal'), person('d', 'Dee')];
 
-const { newDevice } = lastingDevices();
+const { newDevice } = setUpTestDevices();
 
 let handles = 0;
 const now = () => Date.now();
@@ -177,9 +177,9 @@ test('a new name and picture reach all devices, even if the vault was locked whe
   expect(await page.gateActions.restore(typed)).toHaveProperty('data');
   page.enter();
   // Friends are not told about the new device before the contact list has arrived.
-  expect(arePeopleDue()).toBe(true);
+  expect(isContactListDue()).toBe(true);
   await page.online();
-  expect([mine(), arePeopleDue()]).toEqual([['Ann Miller', 'c'], false]);
+  expect([mine(), isContactListDue()]).toEqual([['Ann Miller', 'c'], false]);
   // The first name is chosen while the clock is a day ahead, and the second one after the clock was corrected.
   const clock = vi.spyOn(Date, 'now').mockReturnValue(now() + 86_400_000);
   rename('Ann Jones');

@@ -3,12 +3,12 @@ import { expect, test } from 'vitest';
 import { onWindowEvent } from '../foundation/windowEvents';
 import { fetchCloudCopy } from './cloudCopy';
 import { buildEncryptedMigrationPayload } from './migrationLink';
-import { settlePassword } from './ownPassword';
+import { answerPasswordQuestion } from './ownPassword';
 import { generate12Words } from './seedDerivation';
-import { lastingDevices, type Page } from './testing/lastingDevice';
+import { type Page, setUpTestDevices } from './testing/testDevices';
 import { waitingCopy } from './vaultRecord';
 
-const { gateway, newDevice } = lastingDevices();
+const { gateway, newDevice } = setUpTestDevices();
 const ACCOUNT_PASSWORD = 'my own password';
 let people = 0;
 
@@ -85,8 +85,8 @@ test.each(['a new device', 'her phone'])(
     const ann = await createAnn();
     const page = await mistype(ann, where === 'her phone' ? ann.phone : undefined);
     expect([await ann.opens('of the laptop'), await ann.opens(ACCOUNT_PASSWORD)]).toEqual([false, true]);
-    expect(await settlePassword(page.accountVault, 'neither', never)).toBe('wrong password');
-    expect(await settlePassword(page.accountVault, ACCOUNT_PASSWORD, never)).toBe(null);
+    expect(await answerPasswordQuestion(page.accountVault, 'neither', never)).toBe('wrong password');
+    expect(await answerPasswordQuestion(page.accountVault, ACCOUNT_PASSWORD, never)).toBe(null);
     expect([await isSettled(page), await page.accountVault.opensWith(ACCOUNT_PASSWORD)]).toEqual([true, true]);
     expect([await ann.opens('of the laptop'), await ann.opens(ACCOUNT_PASSWORD)]).toEqual([false, true]);
   },
@@ -95,9 +95,9 @@ test.each(['a new device', 'her phone'])(
 test('a password that was typed on a new device replaces the one on all devices only if the user agrees', async () => {
   const ann = await createAnn();
   const page = await mistype(ann);
-  expect(await settlePassword(page.accountVault, 'of the laptop', async () => false)).toBe('kept');
+  expect(await answerPasswordQuestion(page.accountVault, 'of the laptop', async () => false)).toBe('kept');
   expect([await isSettled(page), await ann.opens(ACCOUNT_PASSWORD)]).toEqual([false, true]);
-  expect(await settlePassword(page.accountVault, 'of the laptop', async () => true)).toBe(null);
+  expect(await answerPasswordQuestion(page.accountVault, 'of the laptop', async () => true)).toBe(null);
   expect([await isSettled(page), await ann.opens('of the laptop'), await ann.opens(ACCOUNT_PASSWORD)]).toEqual([
     true,
     true,
@@ -109,8 +109,8 @@ test("if the gateway has no copy of the account, it gets one only after the user
   const ann = await createAnn({ isOnline: false });
   const page = await mistype(ann);
   expect(await ann.opens('of the laptop')).toBe(false);
-  expect(await settlePassword(page.accountVault, 'of the laptop', async () => false)).toBe('kept');
+  expect(await answerPasswordQuestion(page.accountVault, 'of the laptop', async () => false)).toBe('kept');
   expect(await isSettled(page)).toBe(false);
-  expect(await settlePassword(page.accountVault, 'of the laptop', async () => true)).toBe(null);
+  expect(await answerPasswordQuestion(page.accountVault, 'of the laptop', async () => true)).toBe(null);
   expect([await isSettled(page), await ann.opens('of the laptop')]).toEqual([true, true]);
 });

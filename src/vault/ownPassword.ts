@@ -51,7 +51,7 @@ export async function checkTypedPassword(
  * the gateway has no copy, because the gateway may lie, or may not know a device that was never online. Returns null when done, or the
  * reason why not.
  */
-export async function settlePassword(
+export async function answerPasswordQuestion(
   accountVault: Pick<AccountVault, 'takeOverPassword' | 'opensWith' | 'setPasswordEverywhere'>,
   typed: string,
   mayReplace: () => Promise<boolean>,

@@ -23,7 +23,7 @@ export const isTooShort = (password: string): boolean => password.trim().length 
  * Texts with a salt of another length are refused. The gateway knows a token that is derived from the password with a longer salt, and
  * could otherwise use it as a key to forge a text.
  */
-export const SALT_BYTES = 16;
+export const PASSWORD_SALT_BYTES = 16;
 
 /**
  * Keyboards produce the same character in several ways, such as "é" as one or two code points, or full-width digits. Spaces around a
@@ -43,13 +43,13 @@ async function deriveAesKey(password: string, salt: Bytes): Promise<CryptoKey> {
 type Parts = [salt: Bytes, iv: Bytes, sealed: Bytes];
 
 async function seal(text: string, password: string): Promise<Parts> {
-  const [salt, iv] = [randomBytes(SALT_BYTES), randomBytes(12)];
+  const [salt, iv] = [randomBytes(PASSWORD_SALT_BYTES), randomBytes(12)];
   const key = await deriveAesKey(password, salt);
   return [salt, iv, new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, utf8(text)))];
 }
 
 async function open([salt, iv, sealed]: (Bytes | null)[], password: string): Promise<string | null> {
-  if (salt?.length !== SALT_BYTES || !iv || !sealed) return null;
+  if (salt?.length !== PASSWORD_SALT_BYTES || !iv || !sealed) return null;
   const key = await deriveAesKey(password, salt);
   try {
     return fromUtf8(new Uint8Array(await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key, sealed)));

@@ -9,12 +9,12 @@ import { onWindowEvent } from '../foundation/windowEvents';
 import { keepQuiet } from '../gateway/testing/quiet';
 import { playSchedules } from '../groups/testing/playSchedules';
 import { fetchCloudCopy } from './cloudCopy';
-import { settlePassword } from './ownPassword';
+import { answerPasswordQuestion } from './ownPassword';
 import { generate12Words } from './seedDerivation';
-import { lastingDevices, type Page } from './testing/lastingDevice';
+import { type Page, setUpTestDevices } from './testing/testDevices';
 import { openVault, waitingCopy } from './vaultRecord';
 
-const { gateway, newDevice } = lastingDevices();
+const { gateway, newDevice } = setUpTestDevices();
 keepQuiet();
 
 let accounts = 0;
@@ -123,7 +123,7 @@ async function run(chance: Chance, log: string[]) {
     const refusal = told && (await page!.accountVault.takeOverPassword(passwords[0]!, quorId));
     if (round > 1) expect(refusal, `password on ${device}`).toBe(null);
     if (page!.accountVault.lacksOwnPassword()) {
-      const settled = await settlePassword(page!.accountVault, passwords[0]!, async () => false);
+      const settled = await answerPasswordQuestion(page!.accountVault, passwords[0]!, async () => false);
       if (round > 1) expect(settled, `own password on ${device}`).toBe(null);
     }
     await login();

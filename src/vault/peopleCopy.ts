@@ -2,7 +2,7 @@
  * Keeps a copy of the user's contact list at the gateway, encrypted with the account's key. Several devices write it, so each one fetches
  * the copy, merges it with its own list and uploads the result.
  */
-import { aloneOnDevice } from '../crypto/endAccountElsewhere';
+import { withAccountLock } from '../crypto/endAccountElsewhere';
 import { readLocal, removeLocal } from '../device/localStore';
 import { sharedNow } from '../foundation/clock';
 import { type Fields, newerFields, parseFields, readTime } from '../foundation/readers';
@@ -11,7 +11,7 @@ import { dispatchWindowEvent } from '../foundation/windowEvents';
 import type { AccountPort } from './accountPort';
 import { fetchPeopleText, type Gateway, type NotSupported, uploadPeopleText } from './accountRequests';
 import { openLongText, sealLongText } from './passwordBox';
-import { PEOPLE_DUE_KEY } from './signIn';
+import { CONTACT_LIST_DUE_KEY } from './signIn';
 import { type ChosenHandle, chosenHandle, readChosenHandle, waitingCopy } from './vaultRecord';
 
 /** How often to try again if another device uploads its contact list at the same moment. */
@@ -100,10 +100,10 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
 
   /** Merges the gateway's copy into this device's contact list. Null if the account was signed out meanwhile. */
   const mergeIntoDevice = (did: Did, people: People): Promise<People | null> =>
-    aloneOnDevice(async () => {
+    withAccountLock(async () => {
       if (!isRunning(did)) return null;
       await port.restorePeople(people);
-      removeLocal(PEOPLE_DUE_KEY);
+      removeLocal(CONTACT_LIST_DUE_KEY);
       dispatchWindowEvent('halvex:people:arrived');
       return port.loadPeople();
     });
@@ -167,7 +167,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   /** For a gateway that stores recovery phrases but no contact lists: puts some contacts into the copy of the recovery phrase. */
   async function storeWithPhrase(did: Did): Promise<PeopleSync> {
     // This gateway has no contact list to fetch, so end the waiting for one.
-    if (readLocal(PEOPLE_DUE_KEY) && !(await mergeIntoDevice(did, port.readPeople(null)))) return 'failed';
+    if (readLocal(CONTACT_LIST_DUE_KEY) && !(await mergeIntoDevice(did, port.readPeople(null)))) return 'failed';
     const contacts = (await port.loadPeople())?.contacts.filter(({ isDeleted }) => !isDeleted);
     const next = JSON.stringify([did, contacts]);
     if (!isRunning(did)) return 'failed';
@@ -184,7 +184,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
       const copy = await read(gateway, did, seedHex);
       if (!copy) return 'failed';
       if ('noPlace' in copy) return storeWithPhrase(did);
-      let own = readLocal(PEOPLE_DUE_KEY) ? null : await port.loadPeople();
+      let own = readLocal(CONTACT_LIST_DUE_KEY) ? null : await port.loadPeople();
       if (!own && copy.rev && !copy.people && !isGivenUp) {
         isGivenUp = await mayGiveUpPeople();
         if (!isGivenUp) return 'closed';

@@ -9,9 +9,9 @@ import { blockPeer, saveBlocklist } from '../messaging/contacts/blocklist';
 import type { AccountHost } from './accountServices';
 import { fetchCloudCopy } from './cloudCopy';
 import { generate12Words } from './seedDerivation';
-import { lastingDevices } from './testing/lastingDevice';
+import { setUpTestDevices } from './testing/testDevices';
 
-const { gateway, newDevice } = lastingDevices();
+const { gateway, newDevice } = setUpTestDevices();
 const ACCOUNT_PASSWORD = 'first one';
 let handles = 0;
 

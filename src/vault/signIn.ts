@@ -13,7 +13,7 @@ import { changeVault, readSealed, type VaultData, type VaultExtras } from './vau
 /**
  * Set while the gateway may know contacts that this device does not have yet. Until they are fetched, this device uploads no contact list.
  */
-export const PEOPLE_DUE_KEY: LocalKey = 'halvex_vault_contacts_due_v1';
+export const CONTACT_LIST_DUE_KEY: LocalKey = 'halvex_vault_contacts_due_v1';
 
 export type StartCrypto = () => Pick<CryptoWorkerClient, 'init' | 'terminate'>;
 type Deps = { port: Pick<AccountPort, 'readPeople' | 'restorePeople'>; startCrypto?: StartCrypto };
@@ -22,7 +22,7 @@ export function createSignIn({ port, startCrypto = () => new CryptoWorkerClient(
   /** `fill` stores further data and returns changes to the vault, which are written in the same step that completes the sign-in. */
   return async ({ quorSeedHex, nickname }: VaultData, fill?: () => Promise<VaultExtras>): Promise<void> => {
     const { people, isDue } = (await readSealed(quorSeedHex)) ?? { people: null, isDue: true };
-    if (isDue) writeLocal(PEOPLE_DUE_KEY, '1');
+    if (isDue) writeLocal(CONTACT_LIST_DUE_KEY, '1');
     await port.restorePeople(port.readPeople(people));
     const changes = await fill?.();
     const crypto = startCrypto();

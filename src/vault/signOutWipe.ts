@@ -1,6 +1,6 @@
 /** Signing out: deletes the account's data in all tabs. The encrypted vault stays, so the user can sign in again with the password. */
 import type { CryptoWorkerClient } from '../crypto/CryptoWorkerClient';
-import { aloneOnDevice, endAccountElsewhere } from '../crypto/endAccountElsewhere';
+import { endAccountElsewhere, withAccountLock } from '../crypto/endAccountElsewhere';
 import type { AccountVault } from './AccountVault';
 import { type ClearAccount, raceWithTimeout } from './clearAccount';
 
@@ -59,7 +59,7 @@ export function createSignOutWipe({ accountVault, stopSession, clearAccount }: D
 
     /** Runs at each start. If a page closed during a sign-in or sign-out, deletes the incomplete data that it left. */
     finishSignOut: (): Promise<void> =>
-      aloneOnDevice(async () => {
+      withAccountLock(async () => {
         if (accountVault.isErased()) await erase();
         else if (accountVault.hasRemnants()) await clearAccount();
       }),

@@ -2,11 +2,11 @@
 import { expect, test, vi } from 'vitest';
 import type { AccountHost } from './accountServices';
 import { deriveKeys, generate12Words } from './seedDerivation';
-import { lastingDevices, type Page } from './testing/lastingDevice';
+import { type Page, setUpTestDevices } from './testing/testDevices';
 
 const CHATS_STORAGE_KEY = 'halvex_history_v1:test';
 
-const { newDevice } = lastingDevices();
+const { newDevice } = setUpTestDevices();
 
 let handles = 0;
 

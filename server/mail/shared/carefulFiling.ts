@@ -14,7 +14,7 @@ import type { Query } from '../../store/store';
 import { type Filed, fingerprintOf, type MailboxItem, timeWhenSentAgain } from '../mailbox';
 import { type Box, createMailboxRoom, MIN_FILE_PIECE_BYTES, maxShareFor } from '../mailboxRoom';
 import { createFacts } from './mailFacts';
-import { type Gone, listOf, noteRoom, RETURN_BYTES_SQL, ROOM_PER_READER } from './statements';
+import { DISK_BYTES_PER_READER, type Gone, listOf, noteRoom, RETURN_BYTES_SQL } from './statements';
 
 export type Filing = {
   item: MailboxItem;
@@ -309,7 +309,8 @@ export function createCarefulFiling(deps: Deps) {
       const readers = new Map<Filing, number>();
       for (const { filing, recipient, n } of entries)
         if (!removed.get(recipient)?.has(n)) readers.set(filing, (readers.get(filing) ?? 0) + 1);
-      for (const [{ sender, size }, count] of readers) allowances.use(sender, size + count * ROOM_PER_READER, true);
+      for (const [{ sender, size }, count] of readers)
+        allowances.use(sender, size + count * DISK_BYTES_PER_READER, true);
       deps.onGone(draft.gone);
       if (searches.size > MAX_REMEMBERED_SEARCHES) searches.clear();
       for (const did of people.keys()) {

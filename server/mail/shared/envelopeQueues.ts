@@ -1,6 +1,6 @@
 /** Queues of envelopes that wait to be stored. Envelopes of one sender keep their order. */
 import type { Did } from '../../../src/foundation/records';
-import { createLanes } from '../../lanes';
+import { createFairQueue } from '../../fairQueue';
 import type { Query } from '../../store/store';
 import { friendsAmong } from './mailFacts';
 
@@ -14,7 +14,7 @@ export type EnvelopeQueue<T extends Waiting> = {
 
 /** Senders take turns, so that nobody waits for the flood of another one. */
 export function createEnvelopeQueue<T extends Waiting>(): EnvelopeQueue<T> {
-  const { add, take } = createLanes<T>();
+  const { add, take } = createFairQueue<T>();
   return { add: (envelope) => add(envelope.sender, envelope), take };
 }
 
@@ -33,7 +33,7 @@ export function createFriendsFirstQueue<T extends Waiting>(
   divide: (envelope: T, readers: Did[][]) => T[],
 ): EnvelopeQueue<T> {
   const unknown = createEnvelopeQueue<T>();
-  const [friends, strangers] = [createLanes<T>(), createLanes<T>()];
+  const [friends, strangers] = [createFairQueue<T>(), createFairQueue<T>()];
   let asked: T[] = [];
   let current = strangers;
   const pairsOf = ({ sender, recipients }: T) => recipients.map((recipient) => `${sender} ${recipient}`);

@@ -9,7 +9,7 @@ import { type Filed, fingerprintOf, RESULT_FOR_FLEETING_SIGNAL } from '../mailbo
 import { MAX_ENVELOPES_FOR_UNKNOWN_PERSON, MIN_FILL_FOR_STRANGER_CHECK } from '../mailboxRoom';
 import { createCarefulFiling, type Filing, type FilingDeps, type Outcome } from './carefulFiling';
 import { createEnvelopeQueue, createFriendsFirstQueue, type EnvelopeQueue } from './envelopeQueues';
-import { createLoop, createPieces, listOf, NO_PIECE, noteRoom, pieceOf, ROOM_PER_READER } from './statements';
+import { createLoop, createPieces, DISK_BYTES_PER_READER, listOf, NO_PIECE, noteRoom, pieceOf } from './statements';
 
 type Results = Outcome['results'][number];
 type Waiting = Filing & { resolve(results: Results | Promise<Results>): void; reject(error: unknown): void };
@@ -369,7 +369,7 @@ export async function createFiling(deps: FilingDeps) {
         const where = sockets().isOnline(recipient) ? 'here' : box.is_elsewhere ? 'elsewhere' : 'away';
         ours.push([recipient, { stored: true, dropped: 0, place: where, n }]);
       }
-      if (ours.length) allowances.use(sender, size + ours.length * ROOM_PER_READER, true);
+      if (ours.length) allowances.use(sender, size + ours.length * DISK_BYTES_PER_READER, true);
       return ours;
     });
     return { results, news: new Map(rows.map(({ did, last, places }) => [did, { n: last, places }])) };

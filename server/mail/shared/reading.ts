@@ -1,7 +1,7 @@
 /** Reads waiting envelopes from the database, with one query for many connected people. */
 import type { Did } from '../../../src/foundation/records';
-import { createLanes } from '../../lanes';
-import { MOST_SENT_NOW, type Sockets } from '../../sockets';
+import { createFairQueue } from '../../fairQueue';
+import { MAX_BYTES_SENT_PER_ROUND, type Sockets } from '../../sockets';
 import type { Sources } from '../../sources';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import { isThere } from '../../store/store';
@@ -37,9 +37,9 @@ type Deps = {
 export function createReading({ postgres, isPlaced, isSettled, sockets, sources, report }: Deps) {
   const unplaced = new Map<Did, Reading[]>();
   /** People who have just asked for their envelopes. Networks take turns, so that nobody waits for hundreds of people in another one. */
-  const newcomers = createLanes<Reading>();
+  const newcomers = createFairQueue<Reading>();
   /** People for whom envelopes are waiting. */
-  const withEnvelopes = createLanes<Reading>();
+  const withEnvelopes = createFairQueue<Reading>();
   /**
    * How many people are read at once. Fewer while their pages are long, because people who connect meanwhile have to wait for all of them.
    */
@@ -144,13 +144,13 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       one.page.push({ n, key, acceptedAt, expiresAt, envelope, wake: wake ? JSON.parse(wake) : undefined });
     }
     const usual = found.reduce((sum, { bytes }) => sum + bytes, 1) / all.length;
-    most = Math.max(1, Math.min(MAX_READERS_PER_QUERY, 2 * most, Math.floor(MOST_SENT_NOW / usual)));
+    most = Math.max(1, Math.min(MAX_READERS_PER_QUERY, 2 * most, Math.floor(MAX_BYTES_SENT_PER_ROUND / usual)));
     let sent = 0;
     for (const [i, reading] of all.entries()) {
       const { page, rows: count, bytes, last } = found[i]!;
       reading.take(page, count < MAX_ENVELOPES_PER_PAGE && bytes < bytesOf(reading) ? last : undefined);
       sent += bytes;
-      if (sent < MOST_SENT_NOW) continue;
+      if (sent < MAX_BYTES_SENT_PER_ROUND) continue;
       sent = 0;
       await new Promise(setImmediate);
     }

@@ -13,9 +13,9 @@ export const listOf = (values: readonly (string | number)[]) => `{${values.join(
  */
 export type Gone = { sender: Did; bytes: number; letters: number[] | null };
 /** What an envelope takes on the disk for each reader, in addition to its own size: rows in several tables, and their indexes. */
-export const ROOM_PER_READER = 600;
+export const DISK_BYTES_PER_READER = 600;
 /** The bytes of one row in the table `mail`. Envelopes to several people are stored in another table. */
-const BYTES_OF_ROW_SQL = `${ROOM_PER_READER} + CASE WHEN letter IS NULL THEN size ELSE 0 END`;
+const BYTES_OF_ROW_SQL = `${DISK_BYTES_PER_READER} + CASE WHEN letter IS NULL THEN size ELSE 0 END`;
 /**
  * Counts the bytes of new rows for their senders. This is a part of the statement that inserts them, so that the sums are right after a
  * crash.

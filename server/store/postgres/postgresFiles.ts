@@ -5,7 +5,7 @@
 import { randomBytes } from 'node:crypto';
 import { setImmediate as nextRound } from 'node:timers/promises';
 import type { Clock } from '../../clock';
-import { createLanes } from '../../lanes';
+import { createFairQueue } from '../../fairQueue';
 import type { Files } from '../files';
 import { one, type Store } from '../store';
 import { WITHOUT_DISK_WAIT_SQL } from './postgresStore';
@@ -45,7 +45,7 @@ export async function* inPieces(chunks: Iterable<Uint8Array> | AsyncIterable<Uin
 type Deps = { store: Pick<Store, 'query' | 'alone'>; clock: Pick<Clock, 'now' | 'earliest'> };
 
 export function createPostgresFiles({ store: { query, alone }, clock }: Deps): Files & { sweep(): Promise<unknown> } {
-  const waiting = createLanes<() => void>();
+  const waiting = createFairQueue<() => void>();
   let reading = 0;
   async function readPart(id: string, at: number, reader: string) {
     if (reading < MAX_PARALLEL_READS) reading++;

@@ -4,7 +4,7 @@
  */
 import pg from 'pg';
 import { createQueues } from '../../../src/foundation/queues';
-import { createLanes } from '../../lanes';
+import { createFairQueue } from '../../fairQueue';
 import { type Query, type Store, withoutNul } from '../store';
 import { schema } from './schema';
 
@@ -216,7 +216,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     };
   const queryPool = queryOn(pool);
 
-  const lanes = createLanes<() => void>();
+  const lanes = createFairQueue<() => void>();
   let connected = 0;
   /** Different kinds of queries take turns, so that a flood of one kind does not delay the others. */
   async function inLane<T>(kind: string, work: () => Promise<T>): Promise<T> {

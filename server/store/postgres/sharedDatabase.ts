@@ -1,6 +1,6 @@
 /** The database of several gateways: what they store together, and how they talk to each other. */
-import { findBuilds, writeNames } from '../../builds';
-import { createNamedDisk, unseenDisk } from '../../disk';
+import { findBuilds, joinBuildNames } from '../../builds';
+import { createRemoteDisk, unmeasuredDisk } from '../../disk';
 import { createSharedMailbox } from '../../mail/shared/sharedMailbox';
 import type { Database, DatabaseDeps } from '../database';
 import { createPostgresFiles } from './postgresFiles';
@@ -25,7 +25,7 @@ export async function joinSharedDatabase({ url, ...deps }: Deps): Promise<Databa
   const store = await openPostgres({ url, report }).catch(({ code, message }) => {
     throw new Error(code ? `HALVEX_DATABASE cannot be used: ${message || code}` : message);
   });
-  const builds = writeNames(findBuilds(settings.appDir));
+  const builds = joinBuildNames(findBuilds(settings.appDir));
   const siblings = await joinSiblings({ url, builds, query: store.query, chores, now, report });
   const files = createPostgresFiles({ store, clock });
   chores.every(UNFINISHED_FILES_CLEANUP_INTERVAL_MS, files.sweep);
@@ -39,8 +39,8 @@ export async function joinSharedDatabase({ url, ...deps }: Deps): Promise<Databa
     addUpRoom: () => store.query(ADD_UP_BYTES_SQL),
     openDisk: (allowances) =>
       settings.databaseDiskBytes
-        ? createNamedDisk({ ...deps, allowances, diskBytes: settings.databaseDiskBytes, usedBytes })
-        : unseenDisk,
+        ? createRemoteDisk({ ...deps, allowances, diskBytes: settings.databaseDiskBytes, usedBytes })
+        : unmeasuredDisk,
     openMailbox: (deps) => createSharedMailbox({ ...deps, postgres: store }),
     // PostgreSQL answers only when the data is on disk.
     whenWritten: (run) => run(),

@@ -16,11 +16,11 @@ import { findContact, findGroup } from '../../messaging/contactList';
 import { createAccountPort } from '../../messaging/contacts/accountPort';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { placeMessages } from '../../messaging/placeMessages';
-import { forgetFormerResets } from '../../messaging/receiving/formerResets';
+import { forgetHandledResets } from '../../messaging/receiving/handledResets';
 import { countMessages } from '../../messaging/stored/backupStore';
 import { type Drafts, didOfDraft } from '../../messaging/stored/drafts';
 import { sizeOfChats } from '../../vault/installAccount';
-import { PEOPLE_DUE_KEY } from '../../vault/signIn';
+import { CONTACT_LIST_DUE_KEY } from '../../vault/signIn';
 import { letDraw } from './letDraw';
 import { snoozeBackupReminder } from './snoozeBackupReminder';
 import { whileSignedIn } from './whileSignedIn';
@@ -66,7 +66,7 @@ export async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
   if (news.length) {
     // The account copy at the gateway may be newer, so it is fetched before anything is uploaded. It takes precedence, because
     // these restored contacts have no date.
-    writeLocal(PEOPLE_DUE_KEY, '1');
+    writeLocal(CONTACT_LIST_DUE_KEY, '1');
     const port = createAccountPort(app);
     await port.restorePeople({ ...port.readPeople(null), contacts: news });
   }
@@ -265,10 +265,11 @@ async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Ad
   }
   if (app.store.get().storedStateLoaded) {
     beginGroups(app, history.groups);
-    if (messages) forgetFormerResets();
+    if (messages) forgetHandledResets();
     if (messages || contacts) void renewSessions(app, others);
     // Leave out groups without a contact in the backup, because the user has deleted their chats.
-  } else await app.services.groupLogs.arrive(history.groups.filter(({ id }) => id && findContact(others, id)));
+  } else
+    await app.services.groupLogs.storeFromOtherDevice(history.groups.filter(({ id }) => id && findContact(others, id)));
   if (problem) throw problem;
   return { messages, contacts };
 }

@@ -1,5 +1,5 @@
 /** Backup files of the chat history. The crypto worker encrypts them with a password that the user chooses. */
-import { isAnswer } from '../../crypto/CryptoError';
+import { isRequestError } from '../../crypto/CryptoError';
 import type { Services, Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import { saveFile } from '../../foundation/saveFile';
@@ -66,7 +66,7 @@ export async function restoreBackup(
   if (typeof backup?.fields.salt !== 'string' || !('item_count' in backup.fields)) return 'no backup';
   const opened = await session.crypto.openBackup(password, file).catch((error) => {
     // The crypto worker stopped or timed out, so the password may still be right.
-    if (!isAnswer(error)) throw error;
+    if (!isRequestError(error)) throw error;
     return null;
   });
   checkAccount();

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../device/testing/stubPage';
 import { sha256Hex, utf8 } from '../../foundation/bytes';
-import { MOST_BACKUP_BYTES_HEADER } from '../../foundation/gatewayRequests';
+import { MAX_BACKUP_BYTES_HEADER } from '../../foundation/gatewayRequests';
 import { BEA, ME, message, person, T } from '../../messaging/testing/fixtures';
 import { getLastBackupMeta } from './cloudBackupMeta';
 import { createCloudBackupService } from './cloudBackupService';
@@ -22,7 +22,7 @@ function gatewayFor() {
   let kept = '';
   const gateway = { lose: false, most: 0, uploads: 0, during: () => {}, answer: (text: string): BodyInit => text };
   const fetch = async (_: string, { method, body }: RequestInit = {}): Promise<Response> => {
-    const head = gateway.most ? { [MOST_BACKUP_BYTES_HEADER]: String(gateway.most) } : undefined;
+    const head = gateway.most ? { [MAX_BACKUP_BYTES_HEADER]: String(gateway.most) } : undefined;
     if (method === 'POST') {
       gateway.uploads++;
       const sent = await (body as Blob).text();

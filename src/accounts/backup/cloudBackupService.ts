@@ -6,7 +6,7 @@ import { sharedNow } from '../../foundation/clock';
 import { authHeadersForDid } from '../../foundation/daemonTokens';
 import { normalizeDid } from '../../foundation/did';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
-import { MOST_BACKUP_BYTES_HEADER, type UncheckedAnswer } from '../../foundation/gatewayRequests';
+import { MAX_BACKUP_BYTES_HEADER, type UncheckedAnswer } from '../../foundation/gatewayRequests';
 import { parseFields, readText } from '../../foundation/readers';
 import type { Conversations } from '../../foundation/records';
 import { countMessages, loadHistory } from '../../messaging/stored/backupStore';
@@ -118,7 +118,7 @@ export function createCloudBackupService(
   /** The size of the next backup, cached until a conversation changes. */
   let counted: { conversations: Conversations; bytes: Promise<number> } | undefined;
   async function shareOf({ headers }: Response): Promise<number> {
-    const most = Number(headers.get(MOST_BACKUP_BYTES_HEADER));
+    const most = Number(headers.get(MAX_BACKUP_BYTES_HEADER));
     const { conversations } = store.get();
     if (most && counted?.conversations !== conversations)
       counted = { conversations, bytes: assemble().then(sizeOfUpload) };

@@ -8,7 +8,7 @@ import { type Bytes, fromBase64, randomBytes, toBase64, toHex, utf8 } from '../.
 import { normalizeDid } from '../../foundation/did';
 import { readFields, readText } from '../../foundation/readers';
 import type { Contact, Conversations, Did, GroupRecord } from '../../foundation/records';
-import { SALT_BYTES } from '../../vault/passwordBox';
+import { PASSWORD_SALT_BYTES } from '../../vault/passwordBox';
 import { historyPieces } from './historyPieces';
 import { type Opened, openObject } from './openObject';
 import { blobOf, decodeBase64, decodeUtf8, encodeBase64, encodeUtf8, type Pieces } from './pieces';
@@ -48,7 +48,7 @@ async function* tap(look: (piece: Bytes) => void, pieces: Pieces): AsyncGenerato
 /** Uses the password exactly as it was typed, including spaces at its ends. */
 async function* envelopeOf(payload: CloudBackupPayload, password: string): AsyncGenerator<Bytes> {
   const { timestamp, meta } = payload;
-  const [salt, iv] = [randomBytes(SALT_BYTES), randomBytes(IV_BYTES)];
+  const [salt, iv] = [randomBytes(PASSWORD_SALT_BYTES), randomBytes(IV_BYTES)];
   const key = await pbkdf2(password, salt, PBKDF2_ROUNDS);
   const hash = sha256.create();
   const sealed = sealPieces({ key, iv }, encodeUtf8(historyPieces(payload)));
@@ -92,7 +92,8 @@ export async function openBackup(file: Blob, password: string): Promise<AsyncIte
   const envelope = await openUpload(file);
   const sealed = envelope && (await decodeBase64(envelope.longText));
   const [salt, iv] = ['saltB64', 'ivB64'].map((name) => fromBase64(readText(envelope?.fields[name]) ?? ''));
-  if (envelope?.fields.version !== 1 || salt?.length !== SALT_BYTES || iv?.length !== IV_BYTES || !sealed) return null;
+  if (envelope?.fields.version !== 1 || salt?.length !== PASSWORD_SALT_BYTES || iv?.length !== IV_BYTES || !sealed)
+    return null;
   const text = await openPieces({ key: await pbkdf2(password, salt, PBKDF2_ROUNDS), iv }, sealed);
   return text && decodeUtf8(text);
 }

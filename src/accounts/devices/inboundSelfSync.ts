@@ -9,7 +9,7 @@ import { addTexts } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import type { Arrival } from '../../messaging/arrival';
 import { updateContact } from '../../messaging/contactList';
-import { ownRow } from '../../messaging/ownRow';
+import { createOwnMessage } from '../../messaging/createOwnMessage';
 import { placeRows } from '../../messaging/placeMessages';
 import { readBackupContact } from '../../messaging/stored/backupContact';
 import { clampMessageId, decodeEnvelope, limitText } from '../../protocol/messageEnvelope';
@@ -41,7 +41,7 @@ export function createInboundSelfSync({ store, services, now }: Deps) {
     const id = clampMessageId(sentAt || undefined, relayedAt);
     if (!me || hasExpired({ expireAt }, now())) return;
     const message = {
-      ...ownRow(me, id, text),
+      ...createOwnMessage(me, id, text),
       status: 'sent' as const,
       ...(isGroupDid(threadDid) && { groupId: threadDid }),
     };

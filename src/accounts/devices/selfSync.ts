@@ -3,7 +3,7 @@
  * roster contains no other devices yet, so nothing is sent.
  */
 import { isGroupDid, isPersonDid, normalizeDid } from '../../foundation/did';
-import { LAST_DATE, numberInRange, parseFields, readDid, readOneOf, readText } from '../../foundation/readers';
+import { MAX_TIME_MS, numberInRange, parseFields, readDid, readOneOf, readText } from '../../foundation/readers';
 import type { Did, MessageId } from '../../foundation/records';
 import type { Session } from '../../messaging/session';
 import type { DeviceRoster } from './deviceRoster';
@@ -43,7 +43,7 @@ export function parseSelfSync(text: string): SelfSyncPayload | null {
   const { fields, peerDid } = parse(text, SELF_SYNC_PREFIX) ?? {};
   const plaintext = readText(fields?.plaintext);
   if (!fields || !peerDid || plaintext === undefined) return null;
-  const sentAt = numberInRange(fields.sentAt, 1, LAST_DATE) ?? 0;
+  const sentAt = numberInRange(fields.sentAt, 1, MAX_TIME_MS) ?? 0;
   return { type: 'self_sync_v1', peerDid, plaintext, sentAt, mediaCid: readText(fields.mediaCid) };
 }
 
@@ -52,7 +52,7 @@ export function parseStateSync(text: string): DeviceStateSyncPayload | null {
   const { fields, peerDid } = parse(text, STATE_SYNC_PREFIX) ?? {};
   const action = readOneOf(fields?.action, STATE_ACTIONS);
   if (!fields || !peerDid || !action) return null;
-  const timestamp = numberInRange(fields.timestamp, 1, LAST_DATE) ?? 0;
+  const timestamp = numberInRange(fields.timestamp, 1, MAX_TIME_MS) ?? 0;
   return { type: 'device_state_sync_v1', action, peerDid, timestamp, draftText: readText(fields.draftText) };
 }
 

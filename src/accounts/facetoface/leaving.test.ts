@@ -60,7 +60,7 @@ test('the old device sends nothing while its account moves, and afterwards only 
 test('an unsent message that moved with the account arrives only once, even if both devices send it', async () => {
   const { ann: old, bob } = await twoFriends();
   const seedHex = await old.services.session!.crypto.exportPrivateKey();
-  old.services.session!.gateway.rest(true);
+  old.services.session!.gateway.setPaused(true);
   await old.services.messageSender.send(bob.did, { body: 'waited' });
   const moved = structuredClone(old.thread(bob.did)).map((row) => readStoredMessage(row)!);
   await holdBackWaitingMessages(old.services);

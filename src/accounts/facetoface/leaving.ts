@@ -63,7 +63,7 @@ async function isAnyTabPacking(): Promise<boolean> {
 export function createLeavingLife({ store, services }: App): Life {
   function follow() {
     const isAway = departure.get() !== 'here';
-    services.session?.gateway.rest(isAway);
+    services.session?.gateway.setPaused(isAway);
     store.set('gatewayStatus', (now) => (isAway ? 'rest' : now === 'rest' ? 'wait' : now));
   }
 

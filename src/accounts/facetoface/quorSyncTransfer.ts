@@ -11,7 +11,7 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { getIceServers } from '../../gateway/iceServers';
 import { createCertificate } from '../../gateway/peerConnection';
-import { selectWaiting } from '../../messaging/selectWaiting';
+import { selectWaitingCount } from '../../messaging/selectWaitingCount';
 import { isTooShort } from '../../vault/passwordBox';
 import { revealSecret } from '../transfer/movingAccount';
 import { connectAsGuest } from './connectAsGuest';
@@ -225,7 +225,7 @@ function createQuorSyncTransfer(app: App) {
   /** Warns about unsent photos and files. They are only on this device, which sends nothing after the account has moved. */
   async function mayLeaveWaiting(): Promise<boolean> {
     const { myWaitingPhoto } = store.get();
-    const n = selectWaiting(store.get()) + (myWaitingPhoto ? 1 : 0);
+    const n = selectWaitingCount(store.get()) + (myWaitingPhoto ? 1 : 0);
     if (!n) return true;
     return services.overlays.confirm({
       title: translate('quorSync.waiting', { n }),

@@ -1,7 +1,7 @@
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { sha256Hex, utf8 } from '../../foundation/bytes';
 import { createCertificate } from '../../gateway/peerConnection';
-import { createEar, disguises } from '../../gateway/testing/eavesdropper';
+import { createEavesdropper, disguises } from '../../gateway/testing/eavesdropper';
 import type { QuorSyncPairingInfo } from './pairing';
 import { assembleChunks, cutIntoChunks, readChunk } from './QuorSyncBundle';
 import { createQuorSyncSession, type QuorSyncEnvelope, type QuorSyncProgress } from './QuorSyncSession';
@@ -125,7 +125,7 @@ test('an attacker who photographed the pairing code cannot connect to the new de
   const [old, fresh] = [openSide(true, near), openSide(false, far)];
   await old.session.setupConnection();
   await fresh.session.setupConnection();
-  const eve = createEar();
+  const eve = createEavesdropper();
   const own = await eve.offer();
   for (const sdp of [own, ...Object.values(disguises).map((disguise) => disguise(own, offered))])
     await fresh.session.handleIncomingSignal({ type: 'offer', sdp: { sdp }, pairId: pairingInfo.pairId });

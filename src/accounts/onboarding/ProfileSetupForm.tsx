@@ -2,7 +2,7 @@ import { Camera } from 'lucide-react';
 import { type DragEvent, useEffect, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
-import { chooseFile, PICTURE_FILES } from '../../foundation/chooseFile';
+import { chooseFile, PICTURE_FILE_TYPES } from '../../foundation/chooseFile';
 import { displayNickname, isDefaultNickname } from '../../foundation/displayNames';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
@@ -92,7 +92,7 @@ function PhotoField({ name, photo, onChange }: PhotoFieldProps) {
   const [isDragging, setDragging] = useState(false);
 
   async function choose() {
-    const file = await chooseFile(PICTURE_FILES);
+    const file = await chooseFile(PICTURE_FILE_TYPES);
     if (file) onChange(file);
   }
   const drag = (isOver: boolean) => (event: DragEvent) => {

@@ -18,7 +18,7 @@ import { buildMigrationCode, type CarriedContact, type ParsedMigration } from '.
 import { isTooShort } from '../../vault/passwordBox';
 import { noteArchive, sealHistory } from '../backup/backupFile';
 import { letDraw } from '../backup/letDraw';
-import { replacedText } from '../replacedText';
+import { replacementWarning } from '../replacementWarning';
 import { resolveQuorId } from '../resolveQuorId';
 import { DEVICE_PACK_KIND, DEVICE_PACK_VERSION, type DevicePack, devicePackName } from './DevicePackFormat';
 import { type AccountInstallMode, finishAccountInstall } from './finishAccountInstall';
@@ -59,7 +59,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
   /** Asks before an account is installed. If it replaces another one, says how to sign in to that one again. */
   async function agrees(question: TextKey, arriving?: unknown): Promise<boolean> {
     const here = accountVault.accountInVault();
-    const text = here && !isMine(arriving) ? await replacedText(here, services) : undefined;
+    const text = here && !isMine(arriving) ? await replacementWarning(here, services) : undefined;
     return overlays.confirm({ title: translate(question), text });
   }
 

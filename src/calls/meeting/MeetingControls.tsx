@@ -13,7 +13,7 @@ import {
 } from 'lucide-react';
 import { useServices, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
-import { keepOpen } from '../../foundation/sheets';
+import { ensureSheetOpen } from '../../foundation/sheets';
 import { Control } from '../CallControls';
 import { useHeardInCall } from '../MuteButton';
 import styles from './MeetingControls.module.css';
@@ -67,7 +67,7 @@ export function MeetingControls({ meeting, onMembers, onEnd }: Props) {
         label={t('whiteboard.collabBtn')}
         onPress={() => {
           store.set('isBoardAside', false);
-          keepOpen(store, 'whiteboard', { chatId: groupId, chatName: groupName });
+          ensureSheetOpen(store, 'whiteboard', { chatId: groupId, chatName: groupName });
         }}
       >
         <PenTool />

@@ -3,7 +3,7 @@ import { sharedNow } from '../../foundation/clock';
 import type { Feature } from '../../foundation/features';
 import type { GroupId } from '../../foundation/records';
 import { canConnectDirectly } from '../../gateway/peerConnection';
-import { showAgain } from '../showAgain';
+import { showCallOrMeeting } from '../showCallOrMeeting';
 import { MeetingBanner } from './MeetingBanner';
 import { emptyMeetingState } from './meetingState';
 import type { meetingTexts, whiteboardTexts } from './texts';
@@ -65,7 +65,7 @@ export const meetings = {
       ? {
           // If a meeting is already running, the button shows it instead of starting another.
           startMeeting(groupId, mode) {
-            if (!showAgain(store, 'meeting')) void services.meetings.startMeeting(groupId, mode);
+            if (!showCallOrMeeting(store, 'meeting')) void services.meetings.startMeeting(groupId, mode);
           },
           Banners: MeetingBanner,
         }

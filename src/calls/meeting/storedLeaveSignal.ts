@@ -7,8 +7,8 @@ import type { LocalKey } from '../../device/persistedNames';
 import type { Services } from '../../foundation/app';
 import { parseFields, readDid, readGroupId, readText } from '../../foundation/readers';
 import type { Did, GroupId } from '../../foundation/records';
-import { untilItWorks } from '../../foundation/untilItWorks';
-import { isHidden } from '../../messaging/receiving/discretion';
+import { retryUntilDone } from '../../foundation/retryUntilDone';
+import { isPresenceHidden } from '../../messaging/receiving/presenceGuard';
 
 const LEAVE_SIGNAL_KEY: LocalKey = 'halvex_meeting_farewell_v1';
 
@@ -25,7 +25,7 @@ export function sendStoredLeaveSignal(me: Did, groupKeys: Pick<Services['groupKe
   const stored = readLocal(LEAVE_SIGNAL_KEY);
   const fields = parseFields(stored ?? '');
   const [did, groupId, text] = [readDid(fields?.did), readGroupId(fields?.groupId), readText(fields?.text)];
-  if (did !== me || !groupId || !text || isHidden()) return;
+  if (did !== me || !groupId || !text || isPresenceHidden()) return;
   const isDue = () => readLocal(LEAVE_SIGNAL_KEY) === stored;
   async function say() {
     if (!isDue()) return;
@@ -33,5 +33,5 @@ export function sendStoredLeaveSignal(me: Did, groupKeys: Pick<Services['groupKe
       throw new Error('The farewell to a meeting has not left yet');
     if (isDue()) forgetLeaveSignal(groupId!);
   }
-  void untilItWorks(say, isDue);
+  void retryUntilDone(say, isDue);
 }

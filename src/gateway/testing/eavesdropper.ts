@@ -17,7 +17,7 @@ export const disguises: Record<string, (own: string, foreign: string) => string>
 };
 
 /** The attacker's connection to one of the two devices. Its session description already contains all ICE candidates. */
-export function createEar() {
+export function createEavesdropper() {
   const pc = new RTCPeerConnection();
   const sound = new AudioContext();
   onTestFinished(() => {

@@ -9,7 +9,7 @@ import type { GroupId, Identity } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
-import { hashOfToken, isOver } from '../../protocol/groups/groupId';
+import { hashOfToken, isLinkExpired } from '../../protocol/groups/groupId';
 import { joinPayload } from '../../protocol/groups/groupPayloads';
 import type { ActionDeps } from '../groupServices';
 
@@ -50,7 +50,7 @@ export function createJoining({ store, services, now }: ActionDeps) {
         return true;
       }
       const shown = { hash: hashOfToken(token), expiresAt };
-      if (isOver(shown, now())) {
+      if (isLinkExpired(shown, now())) {
         say('groupErr.linkExpired');
         return true;
       }

@@ -1,6 +1,6 @@
 /** Creating a group, adding people, leaving and dissolving it. */
 import { Haptics } from '../../device/haptics';
-import { mustBeHere } from '../../foundation/departure';
+import { throwWhileMoving } from '../../foundation/departure';
 import { includesDid, toDidSet } from '../../foundation/did';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Did, GroupId } from '../../foundation/records';
@@ -19,7 +19,7 @@ export function createMembership({ store, services }: ActionDeps, own: OwnGroups
   return {
     /** The group appears at once, even without a connection. The other members learn of it when there is one. */
     async handleCreateGroup(name: string, memberDids: readonly Did[]): Promise<void> {
-      mustBeHere();
+      throwWhileMoving();
       const { myIdentity: me } = store.get();
       if (!me || !services.session) throw new ErrorForUser('groupErr.identityGateway');
       const others = toDidSet(memberDids);
@@ -45,7 +45,7 @@ export function createMembership({ store, services }: ActionDeps, own: OwnGroups
     },
 
     async leaveGroup(groupId: GroupId): Promise<void> {
-      mustBeHere();
+      throwWhileMoving();
       const group = findGroup(store.get().groups, groupId);
       if (!group || !(await own.agrees(group, translate('confirm.leaveGroup'), translate('group.leaveGroup')))) return;
       Haptics.warning();

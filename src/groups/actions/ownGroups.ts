@@ -1,7 +1,7 @@
 /** Checks whether the user may change a group, and makes the change. */
 
 import type { Store } from '../../foundation/app';
-import { mustBeHere } from '../../foundation/departure';
+import { throwWhileMoving } from '../../foundation/departure';
 import { normalizeDid } from '../../foundation/did';
 import { displayNickname, groupDisplayName } from '../../foundation/displayNames';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
@@ -9,7 +9,7 @@ import type { Did, GroupId, GroupRecord, Identity } from '../../foundation/recor
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { findContact, findGroup } from '../../messaging/contactList';
-import { callName } from '../../messaging/sending/mentions';
+import { mentionNameOf } from '../../messaging/sending/mentions';
 import { isConnected } from '../../messaging/session';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { type GroupRole, groupRoleOf, isGroupMember } from '../../protocol/groups/roles';
@@ -36,7 +36,7 @@ export function createOwnGroups({ store, services }: ActionDeps) {
   return {
     /** Throws an error with the text `refusal` if the user is not a member of the group or it was dissolved. */
     open(groupId: GroupId, refusal: TextKey): OwnGroup {
-      mustBeHere();
+      throwWhileMoving();
       const { myIdentity: me, groups } = store.get();
       if (!me) throw new ErrorForUser('sendErr.identityNotReady');
       const group = findGroup(groups, groupId);
@@ -70,7 +70,7 @@ export function createOwnGroups({ store, services }: ActionDeps) {
     publicNameOf(did: Did): string {
       const { contacts, nicknames } = store.get();
       const name = findContact(contacts, did)?.name ?? nicknames[normalizeDid(did)];
-      return name ? callName(displayNickname(name)) : '';
+      return name ? mentionNameOf(displayNickname(name)) : '';
     },
 
     /** Asks the user to confirm. The question names the group, because another chat may be on the screen. */

@@ -86,7 +86,7 @@ export function createGroupFanouts(
   }
 
   const buildGroupFanout: GroupSending['buildGroupFanout'] = async (groupId, text, options = {}) => {
-    const { notify, service, mentionedDids = [], former, id } = options;
+    const { notify, service, mentionedDids = [], earlierEnvelope: former, id } = options;
     const { session } = services;
     if (!session) throw new Error('Not connected');
     await readLog(groupId);

@@ -3,7 +3,7 @@
  * and handled like any other.
  */
 import type { GroupCiphertext } from '../../crypto/actions';
-import { codeOf, costOf } from '../../crypto/CryptoError';
+import { codeOf, decryptingMsOf } from '../../crypto/CryptoError';
 import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
 import { createQueues } from '../../foundation/queues';
 import { readWhole } from '../../foundation/readers';
@@ -15,13 +15,13 @@ import { isBlocked } from '../../messaging/contacts/blocklist';
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 import { rankOf } from '../../messaging/contacts/standing';
 import { isDuplicateCryptoError, isUnreadableError } from '../../messaging/receiving/sessionRecovery';
-import { createUnreadMail } from '../../messaging/receiving/unreadMail';
+import { createUndecryptedEnvelopes } from '../../messaging/receiving/undecryptedEnvelopes';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import { type PayloadOf, parsePayload } from '../../protocol/groups/parseGroupPayload';
 import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
 import type { GroupDeps } from '../groupServices';
+import type { GatewayQuestions } from './gatewayQuestions';
 import type { GroupTimers } from './groupTimers';
-import type { GatewayQuestions } from './hearsay';
 import type { Key } from './keyRequests';
 import { createLateMessages, type Opened } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
@@ -113,7 +113,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
     try {
       return { text: await session.crypto.groupDecrypt(sk, rankOf(store.get(), writer)) };
     } catch (error) {
-      services.mailLanes.charge(writer, costOf(error));
+      services.deliveryQueue.charge(writer, decryptingMsOf(error));
       if (isDuplicateCryptoError(error)) return 'repeat';
       if (!isUnreadableError(error)) throw error;
       const code = codeOf(error);
@@ -148,7 +148,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
   }
 
   const late = createLateMessages(deps, { payloads, open, take });
-  const unread = createUnreadMail((deliveryIds) => services.session?.gateway.confirmSaved(deliveryIds));
+  const unread = createUndecryptedEnvelopes((deliveryIds) => services.session?.gateway.confirmSaved(deliveryIds));
 
   /** Tries again to decrypt the messages that wait for this key, or for any key. */
   const drain = (groupId: GroupId, key?: Key) => inTurnOf(groupId, () => late.drain(groupId, key));
@@ -202,7 +202,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
       const { isTaken } = await inTurnOf(`${groupId} ${senderDid}`, async () => {
         const opened = await opening;
         const behind =
-          typeof opened !== 'string' && services.mailLanes.behindAuthor(parsePeerControl(opened.text), inGroup);
+          typeof opened !== 'string' && services.deliveryQueue.behindAuthor(parsePeerControl(opened.text), inGroup);
         const takeInTurn = () => inTurnOf(groupId, () => takeOpened(opened, sk, inGroup));
         if (!behind) return { isTaken: await takeInTurn() };
         // A reaction waits for the message that it is about. What its sender wrote next does not wait for the reaction.

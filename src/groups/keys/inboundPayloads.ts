@@ -12,23 +12,28 @@ import { isUnreadableError } from '../../messaging/receiving/sessionRecovery';
 import { systemRow } from '../../messaging/systemRow';
 import { isBanned } from '../../protocol/groups/bans';
 import {
+  type GroupSignalTag,
   invitedPayload,
   kickPayload,
-  type LetterTag,
   missedPayload,
   unsupportedPayload,
 } from '../../protocol/groups/groupPayloads';
-import { type GroupPayload, type PayloadOf, parsePayload, readSoFar } from '../../protocol/groups/parseGroupPayload';
+import {
+  type GroupPayload,
+  type PayloadOf,
+  parsePayload,
+  readSharedState,
+} from '../../protocol/groups/parseGroupPayload';
 import { readOfChain } from '../../protocol/groups/readOfChain';
 import { isGroupMember } from '../../protocol/groups/roles';
 import { clampMessageId } from '../../protocol/messageEnvelope';
 import type { GroupDeps } from '../groupServices';
 import { takeJoinRefusal, takeJoinRequest } from '../joinRequests';
+import type { GatewayQuestions } from './gatewayQuestions';
 import type { GroupTimers } from './groupTimers';
-import type { GatewayQuestions } from './hearsay';
 import { type InboundGroupMessages, standingWith } from './inboundGroupMessages';
 import type { KeySharing } from './keySharing';
-import type { AnswerMessageRequest } from './olderTexts';
+import type { AnswerMessageRequest } from './olderMessages';
 import type { PayloadOutbox } from './payloadOutbox';
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
@@ -127,7 +132,7 @@ export function createInboundPayloads(
       if (!isUnreadableError(error)) throw error;
       return warn('accept group_sk_dist failed', error);
     }
-    const { inviteLink, timer } = readSoFar(parseFields(text) ?? {});
+    const { inviteLink, timer } = readSharedState(parseFields(text) ?? {});
     // The invite link comes with the key of every member, so it is usually known.
     const isNewLink = inviteLink?.token !== findGroup(store.get().groups, groupId)?.inviteLink?.token;
     if (inviteLink && isNewLink) await groupLogs.learn(groupId, { inviteLink });
@@ -184,7 +189,7 @@ export function createInboundPayloads(
         return services.otherTabs.post(senderDid, row);
       }
       default: {
-        payload satisfies Exclude<GroupPayload, { kind: LetterTag }>;
+        payload satisfies Exclude<GroupPayload, { kind: GroupSignalTag }>;
         const { kind, distribution } = parseFields(text) ?? {};
         const answer = kind === 'group_sk_response' ? readOfChain(distribution) : null;
         if (answer) return takeKey(answer, text, arrival);

@@ -14,7 +14,7 @@ afterEach(() => void vi.useRealTimers());
 test('a member who keeps writing without sending their key is asked for it once a minute', () => {
   vi.useFakeTimers();
   const asked: unknown[] = [];
-  const services = { otherDevice: { isOurs: () => true }, groupLogs: { seqOf: () => 1 } };
+  const services = { otherDevice: { mayActForAccount: () => true }, groupLogs: { seqOf: () => 1 } };
   const payloads = { tell: async (did: string) => void asked.push(did) };
   const { ask } = createKeyRequests(
     { store: messagingStore(), services } as unknown as GroupDeps,

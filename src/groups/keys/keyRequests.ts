@@ -45,7 +45,7 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
   function ask(groupId: GroupId, { senderDid, sk, fromMe, text, isOlder }: GroupRetryEntry, delayMs = 0): void {
     const [chainId, message, theirs] = [sk.chain_id, `${senderDid} ${sk.id}`, missingOf(groupId, senderDid)];
     const { keys } = theirs;
-    if (!services.otherDevice.isOurs() || !hasAnswered(store.get(), groupId)) return;
+    if (!services.otherDevice.mayActForAccount() || !hasAnswered(store.get(), groupId)) return;
     if (fromMe || isOlder || text !== undefined || asked.has(message)) return;
     if (!keys.has(chainId) && keys.size >= MAX_REQUESTED_KEYS_PER_MEMBER) return;
     asked.add(message);

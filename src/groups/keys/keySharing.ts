@@ -10,7 +10,7 @@ import type { ChatMessage, Did, GroupId, GroupRecord, Time } from '../../foundat
 import { absencesFrom } from '../../messaging/absences';
 import { findGroup, hasAnswered } from '../../messaging/contactList';
 import { messagesOf } from '../../messaging/conversations';
-import type { Postman } from '../../messaging/sending/postman';
+import type { BulkSender } from '../../messaging/sending/bulkSender';
 import { isInGap } from '../../protocol/controls/messageControls';
 import { senderKeyPayload } from '../../protocol/groups/groupPayloads';
 import { isGroupMember } from '../../protocol/groups/roles';
@@ -56,7 +56,7 @@ const MAX_ENCRYPTION_ATTEMPTS = 5;
 /** A member who cannot use a key that was sent to them twice makes the app create a new one, but not more often than this. */
 const KEY_REPLACEMENT_INTERVAL_MS = 600_000;
 
-export function createKeySharing({ store, services, kv, now, clock, locks }: GroupDeps, postman: Postman) {
+export function createKeySharing({ store, services, kv, now, clock, locks }: GroupDeps, postman: BulkSender) {
   const chains = createChainStore({ services, kv, now, clock });
   const renewals = createQueues();
   const inPasses = createQueues();

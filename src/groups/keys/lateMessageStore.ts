@@ -6,7 +6,7 @@ import type { SharedClock } from '../../foundation/clock';
 import { normalizeDid } from '../../foundation/did';
 import { readBoolean, readDid, readFields, readList, readText, readTime } from '../../foundation/readers';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
-import { withinShare } from '../../foundation/withinShare';
+import { trimLargestShares } from '../../foundation/trimLargestShares';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
 
@@ -92,7 +92,7 @@ function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] 
     if (count < GROUP_RETRY_MAX_PER_SENDER) return entry;
     return entry.isSignal ? [] : asOlder(entry);
   });
-  return [...withinShare(left.reverse(), MAX_WAITING_CHARACTERS, shares)];
+  return [...trimLargestShares(left.reverse(), MAX_WAITING_CHARACTERS, shares)];
 }
 
 export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'isOver'>) {

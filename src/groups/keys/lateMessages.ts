@@ -3,7 +3,7 @@
  * there, the message takes its place by the time at which the gateway accepted it.
  */
 import type { GroupCiphertext } from '../../crypto/actions';
-import { keptName } from '../../crypto/keptName';
+import { unsavedMessageName } from '../../crypto/unsavedMessageName';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Did, GroupId, MessageId, Time } from '../../foundation/records';
@@ -16,12 +16,12 @@ import { placeRows } from '../../messaging/placeMessages';
 import { clockTimeLabel } from '../../messaging/wording/timeLabels';
 import { encodeDecryptFailControl, parsePeerControl } from '../../protocol/controlMessage';
 import type { PayloadOf } from '../../protocol/groups/parseGroupPayload';
-import { decodeEnvelope, splitPassage } from '../../protocol/messageEnvelope';
+import { decodeEnvelope, splitSendingDetails } from '../../protocol/messageEnvelope';
 import type { GroupDeps } from '../groupServices';
 import { loadTexts } from '../loadTexts';
 import { createKeyRequests, type Key } from './keyRequests';
 import { asOlder, createLateMessageStore, type GroupRetryEntry } from './lateMessageStore';
-import { createMessageRequests } from './olderTexts';
+import { createMessageRequests } from './olderMessages';
 import type { PayloadOutbox } from './payloadOutbox';
 
 /**
@@ -134,7 +134,9 @@ export function createLateMessages(
       services.session?.gateway.confirmSaved(entries.filter(isRead).flatMap(({ deliveryId }) => deliveryId ?? []));
       await waiting.settle(groupId, ids);
       for (const id of ids) settling.delete(id);
-      await services.session?.crypto.confirmSaved(entries.map(({ sk }) => keptName(sk.id, sk.sender_did, sk.group_id)));
+      await services.session?.crypto.confirmSaved(
+        entries.map(({ sk }) => unsavedMessageName(sk.id, sk.sender_did, sk.group_id)),
+      );
     }
     // If this fails, it is done at the next start.
     const report = (error: unknown) => console.warn('[LateMessages] not settled', error);
@@ -302,7 +304,7 @@ export function createLateMessages(
         return entry;
       };
       for (const text of texts) {
-        const entry = find(splitPassage(text).takenAt);
+        const entry = find(splitSendingDetails(text).takenAt);
         if (entry) await settle(groupId, entry, { text });
         else if (isAhead(text, senderDid, groupId)) {
           // Messages that are sent again are not encrypted with the group's key, so there is no ciphertext to store.

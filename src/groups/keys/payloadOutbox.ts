@@ -2,8 +2,8 @@
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { findGroup } from '../../messaging/contactList';
+import type { BulkSender, GiveToGateway } from '../../messaging/sending/bulkSender';
 import { createPersistentQueue, type QueueJob } from '../../messaging/sending/persistentQueue';
-import type { HandOver, Postman } from '../../messaging/sending/postman';
 import type { GroupDeps } from '../groupServices';
 
 export const GROUP_PAYLOADS_KEY = 'halvex_group_letters_v1';
@@ -28,13 +28,13 @@ export type PayloadOptions = Partial<Pick<PayloadJob, 'notify' | 'groupId' | 'as
  * only notified if `groupId` is given.
  */
 export const asService =
-  (groupId?: GroupId): HandOver =>
+  (groupId?: GroupId): GiveToGateway =>
   (gateway, envelope) => {
     const wakes = groupId ? { notify: true, group_id: groupId } : { notify: false };
     return gateway.deliverEnvelope({ ...envelope, ...wakes, service: true });
   };
 
-export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps }: GroupDeps, postman: Postman) {
+export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps }: GroupDeps, postman: BulkSender) {
   const { now } = queueDeps;
   const queue = createPersistentQueue<PayloadJob>(GROUP_PAYLOADS_KEY, queueDeps, (job, jobs) => {
     // A member who asks repeatedly while they cannot be reached gets a single answer.

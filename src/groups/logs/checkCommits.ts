@@ -2,7 +2,7 @@
 import { normalizeDid } from '../../foundation/did';
 import type { GroupId } from '../../foundation/records';
 import type { GroupCommit } from '../../gateway/wire';
-import { claimOf, newerVersionOf } from '../../protocol/groups/groupCommit';
+import { newerVersionOf, parseCommit } from '../../protocol/groups/groupCommit';
 import type { GroupDeps } from '../groupServices';
 import type { ReadCommit } from './readOn';
 
@@ -12,7 +12,7 @@ export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' 
   async function checkAtOnce(id: GroupId, commits: readonly GroupCommit[]): Promise<ReadCommit[]> {
     const { session } = services;
     if (!session) return [];
-    const claims = commits.map(({ payload_hex }) => claimOf(id, payload_hex));
+    const claims = commits.map(({ payload_hex }) => parseCommit(id, payload_hex));
     const signed = commits.map(({ sender_did = '' }, i) => {
       const { signed: text = '', proof } = claims[i] ?? {};
       return { text, sender: sender_did, identityKey: proof?.identityKey ?? '', signature: proof?.signature ?? '' };

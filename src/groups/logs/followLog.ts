@@ -7,9 +7,9 @@ import type { Did } from '../../foundation/records';
 import { emptyLog, type LoggedGroup } from '../../protocol/groups/applyCommit';
 import type { Group } from '../../protocol/groups/bans';
 import type { GroupChange } from '../../protocol/groups/groupChange';
-import { withKnown } from '../../protocol/groups/lastWord';
-import { noteOf } from '../../protocol/groups/notes';
+import { getEntry } from '../../protocol/groups/immutableMap';
 import { type Actor, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
+import { withKnownMembers } from '../../protocol/groups/revocations';
 import { type GroupEntry, hasLeft, isIn, loggedRecord, type OwnChange, wasRemoved, withEpoch } from './groupEntry';
 import { olderDepartures, type ReadChange, sortMissing, withoutVoided, withRead } from './missing';
 import { goneEntry, hasWithdrawn, withLeave } from './standing';
@@ -71,12 +71,12 @@ function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
   const { split, isWhole, standIn, numbersBefore } = entry;
   // The gateway accepted this commit at another time than before, so it had lost it and somebody has handed it in again.
   const isAgain = old?.digits !== undefined && old.at !== at;
-  const isNew = !old && verdict !== 'repeat' && number > ((numbersBefore && noteOf(numbersBefore, did)) ?? 0);
+  const isNew = !old && verdict !== 'repeat' && number > ((numbersBefore && getEntry(numbersBefore, did)) ?? 0);
   const isStrange = isNew && split !== undefined && seq <= split.seq;
   // While the log is read again, the group is shown as before. New changes are applied to what is shown.
   const isShown = isNew && !isWhole && standIn && !standIn.isProvisional;
   const shown = isShown ? reduceGroup(standIn, change, by, at) : 'repeat';
-  const made = withKnown(change, entry.log);
+  const made = withKnownMembers(change, entry.log);
   const next = { id, by: did, byName: by.name, at, seq, number, change: made, digits: payload?.length };
   return {
     ...entry,
@@ -112,7 +112,7 @@ function lostInvitation({ missing }: GroupEntry, { id, at }: TakenCommit, me: Di
 
 /** Whether the user was added to the group again after the last leave that this device knows of. */
 const isBack = ({ log: before, leftWith = 0 }: GroupEntry, { went, numbers }: LoggedGroup, me: Did): boolean =>
-  noteOf(before.went, me) !== undefined && !noteOf(went, me) && (noteOf(numbers, me) ?? 0) >= leftWith;
+  getEntry(before.went, me) !== undefined && !getEntry(went, me) && (getEntry(numbers, me) ?? 0) >= leftWith;
 
 /** Updates the stored group after `applyCommit` has added a commit to its log. */
 export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { entry: GroupEntry; own?: OwnChange } {

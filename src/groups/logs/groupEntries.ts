@@ -6,8 +6,8 @@ import { readFields, readText } from '../../foundation/readers';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import { findContact, findGroup, upsertGroupContact } from '../../messaging/contactList';
 import { toRecord } from '../../protocol/groups/bans';
-import { toNotes, toPlain } from '../../protocol/groups/notes';
-import { isOfOtherRules, readStoredLog, type StoredLog, toStoredLog } from '../../protocol/groups/storedLog';
+import { toImmutableMap, toPlainObject } from '../../protocol/groups/immutableMap';
+import { hasOtherLogRules, readStoredLog, type StoredLog, toStoredLog } from '../../protocol/groups/storedLog';
 import type { GroupDeps } from '../groupServices';
 import { restartLog } from './followLog';
 import { type GroupEntry, isActive, isIn, newEntry, shownRecord } from './groupEntry';
@@ -37,7 +37,7 @@ type StoredEntry = Omit<GroupEntry, 'log' | 'numbersBefore' | 'standIn'> & {
 const toStored = (entry: GroupEntry): StoredEntry => ({
   ...entry,
   log: toStoredLog(entry.log),
-  numbersBefore: entry.numbersBefore && toPlain(entry.numbersBefore),
+  numbersBefore: entry.numbersBefore && toPlainObject(entry.numbersBefore),
   standIn: entry.standIn && toRecord(entry.standIn),
 });
 
@@ -61,9 +61,9 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
     const entry = newEntry(id, {
       ...more,
       log: readStoredLog(log),
-      numbersBefore: numbersBefore && toNotes(numbersBefore),
+      numbersBefore: numbersBefore && toImmutableMap(numbersBefore),
     });
-    return isOfOtherRules(log) && isActive(entry) ? restartLog(entry, now()) : entry;
+    return hasOtherLogRules(log) && isActive(entry) ? restartLog(entry, now()) : entry;
   }
 
   /** A new group that only exists in memory is used, unless another tab has stored the group meanwhile. */

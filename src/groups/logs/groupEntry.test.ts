@@ -4,8 +4,8 @@ import { applyCommit, emptyLog, type LoggedGroup } from '../../protocol/groups/a
 import { type Group, toRecord } from '../../protocol/groups/bans';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { groupIdOf } from '../../protocol/groups/groupId';
-import { isLastWord } from '../../protocol/groups/lastWord';
-import { noteOf } from '../../protocol/groups/notes';
+import { getEntry } from '../../protocol/groups/immutableMap';
+import { isRevocation } from '../../protocol/groups/revocations';
 import { groupRoleOf } from '../../protocol/groups/roles';
 import {
   fixKnownMembers,
@@ -78,14 +78,14 @@ function play(seed: number, steps: number) {
       const entry = devices.get(me);
       if (!entry || !isActive(entry)) return;
       const log = truth();
-      const latest = log.record?.members.includes(me) ? log.seq : (noteOf(log.went, me)?.seq ?? 0);
+      const latest = log.record?.members.includes(me) ? log.seq : (getEntry(log.went, me)?.seq ?? 0);
       const after = Math.max(0, entry.log.seq - 1);
       const answer = { commits: commits.slice(after, Math.min(latest, after + 3)), latest };
       const { entry: next, state, applied } = readOn(entry, answer, me, ++time);
       devices.set(me, next);
       for (const { commit, verdict } of applied) {
         const { change, id = '' } = commit;
-        if (typeof verdict !== 'string' && change && isLastWord(change))
+        if (typeof verdict !== 'string' && change && isRevocation(change))
           for (const did of verdict.record.members) removed.get(me)!.delete(did);
         if (change?.kind === 'kick' && verdict !== 'refused' && !stolen.has(id)) removed.get(me)!.add(change.did);
       }
@@ -110,7 +110,7 @@ function play(seed: number, steps: number) {
       by: { did: isOthers ? due.by : me },
       at: ++time,
       change: said!.due.find((own) => own.id === id)?.change ?? change,
-      number: isOthers ? due.number : (noteOf(entry.log.numbers, me) ?? 0) + 1,
+      number: isOthers ? due.number : (getEntry(entry.log.numbers, me) ?? 0) + 1,
       id,
       top: `${id} ${time}`,
       payload: 'signed',
@@ -141,7 +141,7 @@ function play(seed: number, steps: number) {
       by: { did },
       at: ++time,
       change: add,
-      number: (noteOf(copies[place]!.numbers, did) ?? 0) + 1,
+      number: (getEntry(copies[place]!.numbers, did) ?? 0) + 1,
       top: `late ${time}`,
     };
     const after = commits.slice(former < 0 ? at : former + 1);
@@ -186,7 +186,7 @@ function play(seed: number, steps: number) {
       const id = `stolen ${++time}`;
       const log = truth();
       const next = { seq: log.seq + 1, by: { did: former }, at: time, change, id, top: id, payload: 'signed' };
-      const number = (noteOf(log.numbers, former) ?? 0) + pick([1, 9]);
+      const number = (getEntry(log.numbers, former) ?? 0) + pick([1, 9]);
       const { log: after, verdict } = applyCommit(LAB_GROUP_ID, log, { ...next, number });
       commits.push({ ...next, number });
       copies.push(after);

@@ -31,9 +31,9 @@ import type { GroupChange } from '../../protocol/groups/groupChange';
 import { hashOfToken } from '../../protocol/groups/groupId';
 import { GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
 import { GROUP_PROTOCOL_VERSION } from '../../protocol/groups/groupProtocol';
-import { withKnown } from '../../protocol/groups/lastWord';
-import { noteOf } from '../../protocol/groups/notes';
+import { getEntry } from '../../protocol/groups/immutableMap';
 import { type Actor, foundGroup, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
+import { withKnownMembers } from '../../protocol/groups/revocations';
 import { PROTOCOL_VERSION } from '../../protocol/protocolVersion';
 import { departedBy, type ReadChange, sortMissing, withMissing } from './missing';
 
@@ -145,7 +145,7 @@ export const isUnanswered = ({ user }: GroupEntry): boolean => 'isUnanswered' in
  * another link.
  */
 export const wasRemoved = (record: Group, { went }: LoggedGroup, me: Did) =>
-  isBanned(record.bannedDids, me) || (!record.members.includes(me) && noteOf(went, me)?.by !== undefined);
+  isBanned(record.bannedDids, me) || (!record.members.includes(me) && getEntry(went, me)?.by !== undefined);
 
 /** The group as its log defines it, without the user's changes that still wait. While the log is read again, the group as it was before. */
 export function loggedRecord({ log, isWhole, standIn, missing }: GroupEntry): Group | undefined {
@@ -155,7 +155,7 @@ export function loggedRecord({ log, isWhole, standIn, missing }: GroupEntry): Gr
 
 /** When the gateway accepted the commit by which this person left or was removed. Undefined if they came back. */
 export const departedAt = ({ log, missing }: GroupEntry, did: Did): number | undefined =>
-  noteOf(log.went, did)?.at ?? missing.findLast((one) => departedBy(one) === did)?.at;
+  getEntry(log.went, did)?.at ?? missing.findLast((one) => departedBy(one) === did)?.at;
 
 /** How often this person has left the group since the given time. */
 export const leavesSince = ({ read }: Pick<GroupEntry, 'read'>, did: Did, since: number): number =>
@@ -262,7 +262,7 @@ const readRecord = (entry: GroupEntry) => (needsUpdate(entry) ? undefined : logg
 export const fixKnownMembers = (entry: GroupEntry, id: string): GroupEntry => ({
   ...entry,
   due: entry.due.map((own) =>
-    own.id === id ? { ...own, change: withKnown(own.change, { record: readRecord(entry) }) } : own,
+    own.id === id ? { ...own, change: withKnownMembers(own.change, { record: readRecord(entry) }) } : own,
   ),
 });
 

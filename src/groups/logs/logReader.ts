@@ -5,7 +5,7 @@
 import { appEventBus } from '../../foundation/appEventBus';
 import { normalizeDid } from '../../foundation/did';
 import type { GroupId } from '../../foundation/records';
-import { pauseAfter } from '../../foundation/untilItWorks';
+import { retryDelayMs } from '../../foundation/retryUntilDone';
 import type { GroupCommit, GroupSyncResult } from '../../gateway/wire';
 import { noticeIdOf } from '../../messaging/absences';
 import { messagesOf } from '../../messaging/conversations';
@@ -16,7 +16,7 @@ import { createCommitCheck } from './checkCommits';
 import { hasLeftElsewhere } from './followLog';
 import type { GroupEntries } from './groupEntries';
 import { isActive, isUnanswered, withoutUntold } from './groupEntry';
-import { createLogRequests } from './logQuestions';
+import { createLogRequests } from './logRequests';
 import { createOwnChanges } from './ownChanges';
 import { type Ahead, isUnchanged, readAhead } from './readAhead';
 import { type Applied, type ReadCommit, readOn } from './readOn';
@@ -185,7 +185,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       setTimeout(() => {
         questions.end(id);
         ask(id);
-      }, pauseAfter(count));
+      }, retryDelayMs(count));
     };
     take(id, came, latest).then(() => failures.delete(id), failed);
   }

@@ -8,16 +8,16 @@ import type { Did } from '../../foundation/records';
 import { applyCommit, type Judgement, type LoggedGroup } from '../../protocol/groups/applyCommit';
 import { type Group, isBanned, withBan } from '../../protocol/groups/bans';
 import type { GroupChange } from '../../protocol/groups/groupChange';
-import {
-  isLastWord,
-  isNew,
-  silencedBy,
-  withoutAddedBy,
-  withoutKnown,
-  withReturned,
-} from '../../protocol/groups/lastWord';
-import { noteOf, toPlain } from '../../protocol/groups/notes';
+import { getEntry, toPlainObject } from '../../protocol/groups/immutableMap';
 import { ownedBy, reduceGroup, withoutMember } from '../../protocol/groups/reduceGroup';
+import {
+  isNewCommit,
+  isRevocation,
+  losingRightsBy,
+  withoutKnownMembers,
+  withoutMembersAddedBy,
+  withRemovalsUndone,
+} from '../../protocol/groups/revocations';
 
 /** A commit as it was in the log. */
 export type ReadChange = {
@@ -64,7 +64,7 @@ const KEPT_DETAIL_LIMITS: readonly {
   {
     most: MAX_KEPT_KNOWN_MEMBERS,
     sizeOf: ({ change }) => ('known' in change && change.known?.length) || 0,
-    slim: (one) => ({ ...one, change: withoutKnown(one.change) }),
+    slim: (one) => ({ ...one, change: withoutKnownMembers(one.change) }),
   },
 ];
 /** The sums of these details for each list, cached because thousands of commits may follow one another. */
@@ -101,9 +101,9 @@ export function olderDepartures(
   members: readonly Did[],
 ): ReadChange[] {
   const told = new Set(known.map(departedBy));
-  return Object.entries(toPlain(went)).flatMap(([did, { at, seq }]) => {
+  return Object.entries(toPlainObject(went)).flatMap(([did, { at, seq }]) => {
     if (!record || told.has(did) || members.includes(did)) return [];
-    const number = noteOf(numbers, did) ?? 0;
+    const number = getEntry(numbers, did) ?? 0;
     const isOut = isBanned(record.bannedDids, did);
     const change: GroupChange = isOut
       ? { kind: 'kick', did, name: '', known: record.members, link: record.link }
@@ -115,7 +115,7 @@ export function olderDepartures(
 /** The result of applying this commit to the log now, whatever its number is. */
 const applied = (log: LoggedGroup, { change, by, byName, at }: ReadChange): { log: LoggedGroup; verdict: Judgement } =>
   applyCommit(log.record?.id ?? '', log, {
-    ...{ seq: log.seq, by: { did: by, name: byName }, at, change, number: (noteOf(log.numbers, by) ?? 0) + 1 },
+    ...{ seq: log.seq, by: { did: by, name: byName }, at, change, number: (getEntry(log.numbers, by) ?? 0) + 1 },
   });
 
 const newOwnerOf = ({ change }: ReadChange): Did | undefined =>
@@ -124,7 +124,7 @@ const newOwnerOf = ({ change }: ReadChange): Did | undefined =>
 /** Applies a departure or a change of the owner even if the present log would not allow its author to do this. */
 function withDecisionOf({ record: logged, ...log }: LoggedGroup, one: ReadChange): Group {
   const { change, by } = one;
-  let { record } = withReturned({ ...log, record: logged! }, change, by);
+  let { record } = withRemovalsUndone({ ...log, record: logged! }, change, by);
   const heir = newOwnerOf(one);
   if (heir && heir !== record.createdBy && record.members.includes(heir))
     return { ...ownedBy(record, heir), isClosed: undefined };
@@ -133,7 +133,7 @@ function withDecisionOf({ record: logged, ...log }: LoggedGroup, one: ReadChange
   if (record.members.includes(gone)) record = withoutMember(record, gone);
   if (change.kind !== 'kick') return record;
   if (!isBanned(record.bannedDids, gone)) record = { ...record, bannedDids: withBan(record.bannedDids, gone) };
-  return change.known ? withoutAddedBy(record, log.added, gone, change.known) : record;
+  return change.known ? withoutMembersAddedBy(record, log.added, gone, change.known) : record;
 }
 
 /** A cache, because several functions need the same result and hundreds of commits may be missing. */
@@ -160,9 +160,9 @@ export function withoutVoided(
   change: GroupChange,
   by: Did,
 ): readonly ReadChange[] {
-  const known = isLastWord(change) && change.known;
+  const known = isRevocation(change) && change.known;
   if (!record || !known) return all;
-  const silenced = silencedBy(record, change, by);
+  const silenced = losingRightsBy(record, change, by);
   if (!silenced.length) return all;
   const isVoided = (one: ReadChange) =>
     one.change.kind === 'kick' && silenced.includes(one.by) && known.includes(normalizeDid(one.change.did));
@@ -197,7 +197,7 @@ export function sortMissing(
   if (!missing.length) return { missing, lost };
   const { record } = log;
   const canHandIn = ({ by, digits, number, change }: ReadChange) =>
-    by === me || (digits !== undefined && isNew(log, change, by, number));
+    by === me || (digits !== undefined && isNewCommit(log, change, by, number));
   if (!record) {
     const next = missing.find((one) => one.change.kind === 'create' && canHandIn(one));
     return { missing, next, lost };

@@ -9,8 +9,8 @@ import type { Session } from '../../messaging/session';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { encodeCommit } from '../../protocol/groups/groupCommit';
 import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
-import { isLastWord } from '../../protocol/groups/lastWord';
-import { noteOf } from '../../protocol/groups/notes';
+import { getEntry } from '../../protocol/groups/immutableMap';
+import { isRevocation } from '../../protocol/groups/revocations';
 import type { GroupDeps } from '../groupServices';
 import { loadTexts } from '../loadTexts';
 import type { GroupEntries } from './groupEntries';
@@ -75,7 +75,7 @@ export function createOwnChanges({ store, services, now, entries, connected, has
     // Apart from a leave by an app that is too old for the log, nothing is sent before the log was read to its end.
     if (!dueLeave(entry) && (!entry.isWhole || !hasRead(id))) return;
     if (!entry.due.length && !hasAnswered(store.get(), id)) return;
-    if (!('by' in next) && isLastWord(next.change) && next.change.known === undefined) {
+    if (!('by' in next) && isRevocation(next.change) && next.change.known === undefined) {
       const isSaid = entries.update(id, (stored) => stored && fixKnownMembers(stored, next.id));
       return void isSaid.then(() => commitDue(id)).catch(report);
     }
@@ -96,7 +96,7 @@ export function createOwnChanges({ store, services, now, entries, connected, has
       };
       return void setTimeout(() => handIn().catch(report), turn);
     }
-    const number = (noteOf(entry.log.numbers, entries.me()) ?? 0) + 1;
+    const number = (getEntry(entry.log.numbers, entries.me()) ?? 0) + 1;
     const proof = { id: next.id, number, identityKey: session.crypto.ed25519Hex };
     const byName = next.byName ?? store.get().myIdentity?.nickname ?? '';
     withPresentLink(id, next.change)

@@ -1,7 +1,7 @@
 /** How the user gets into a group and out of it. */
 import { randomHex } from '../../foundation/bytes';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
-import { noteOf } from '../../protocol/groups/notes';
+import { getEntry } from '../../protocol/groups/immutableMap';
 import { type GroupEntry, hasLeft, isIn, isUnanswered, loggedRecord, newEntry, provisional } from './groupEntry';
 
 /** The log of an honest group with 200 members has some hundred kilobytes, with two hex digits for each byte. */
@@ -50,7 +50,7 @@ export const hasWithdrawn = ({ user }: GroupEntry): boolean =>
 export const goneEntry = (entry: GroupEntry, me: Did): GroupEntry =>
   newEntry(entry.id, {
     epoch: entry.epoch,
-    leftWith: entry.log.record ? Math.max(noteOf(entry.log.numbers, me) ?? 0, entry.leftWith ?? 0) : entry.leftWith,
+    leftWith: entry.log.record ? Math.max(getEntry(entry.log.numbers, me) ?? 0, entry.leftWith ?? 0) : entry.leftWith,
     user: { is: hasWithdrawn(entry) ? 'withdrawn' : 'left' },
   });
 

@@ -2,7 +2,7 @@ import { Camera, Pencil } from 'lucide-react';
 import { type DragEvent, type KeyboardEvent, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useServices } from '../../foundation/app';
-import { chooseFile, PICTURE_FILES } from '../../foundation/chooseFile';
+import { chooseFile, PICTURE_FILE_TYPES } from '../../foundation/chooseFile';
 import { useT } from '../../foundation/LocaleProvider';
 import { GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
 import { Button, ContactAvatar, classes, isEnter, SettingsRow, TextField } from '../../ui';
@@ -55,7 +55,7 @@ function PhotoButton({ info }: { info: OpenGroup }) {
 
   function choose() {
     Haptics.light();
-    if (!isBusy) void chooseFile(PICTURE_FILES).then(take);
+    if (!isBusy) void chooseFile(PICTURE_FILE_TYPES).then(take);
   }
 
   function onDrop(event: DragEvent) {

@@ -58,7 +58,7 @@ export const goOffline = (user: TestUser): void => user.services.session!.gatewa
 export const goOnline = (user: TestUser): void => user.services.session!.gateway.connect();
 
 /** Creates a group and returns its id. */
-export async function found(owner: TestUser, name: string, members: readonly TestUser[]): Promise<GroupId> {
+export async function createGroup(owner: TestUser, name: string, members: readonly TestUser[]): Promise<GroupId> {
   await owner.services.groupActions.handleCreateGroup(
     name,
     members.map(({ did }) => did),
@@ -67,8 +67,12 @@ export async function found(owner: TestUser, name: string, members: readonly Tes
 }
 
 /** Creates a group and waits until every member sees all the others. */
-export async function foundAndSeen(owner: TestUser, name: string, members: readonly TestUser[]): Promise<GroupId> {
-  const id = await found(owner, name, members);
+export async function createGroupSeenByAll(
+  owner: TestUser,
+  name: string,
+  members: readonly TestUser[],
+): Promise<GroupId> {
+  const id = await createGroup(owner, name, members);
   for (const member of members) await seesGroup(member, id, { members: didsOf(owner, ...members) });
   return id;
 }

@@ -1,7 +1,7 @@
 /** Stores received chunks of large files, still encrypted, and the manifests that are needed to join them. */
 import { createStores, sharedIdb } from '../../device/idb';
 import { readFields } from '../../foundation/readers';
-import { type FileManifest, isSoundManifest, readManifest } from '../../protocol/fileOffer';
+import { type FileManifest, isValidManifest, readManifest } from '../../protocol/fileOffer';
 
 const P2P_CHUNKS_STORE = 'file_chunks';
 const P2P_MANIFESTS_STORE = 'file_manifests';
@@ -39,7 +39,7 @@ export const P2pFileStore = {
   async getManifest(fileId: string): Promise<FileManifest | null> {
     const fields = readFields(await transact<unknown>('readonly', (_, manifests) => manifests.get(fileId)));
     const manifest = fields && readManifest(fields);
-    return manifest && isSoundManifest(manifest) ? manifest : null;
+    return manifest && isValidManifest(manifest) ? manifest : null;
   },
 
   async saveChunk(fileId: string, index: number, text: string): Promise<void> {

@@ -12,13 +12,13 @@ import { entryOf } from '../../foundation/entryOf';
 import type { ChatMessage, Did } from '../../foundation/records';
 import { saveFile } from '../../foundation/saveFile';
 import { translate } from '../../foundation/translate';
-import { withoutPlaces } from '../../foundation/withoutPlaces';
+import { withoutLocation } from '../../foundation/withoutLocation';
 import type { DirectLinks } from '../../gateway/direct/directLink';
 import {
   chunkCountOf,
   type FileManifest,
   fileIdOf,
-  isSoundManifest,
+  isValidManifest,
   P2P_CHUNK_SIZE,
   parseWirePacket,
 } from '../../protocol/fileOffer';
@@ -223,7 +223,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
      */
     async offer(did: Did, chosen: File, tell?: (share: number) => void): Promise<boolean> {
       const { session } = services;
-      const file = await withoutPlaces(chosen);
+      const file = await withoutLocation(chosen);
       const manifest = await createManifest(did, file, tell);
       if (!session || services.session !== session) throw new Error('The account has been closed');
       if (!services.messageSender.mayAttach(did)) return false;
@@ -237,7 +237,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
 
     /** Begins the download of a file, or continues one that has stopped. */
     startOrResumeDownload(manifest: FileManifest, peerDid: Did): void {
-      if (isSoundManifest(manifest)) download(manifest, normalizeDid(peerDid));
+      if (isValidManifest(manifest)) download(manifest, normalizeDid(peerDid));
     },
 
     pauseTransfer(fileId: string): void {

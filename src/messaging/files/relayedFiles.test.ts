@@ -1,7 +1,7 @@
 /** Large files through a real gateway, for devices that cannot connect directly. */
 import { expect, test } from 'vitest';
 import { type Bytes, sha256HexAsync } from '../../foundation/bytes';
-import { createLine } from '../../gateway/testing/tabs';
+import { createBreakableConnection } from '../../gateway/testing/tabs';
 import type { FileManifest } from '../../protocol/fileOffer';
 import { messageContent } from '../../protocol/messageContent';
 import { eventually } from '../testing/eventually';
@@ -46,7 +46,7 @@ async function start(name: string, options?: TestUserOptions) {
 }
 
 test('on a slow connection, each chunk of a file is sent once, and a message written meanwhile overtakes them', async () => {
-  const connection = await createLine(gateway().port);
+  const connection = await createBreakableConnection(gateway().port);
   const [ann, bob] = [await start('Ann', { origin: `http://127.0.0.1:${connection.port}` }), await start('Bob')];
   ann.store.set('contacts', [person(bob.did, 'Bob')]);
   bob.store.set('contacts', [person(ann.did, 'Ann')]);

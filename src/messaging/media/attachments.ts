@@ -4,7 +4,7 @@ import { mustBeReadable } from '../../device/mustBeReadable';
 import type { Store } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { Did } from '../../foundation/records';
-import { withoutPlaces } from '../../foundation/withoutPlaces';
+import { withoutLocation } from '../../foundation/withoutLocation';
 import { serializePendingMedia } from '../../protocol/media';
 import type { MessageSender } from '../sending/messageSender';
 import { whenLoaded } from '../whenLoaded';
@@ -25,7 +25,7 @@ type Deps = {
 /** If a file cannot be read, returns the error, so that it is reported when it is this file's turn. */
 const read = (file: File): Promise<File | Error> =>
   mustBeReadable(file).then(
-    () => withoutPlaces(file).catch(() => file),
+    () => withoutLocation(file).catch(() => file),
     (error) => error,
   );
 

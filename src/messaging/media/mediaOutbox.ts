@@ -9,16 +9,16 @@ import { toBase64 } from '../../foundation/bytes';
 import { sameDid } from '../../foundation/did';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { Did, MediaDescriptor, MessageId } from '../../foundation/records';
-import { NO_ROOM } from '../../gateway/wire';
+import { UPLOAD_REFUSAL_REASONS } from '../../gateway/wire';
 import { type PendingMediaDescriptor, serializeMediaDescriptor, serializePendingMedia } from '../../protocol/media';
 import { messageContent } from '../../protocol/messageContent';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { setOutgoingStatus, updateMessages } from '../conversations';
 import { createPersistentQueue, type QueueDeps, type QueueJob } from '../sending/persistentQueue';
-import { withWaiting } from '../sending/waitingRows';
+import { withWaitingMessages } from '../sending/waitingMessages';
 import { isConnected, type Session } from '../session';
-import { emptyWaitingQuotes, type IsGone } from '../stored/lastingQuotes';
 import type { StateSaver } from '../stored/stateSaver';
+import { emptyWaitingQuotes, type IsGone } from '../stored/withoutRemovedQuotes';
 import type { MediaCache } from './mediaCache';
 import type { PreparedFile } from './prepareFile';
 import { describeMedia, newSealing, type Sealing, sealChunk } from './sealedChunks';
@@ -56,7 +56,8 @@ type Deps = QueueDeps & {
 const contentKey = (id: MessageId): KvRecordKey => `${MEDIA_OUTBOX_KEY}:${id}`;
 
 /** True if the gateway refuses a file for good, so that a retry is useless. */
-export const isRefused = (error: unknown) => Object.values<unknown>(NO_ROOM).includes((error as Error | null)?.message);
+export const isRefused = (error: unknown) =>
+  Object.values<unknown>(UPLOAD_REFUSAL_REASONS).includes((error as Error | null)?.message);
 
 const percentOf = ({ cids, ivs }: UploadJob) => Math.round((100 * cids.length) / ivs.length);
 
@@ -187,7 +188,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     const content = await contentOf(job.id);
     // If the content is missing, the file may have just been deleted. Then its message must not be shown again.
     if (!content) throw new Error('The content is gone');
-    if (me) store.set('conversations', (all) => withWaiting(all, [job], me));
+    if (me) store.set('conversations', (all) => withWaitingMessages(all, [job], me));
     const uploaded = await uploadChunks(job, content);
     if (!uploaded || uploaded.isGivenUp) return;
     const media = await describeMedia(uploaded, uploaded, uploaded.cids);

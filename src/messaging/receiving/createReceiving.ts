@@ -3,19 +3,19 @@ import type { Services, Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
 import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import type { MessageId } from '../../foundation/records';
-import { createDiscretion } from './discretion';
+import { createDeliveryQueue } from './deliveryQueue';
 import { createInboundControls } from './inboundControls';
 import { createInboundDispatcher } from './inboundDispatcher';
 import { createInboundMessages } from './inboundMessages';
-import { createMailLanes } from './mailLanes';
 import { createOtherDevice, type OtherDeviceRecord } from './otherDevice';
 import { createOtherTabs } from './otherTabs';
 import { createOwnKeys, type PublishedRecord } from './ownKeys';
 import { createPeerSignals } from './peerSignals';
+import { createPresenceGuard } from './presenceGuard';
 import { createReceipts } from './receipts';
 import { createSessionRecovery } from './sessionRecovery';
+import { createUndecryptedEnvelopes } from './undecryptedEnvelopes';
 import { createUnread } from './unread';
-import { createUnreadMail } from './unreadMail';
 
 export { createIntroduction } from './introduction';
 
@@ -31,17 +31,19 @@ type Deps = {
 };
 
 export const createReceiving = (deps: Deps) => ({
-  discretion: createDiscretion(deps),
+  presenceGuard: createPresenceGuard(deps),
   otherDevice: createOtherDevice(deps),
   ownKeys: createOwnKeys(deps),
   sessionRecovery: createSessionRecovery(deps),
   otherTabs: createOtherTabs(deps),
-  mailLanes: createMailLanes(deps),
+  deliveryQueue: createDeliveryQueue(deps),
   inboundDispatcher: createInboundDispatcher(deps),
   inboundControls: createInboundControls(deps),
   inboundMessages: createInboundMessages(deps),
   unread: createUnread(deps),
-  unreadMail: createUnreadMail((deliveryIds) => deps.services.session?.gateway.confirmSaved(deliveryIds)),
+  undecryptedEnvelopes: createUndecryptedEnvelopes((deliveryIds) =>
+    deps.services.session?.gateway.confirmSaved(deliveryIds),
+  ),
   receipts: createReceipts(deps),
   peerSignals: createPeerSignals(deps),
 });

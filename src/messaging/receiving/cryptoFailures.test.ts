@@ -2,9 +2,9 @@
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type CryptoCode, codeOf } from '../../crypto/CryptoError';
-import { keptName } from '../../crypto/keptName';
 import { generateWrapKey } from '../../crypto/recordCipher';
 import { createBrowser, createWorld } from '../../crypto/testing/simulatedTabs';
+import { unsavedMessageName } from '../../crypto/unsavedMessageName';
 import { stubPage } from '../../device/testing/stubPage';
 import type { CipherEnvelope, PrekeyBundle } from '../../foundation/records';
 import { keepQuiet } from '../../gateway/testing/quiet';
@@ -43,7 +43,7 @@ async function annWritesBob() {
     world.value(ann.ask('ENCRYPT', { peerDid: bobDid, plaintext }));
   const read = (envelope: CipherEnvelope) => world.value(bob.ask('DECRYPT', { envelope }));
   const forget = async ({ id, sender_did }: CipherEnvelope) =>
-    world.value(bob.ask('CONFIRM_SAVED', { names: [keptName(id, sender_did)] }));
+    world.value(bob.ask('CONFIRM_SAVED', { names: [unsavedMessageName(id, sender_did)] }));
   return { world, leader, bob, annDid, bobsBrowser, write, read, forget };
 }
 type Scene = Awaited<ReturnType<typeof annWritesBob>>;

@@ -1,5 +1,5 @@
 /** Ids of the latest deliveries, so that each is processed once. Only those whose effect is stored are remembered after a reload. */
-import { keptName } from '../../crypto/keptName';
+import { unsavedMessageName } from '../../crypto/unsavedMessageName';
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
 import { readFields, readFilledText, readGroupId, readList, readText } from '../../foundation/readers';
@@ -32,7 +32,7 @@ export function keptNameOf(delivery: InboundDelivery): string | undefined {
   const { sender_did, sk, type } = delivery.envelope;
   const id = envelopeIdOf(delivery);
   const group = type === 'GROUP_FANOUT' ? readGroupId(readFields(sk)?.group_id) : null;
-  return id ? keptName(id, sender_did, group) : undefined;
+  return id ? unsavedMessageName(id, sender_did, group) : undefined;
 }
 
 export function createDeliveryDedup() {

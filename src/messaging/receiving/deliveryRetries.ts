@@ -8,7 +8,7 @@ import type { Arrival } from '../arrival';
 import type { Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import { deliveryIdOf } from './deliveryDedup';
-import type { MailLanes } from './mailLanes';
+import type { DeliveryQueue } from './deliveryQueue';
 
 /** The pauses between attempts. Later deliveries of the same sender wait meanwhile. */
 const DELIVERY_RETRY_DELAYS_MS = [300, 700, 1_500, 3_000, 6_000];
@@ -18,7 +18,7 @@ export type DeliveryRetriesDeps = {
   store: Store;
   services: {
     session: { gateway: Pick<Session['gateway'], 'isReady' | 'forceReconnect'> } | null;
-    mailLanes: Pick<MailLanes, 'isFailing' | 'setAside' | 'worked'>;
+    deliveryQueue: Pick<DeliveryQueue, 'isFailing' | 'setAside' | 'worked'>;
     stateSaver: Pick<StateSaver, 'onSaved'>;
   };
 };
@@ -48,7 +48,7 @@ export function createDeliveryRetries({ store, services }: DeliveryRetriesDeps) 
     ): Promise<T> {
       const { session } = services;
       const id = deliveryIdOf(delivery);
-      for (const pauseMs of services.mailLanes.isFailing(id) ? [] : DELIVERY_RETRY_DELAYS_MS) {
+      for (const pauseMs of services.deliveryQueue.isFailing(id) ? [] : DELIVERY_RETRY_DELAYS_MS) {
         try {
           return await attempt();
         } catch (error) {
@@ -66,10 +66,10 @@ export function createDeliveryRetries({ store, services }: DeliveryRetriesDeps) 
     giveUp({ delivery }: Arrival): boolean {
       const id = deliveryIdOf(delivery);
       const isAtFault =
-        services.mailLanes.isFailing(id) || (failing.get(id)?.canStore === true && !store.get().isDiskFull);
+        services.deliveryQueue.isFailing(id) || (failing.get(id)?.canStore === true && !store.get().isDiskFull);
       failing.delete(id);
       if (isAtFault) {
-        services.mailLanes.setAside(id);
+        services.deliveryQueue.setAside(id);
         return true;
       }
       givenUp.add(id);
@@ -86,7 +86,7 @@ export function createDeliveryRetries({ store, services }: DeliveryRetriesDeps) 
     settle({ delivery }: Arrival): void {
       const id = deliveryIdOf(delivery);
       failing.delete(id);
-      services.mailLanes.worked(id);
+      services.deliveryQueue.worked(id);
       if (givenUp.delete(id) && !givenUp.size) reconnectDelayMs = 0;
     },
   };

@@ -3,7 +3,7 @@
 import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
 import { isGroupDid } from '../../foundation/did';
-import type { Rooms } from '../../foundation/features';
+import type { ExtensionPoints } from '../../foundation/features';
 import type { ChatMessage } from '../../foundation/records';
 import { type PeerControl, parsePeerControl } from '../../protocol/controlMessage';
 import { withinRecallWindow } from '../../protocol/messageEnvelope';
@@ -12,7 +12,7 @@ import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { rankOf } from '../contacts/standing';
 import { applyControl, type FeatureControl, findTarget, kindOf, type SignalTarget } from '../controlKinds';
 import { messagesOf } from '../conversations';
-import { noteRefused } from '../formerTexts';
+import { noteRefused } from '../messageGaps';
 import { sharedIdOf } from '../messageReducers';
 import type { StateSaver } from '../stored/stateSaver';
 import { systemRow } from '../systemRow';
@@ -23,7 +23,7 @@ import type { PeerSignals } from './peerSignals';
 type Deps = {
   store: Store;
   services: SignalTarget['services'] & {
-    features: Pick<Rooms, 'controls'>;
+    features: Pick<ExtensionPoints, 'controls'>;
     otherTabs: Pick<OtherTabs, 'post'>;
     inboundMessages: Pick<InboundMessages, 'flush'>;
     peerSignals: Pick<PeerSignals, 'maybeExchangeProfile'>;

@@ -19,7 +19,7 @@ import {
   encodeSessionNoticeControl,
   encodeTypingControl,
 } from '../../protocol/controlMessage';
-import { encodeRichMessage, type Passage, withPassage } from '../../protocol/messageEnvelope';
+import { encodeRichMessage, type SendingDetails, withSendingDetails } from '../../protocol/messageEnvelope';
 import { markFriendGrace } from '../contacts/friendRequests';
 import { shownAt } from '../messageOrder';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../testing/fixtures';
@@ -393,7 +393,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
   test('a late edit does not replace the newer text with which a message was sent again', async () => {
     const { store, receive, delivery, settle } = open();
     const passage = { takenAt: T, editedAt: T + 20_000 };
-    await receive(delivery(BEA, withPassage(text(T, 'newest'), passage), T + 60_000));
+    await receive(delivery(BEA, withSendingDetails(text(T, 'newest'), passage), T + 60_000));
     await receive(delivery(BEA, encodeEditControl(T, 'newer', T + 10_000), T + 10_000));
     await settle();
     const [row] = store.get().conversations[BEA]!;
@@ -402,7 +402,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
 
   test('a message stands where its writer says, but not long before the gateway accepted it, unless it was sent again', async () => {
     const HOUR = 3_600_000;
-    const cases: [why: string, passage: Passage, takenAt: number, place: number][] = [
+    const cases: [why: string, passage: SendingDetails, takenAt: number, place: number][] = [
       ['it left at once', {}, T + 20, T],
       ['it waited for a connection', { place: T + HOUR }, T + HOUR + 5_020, T + HOUR],
       ['the gateway forgot that it had accepted it, and accepted it again', {}, T + 200_000, T],
@@ -413,7 +413,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
     for (const [why, passage, takenAt, place] of cases) {
       const { store, receive, delivery, settle } = open();
       vi.setSystemTime(takenAt);
-      await receive(delivery(BEA, withPassage(text(T, why), passage), takenAt));
+      await receive(delivery(BEA, withSendingDetails(text(T, why), passage), takenAt));
       await settle();
       expect(store.get().conversations[BEA]?.map(shownAt), why).toEqual([place]);
       tabs.stop();
@@ -779,7 +779,7 @@ describe('a message that cannot be decrypted', () => {
     otherDevice.heard(3);
     otherDevice.touched();
     otherDevice.heard(2);
-    expect([otherDevice.isInUse(), otherDevice.isThere()]).toEqual([true, true]);
+    expect([otherDevice.isInUse(), otherDevice.isOnline()]).toEqual([true, true]);
 
     // The next login brings messages that the gateway kept. Their sender knows this device by now.
     otherDevice.loggedIn({ hasArrived: true });

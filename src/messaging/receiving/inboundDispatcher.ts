@@ -4,17 +4,17 @@
  */
 
 import type { DecryptResult } from '../../crypto/actions';
-import { costOf } from '../../crypto/CryptoError';
+import { decryptingMsOf } from '../../crypto/CryptoError';
 import type { SharedClock } from '../../foundation/clock';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';
 import { strangerName } from '../../foundation/displayNames';
-import type { Rooms } from '../../foundation/features';
+import type { ExtensionPoints } from '../../foundation/features';
 import { createQueues } from '../../foundation/queues';
 import { numberInRange, parseFields, readDid, readFields, readText } from '../../foundation/readers';
 import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { InboundDelivery, RelayEnvelope } from '../../gateway/wire';
 import { parsePeerControl } from '../../protocol/controlMessage';
-import { KEY_TAGS, LETTER_TAGS } from '../../protocol/groups/groupPayloads';
+import { GROUP_KEY_TAGS, GROUP_SIGNAL_TAGS } from '../../protocol/groups/groupPayloads';
 import { ENVELOPE_PREFIX } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { findContact } from '../contactList';
@@ -24,18 +24,17 @@ import { createInboundFriendRequests, type InboundFriendRequestsDeps } from '../
 import { addUnconfirmed } from '../contacts/isConfirmedPeer';
 import { rankOf, standingOf } from '../contacts/standing';
 import { kindOf } from '../controlKinds';
-import { noteHeardHere, noteLostChange } from '../formerTexts';
 import { latestTime } from '../messageClock';
+import { noteLostChange, noteWriterKnowsSession } from '../messageGaps';
 import { perFrame } from '../perFrame';
 import type { Session } from '../session';
 import { deliveryIdOf } from './deliveryDedup';
 import { createDeliveryLedger, type DeliveryLedgerDeps } from './deliveryLedger';
+import type { DeliveryQueue } from './deliveryQueue';
 import { createDeliveryRetries, type DeliveryRetriesDeps } from './deliveryRetries';
-import { isFormerReset, noteFormerReset } from './formerResets';
+import { isHandledReset, noteHandledReset } from './handledResets';
 import type { InboundControls } from './inboundControls';
 import type { InboundMessages } from './inboundMessages';
-import type { MailLanes } from './mailLanes';
-import { noteElsewhere } from './noteElsewhere';
 import type { OtherDevice } from './otherDevice';
 import type { OwnKeys } from './ownKeys';
 import type { Receipts } from './receipts';
@@ -45,14 +44,15 @@ import {
   isUnreadableError,
   type SessionRecovery,
 } from './sessionRecovery';
-import type { UnreadMail } from './unreadMail';
+import { showElsewhereNotice } from './showElsewhereNotice';
+import type { UndecryptedEnvelopes } from './undecryptedEnvelopes';
 
 /**
  * Payloads that members of a group send each other: keys, and messages that a gateway has lost. The protocol also defines
  * `group_sk_response`, which this app never sends.
  */
-const GROUP_MEMBER_PAYLOADS: readonly unknown[] = [...KEY_TAGS, 'group_missed', 'group_sk_response'];
-const GROUP_PAYLOADS: readonly unknown[] = [...LETTER_TAGS, 'group_sk_response', 'group_unsupported'];
+const GROUP_MEMBER_PAYLOADS: readonly unknown[] = [...GROUP_KEY_TAGS, 'group_missed', 'group_sk_response'];
+const GROUP_PAYLOADS: readonly unknown[] = [...GROUP_SIGNAL_TAGS, 'group_sk_response', 'group_unsupported'];
 const payloadKind = (text: string) => (text.startsWith('{') ? readText(parseFields(text)?.kind) : undefined);
 
 /** Blocked people are still heard in shared groups, and when they take something back, such as a message. */
@@ -70,18 +70,18 @@ type Deps = InboundFriendRequestsDeps &
   DeliveryRetriesDeps & {
     clock: Pick<SharedClock, 'isKnown'>;
     services: {
-      features: Pick<Rooms, 'inbound'>;
+      features: Pick<ExtensionPoints, 'inbound'>;
       inboundControls: InboundControls;
       inboundMessages: Pick<InboundMessages, 'add' | 'flush' | 'refuse'>;
       session: {
         crypto: Pick<Session['crypto'], 'decrypt'>;
       } | null;
-      mailLanes: Pick<MailLanes, 'add' | 'behindAuthor' | 'charge'>;
-      otherDevice: Pick<OtherDevice, 'isKnown' | 'isThere' | 'whenInUse' | 'whenThere' | 'hasRenewedSince'>;
+      deliveryQueue: Pick<DeliveryQueue, 'add' | 'behindAuthor' | 'charge'>;
+      otherDevice: Pick<OtherDevice, 'isKnown' | 'isOnline' | 'whenInUse' | 'whenOnline' | 'hasRenewedSince'>;
       ownKeys: Pick<OwnKeys, 'renew'>;
       receipts: Pick<Receipts, 'miss' | 'letPass' | 'settle'>;
       sessionRecovery: Pick<SessionRecovery, 'recordSuccess' | 'recordFailure' | 'peerRenewedSession'>;
-      unreadMail: Pick<UnreadMail, 'add'>;
+      undecryptedEnvelopes: Pick<UndecryptedEnvelopes, 'add'>;
     };
   };
 
@@ -150,7 +150,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     // Messages of blocked people are decrypted before they are dropped, so that the session still works after an unblocking.
     if (isUnwanted(senderDid) && !isAcceptedFromBlocked(text)) return services.inboundMessages.refuse(text, arrival);
     services.sessionRecovery.recordSuccess(senderDid);
-    noteHeardHere(senderDid, arrival.relayedAt);
+    noteWriterKnowsSession(senderDid, arrival.relayedAt);
     if (shouldRepublishBundle) services.ownKeys.renew();
     if (isSessionReset) return services.sessionRecovery.peerRenewedSession(senderDid, text);
     for (const handle of textHandlers) if (await handle(text, arrival)) return;
@@ -163,11 +163,11 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   async function handleFormerReset(arrival: Arrival) {
     const { delivery, senderDid } = arrival;
     const id = deliveryIdOf(delivery);
-    if (isFormerReset(id)) return;
+    if (isHandledReset(id)) return;
     await retries.withRetries(arrival, () =>
       services.sessionRecovery.peerRenewedSession(senderDid, DEVICE_TRANSFER_REASON),
     );
-    noteFormerReset(id);
+    noteHandledReset(id);
   }
 
   /** Handles an envelope that the crypto worker cannot decrypt. It stays at the gateway if another device may be able to. */
@@ -177,16 +177,16 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     warn('decrypt message failed', error);
     // Counts the envelope at once, because the new session that is awaited below may have to wait for the user to touch this device.
     const standing = standingOf(store.get(), senderDid);
-    services.unreadMail.add(standing === 'friend' ? senderDid : standing, delivery);
+    services.undecryptedEnvelopes.add(standing === 'friend' ? senderDid : standing, delivery);
     // If the user's other device is connected, it receives the envelope, so receipts may cover it.
     const hasArrived = () => services.receipts.settle(senderDid, deliveryIdOf(delivery));
-    if (services.otherDevice.isThere()) hasArrived();
+    if (services.otherDevice.isOnline()) hasArrived();
     const { notify, call_id, service, type } = delivery.envelope as CipherEnvelope;
     const isText = notify !== false && !call_id;
     // Only contacts: strangers could otherwise displace the edits and unsendings that are noted for others.
     if (notify === false && service && type !== 'SESSION_RESET' && findContact(store.get().contacts, senderDid))
       noteLostChange(senderDid, relayedAt, delivery.is_doubted);
-    if (notify !== false && !fromMe && !isUnwanted(senderDid)) void noteElsewhere(deps, arrival);
+    if (notify !== false && !fromMe && !isUnwanted(senderDid)) void showElsewhereNotice(deps, arrival);
     const comesAgain = () => services.sessionRecovery.recordFailure(senderDid, error, relayedAt, isText);
     const isLost = isUnwanted(senderDid) || (!fromMe && (await comesAgain()));
     if (isLost && delivery.envelope.type === 'SESSION_RESET' && !isUnwanted(senderDid))
@@ -203,7 +203,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   function ownQueueOf(text: string, arrival: Arrival): { name: string; isReady?: Promise<unknown> } | undefined {
     if (GROUP_PAYLOADS.includes(payloadKind(text))) return { name: GROUP_PAYLOAD_QUEUE };
     const control = parsePeerControl(text);
-    const behind = services.mailLanes.behindAuthor(control, arrival);
+    const behind = services.deliveryQueue.behindAuthor(control, arrival);
     // Moments signals run in parallel, because they carry their own order and are stored together.
     if (control?.kind === 'moments') return { name: deliveryIdOf(arrival.delivery), isReady: behind?.isRead };
     return behind && { name: behind.author, isReady: behind.isRead };
@@ -227,16 +227,16 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       );
     const opening = step(async () => {
       if (!services.session) throw new Error('Not connected');
-      const { mailLanes, session } = services;
+      const { deliveryQueue, session } = services;
       try {
         const opened = await session.crypto.decrypt(
           delivery.envelope as CipherEnvelope,
           rankOf(store.get(), senderDid),
         );
-        mailLanes.charge(senderDid, opened.tookMs);
+        deliveryQueue.charge(senderDid, opened.tookMs);
         return opened;
       } catch (cause) {
-        mailLanes.charge(senderDid, costOf(cause));
+        deliveryQueue.charge(senderDid, decryptingMsOf(cause));
         const isFinal = isDuplicateCryptoError(cause) || isUnreadableError(cause);
         throw isFinal ? new UndecryptableError('decrypt failed', { cause }) : cause;
       }
@@ -297,7 +297,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
 
   const senderOf = ({ envelope }: InboundDelivery) => normalizeDid(readDid(envelope.sender_did) ?? '');
   const inLane: InboundDispatcher = (delivery) =>
-    services.mailLanes.add(deliveryIdOf(delivery), senderOf(delivery), () => take(delivery));
+    services.deliveryQueue.add(deliveryIdOf(delivery), senderOf(delivery), () => take(delivery));
 
   async function take(delivery: InboundDelivery): Promise<void> {
     if (!ledger.admit(delivery)) return;

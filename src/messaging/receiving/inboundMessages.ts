@@ -6,11 +6,11 @@ import { senderDisplayName } from '../../foundation/displayNames';
 import { hasExpired } from '../../foundation/expiry';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import type { Gap } from '../../protocol/controls/messageControls';
-import { clampMessageId, decodeEnvelope, limitText, splitPassage } from '../../protocol/messageEnvelope';
+import { clampMessageId, decodeEnvelope, limitText, splitSendingDetails } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { messagesOf } from '../conversations';
-import { isMissing, receiptKey } from '../formerTexts';
 import { latestTime } from '../messageClock';
+import { isMissing, receiptKey } from '../messageGaps';
 import { placeTaken, standingAt } from '../messageOrder';
 import { findMessage, sharedIdOf } from '../messageReducers';
 import { perFrame } from '../perFrame';
@@ -87,7 +87,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
 
     /** Drops a message of a blocked person, and notes that nobody should ask for it later. */
     refuse(sent: string, { senderDid }: Arrival): void {
-      const { text, former } = splitPassage(sent);
+      const { text, former } = splitSendingDetails(sent);
       const { id } = decodeEnvelope(text);
       if (id !== undefined) services.receipts.refuse(senderDid, id, former);
     },
@@ -97,7 +97,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
      * shown the message and closed before it was stored.
      */
     add(sent: string, { delivery, senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
-      const { text: whole, former, place: claimedPlace, takenAt: claimedTime, editedAt } = splitPassage(sent);
+      const { text: whole, former, place: claimedPlace, takenAt: claimedTime, editedAt } = splitSendingDetails(sent);
       const text = limitText(whole);
       const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
       // The id may be in the future: ids only rise, and an earlier one may come from a clock that was ahead.

@@ -32,7 +32,7 @@ export type InboundPorts = {
 export type ControlTakers = { readonly [K in FeatureControl['kind']]?: Take<Extract<FeatureControl, { kind: K }>> };
 
 declare module '../../foundation/features' {
-  interface Rooms {
+  interface ExtensionPoints {
     inbound: InboundPorts;
     controls: ControlTakers;
   }

@@ -68,14 +68,14 @@ export function createIntroduction({ store, services }: App): Life {
   let hasArrived = false;
   const tellOfTransfer = () => {
     // After a reload, this continues without a touch of the user, unless the other device is connected.
-    if (isDeviceTransferPending() && (hasArrived || otherDevice.isOurs() || !otherDevice.isThere()))
+    if (isDeviceTransferPending() && (hasArrived || otherDevice.mayActForAccount() || !otherDevice.isOnline()))
       void services.sessionRecovery.finishDeviceTransfer();
   };
 
   /** Sends what makes friends write to this device from now on. */
   function contactFriends() {
     tellOfTransfer();
-    if (!otherDevice.isOurs()) return;
+    if (!otherDevice.mayActForAccount()) return;
     void services.receipts.send();
     // Fetches the user's newest name and photo before friends get them, because a correction would have to wait for minutes.
     void services.profilePhoto.afterLogin().then(services.accountCopy.latest).then(tellProfile);
@@ -83,7 +83,7 @@ export function createIntroduction({ store, services }: App): Life {
 
   function tellProfile() {
     // Not if another device is known, because all friends would write to this one instead.
-    if (otherDevice.isOurs() && !otherDevice.isKnown()) void services.peerSignals.broadcastProfile();
+    if (otherDevice.mayActForAccount() && !otherDevice.isKnown()) void services.peerSignals.broadcastProfile();
   }
 
   function whenTaken() {
@@ -114,9 +114,9 @@ export function createIntroduction({ store, services }: App): Life {
         store.set('sendError', translate('sendErr.keyPublishFail'));
       });
       return [
-        services.discretion.stop,
+        services.presenceGuard.stop,
         otherDevice.start(),
-        services.mailLanes.start(),
+        services.deliveryQueue.start(),
         otherDevice.onTaken(whenTaken),
         // Fetches friends, blocks and mutes that the user has changed on the other device meanwhile.
         otherDevice.onReturn(() => void (store.get().isCryptoLeader && services.accountCopy.sync())),
@@ -136,7 +136,7 @@ export function createIntroduction({ store, services }: App): Life {
       otherDevice.loggedIn({ hasArrived });
       ownKeys.loggedIn();
       services.receipts.loggedIn();
-      services.unreadMail.beginAnew();
+      services.undecryptedEnvelopes.beginAnew();
       warnUnlessConfirmed();
       repeatBundle();
       void publishKeys().then(contactFriendsSoon);

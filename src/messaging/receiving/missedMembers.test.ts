@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { stubPage } from '../../device/testing/stubPage';
 import type { GroupRecord } from '../../foundation/records';
-import { noteArrived, receiptKey } from '../formerTexts';
+import { noteArrived, receiptKey } from '../messageGaps';
 import { BEA, GROUP, messagingStore, T } from '../testing/fixtures';
 import { createMissedMembers } from './missedMembers';
 

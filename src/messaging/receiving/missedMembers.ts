@@ -6,8 +6,8 @@ import type { Store } from '../../foundation/app';
 import { includesDid } from '../../foundation/did';
 import type { Did, GroupId } from '../../foundation/records';
 import { findGroup, hasAnswered } from '../contactList';
-import { membersToHearFrom } from '../formerTexts';
 import { latestTime } from '../messageClock';
+import { membersWithGaps } from '../messageGaps';
 
 const MISSING_NOTICE_DELAY_MS = 5_000;
 /** Ends the notice, because a member may never open the app again, or may claim messages that never existed. */
@@ -26,9 +26,7 @@ export function createMissedMembers({ store, now }: { store: Store; now(): numbe
     const state = store.get();
     const isAwaited = ([groupId, did]: readonly [GroupId, Did]) =>
       includesDid(findGroup(state.groups, groupId)?.members, did) && hasAnswered(state, groupId);
-    return Object.fromEntries(
-      membersToHearFrom(now() - MISSING_NOTICE_DURATION_MS, latestTime(now())).filter(isAwaited),
-    );
+    return Object.fromEntries(membersWithGaps(now() - MISSING_NOTICE_DURATION_MS, latestTime(now())).filter(isAwaited));
   }
   const show = (missed: Missed) =>
     store.set('missedMembers', (shown) => (JSON.stringify(shown) === JSON.stringify(missed) ? shown : missed));

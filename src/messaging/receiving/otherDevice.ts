@@ -108,7 +108,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     touched,
     isInUse: (): boolean => isInUse,
     /** Whether this device may act for the account, as long as no friend has to answer it. */
-    isOurs: (): boolean => isInUse || !isKnown(),
+    mayActForAccount: (): boolean => isInUse || !isKnown(),
     /**
      * Whether this device may contact friends without being asked. It may not while another device is connected, because friends would
      * write to this one from then on.
@@ -164,9 +164,9 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     },
 
     /** Whether another device is connected right now, so that it receives what this one cannot decrypt. */
-    isThere: (): boolean => isConnected,
+    isOnline: (): boolean => isConnected,
     /** Resolves as soon as another device is connected. */
-    whenThere: (): Promise<void> =>
+    whenOnline: (): Promise<void> =>
       isConnected ? Promise.resolve() : new Promise((resolve) => awaitingOther.push(resolve)),
 
     /**

@@ -8,7 +8,7 @@ import type { Store } from '../../foundation/app';
 import { isGroupDid, isPersonDid } from '../../foundation/did';
 import { didFallbackName } from '../../foundation/displayNames';
 import { hasExpired } from '../../foundation/expiry';
-import type { Rooms } from '../../foundation/features';
+import type { ExtensionPoints } from '../../foundation/features';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import { findContact } from '../contactList';
@@ -43,7 +43,7 @@ type Broadcast = InboxBroadcast | ReadBroadcast;
 type Deps = {
   store: Store;
   services: SignalTarget['services'] & {
-    features: Pick<Rooms, 'inbound'>;
+    features: Pick<ExtensionPoints, 'inbound'>;
     receipts: Pick<Receipts, 'send'>;
     profilePhoto: { sendWaiting(): Promise<void> };
     unread: {

@@ -10,8 +10,8 @@ import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import { readFields } from '../../foundation/readers';
 import type { PrekeyBundle } from '../../foundation/records';
 import type { Session } from '../session';
-import { ANONYMOUS_PERSON, type Discretion } from './discretion';
 import type { OtherDevice } from './otherDevice';
+import { ANONYMOUS_PERSON, type PresenceGuard } from './presenceGuard';
 
 /** Waits for more messages that use up prekeys, so that one new bundle replaces all of them. */
 const KEY_RENEWAL_DELAY_MS = 1_000;
@@ -40,7 +40,7 @@ type Deps = {
       crypto: Pick<Session['crypto'], 'publicBundle' | 'ownsBundle'>;
       gateway: Pick<Session['gateway'], 'isReady' | 'publishBundle'>;
     } | null;
-    discretion: Pick<Discretion, 'mayAnswer' | 'whenMayAnswer'>;
+    presenceGuard: Pick<PresenceGuard, 'mayAnswer' | 'whenMayAnswer'>;
     otherDevice: Pick<OtherDevice, 'isKnown' | 'isInUse' | 'note'>;
   };
   fetch: typeof fetchWithTimeout;
@@ -89,11 +89,11 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
 
   /** Publishes the keys of this device, unless those of another one have to stay. Never rejects. */
   async function publish(): Promise<Published> {
-    const { session, otherDevice, discretion } = services;
+    const { session, otherDevice, presenceGuard } = services;
     if (!isLookedUp) await lookUp().catch((error) => console.warn('[OwnKeys] not looked up', error));
     if (!otherDevice.isInUse() && (otherDevice.isKnown() || !isLookedUp)) return isLookedUp ? 'elsewhere' : 'unknown';
     // Anybody can look up these keys, and new ones would show that the user is online.
-    const mayChange = discretion.mayAnswer(ANONYMOUS_PERSON);
+    const mayChange = presenceGuard.mayAnswer(ANONYMOUS_PERSON);
     if (!mayChange && !isLookedUp) return 'unknown';
     const own = await session?.crypto.publicBundle().catch((error) => console.warn('[OwnKeys] none to publish', error));
     // Without a connection, the keys are published after the next login.
@@ -109,7 +109,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
   function renew(): void {
     if (isRenewing) return;
     isRenewing = true;
-    void services.discretion.whenMayAnswer(ANONYMOUS_PERSON).then(() =>
+    void services.presenceGuard.whenMayAnswer(ANONYMOUS_PERSON).then(() =>
       setTimeout(() => {
         isRenewing = false;
         void publish();

@@ -7,7 +7,7 @@ import { changeRows } from '../changeRows';
 import { setOutgoingStatus } from '../conversations';
 import { createMessageClock } from '../messageClock';
 import { ProfileStore } from '../stored/profileStore';
-import { BEA, CAL, GROUP, inTheOpen, ME, message, messagingStore, onlyDevice, person, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP, ME, message, messagingStore, notHiding, onlyDevice, person, T } from '../testing/fixtures';
 import { createPeerSignals } from './peerSignals';
 import { forgetProfileSent } from './sentProfiles';
 
@@ -40,7 +40,7 @@ function open(state: Partial<AppState> = {}) {
     store,
     services: {
       sendControl: send,
-      discretion: inTheOpen,
+      presenceGuard: notHiding,
       otherDevice: onlyDevice,
       messageOutbox: { sendMissing: async () => {} },
       receipts: { closeGaps: () => {} },

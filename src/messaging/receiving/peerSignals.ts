@@ -6,7 +6,7 @@ import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
 import { includesDid, normalizeDid, withoutDid } from '../../foundation/did';
 import { readNickname } from '../../foundation/nickname';
-import { arePeopleDue } from '../../foundation/pendingDeviceTransfer';
+import { isContactListDue } from '../../foundation/pendingDeviceTransfer';
 import { createQueue } from '../../foundation/queues';
 import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
 import {
@@ -15,7 +15,7 @@ import {
   encodeProfileControl,
   encodeTypingControl,
 } from '../../protocol/controlMessage';
-import { type Gap, isInGap, type Uncovered } from '../../protocol/controls/messageControls';
+import { type Gap, isInGap, type ReceiptExceptions } from '../../protocol/controls/messageControls';
 import { absencesFrom } from '../absences';
 import type { RowChange } from '../changeRows';
 import { ensureContact, findContact, takesSignals, updateContact } from '../contactList';
@@ -25,16 +25,16 @@ import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { messagesOf, updateMessages } from '../conversations';
 import { isOfflineNotice, sharedIdOf } from '../messageReducers';
 import { advanceStatus } from '../messageStatus';
-import { answerToGaps } from '../owedTexts';
+import { answerToGaps } from '../messagesToResend';
 import { placeMessages } from '../placeMessages';
-import type { Delivery } from '../sending/leave';
+import type { SendResult } from '../sending/leave';
 import type { MessageOutbox } from '../sending/messageOutbox';
 import type { SendControl } from '../sending/sendControl';
 import { ProfileStore } from '../stored/profileStore';
 import type { StateSaver } from '../stored/stateSaver';
 import { systemRow } from '../systemRow';
-import { type Discretion, isHidden } from './discretion';
 import type { OtherDevice } from './otherDevice';
+import { isPresenceHidden, type PresenceGuard } from './presenceGuard';
 import type { Receipts } from './receipts';
 import { hasProfileVersion, noteProfileSent, profileVersionOf } from './sentProfiles';
 
@@ -55,7 +55,7 @@ type Deps = {
   store: Store;
   services: {
     sendControl: SendControl;
-    discretion: Pick<Discretion, 'mayAnswer'>;
+    presenceGuard: Pick<PresenceGuard, 'mayAnswer'>;
     otherDevice: Pick<OtherDevice, 'mayTell'>;
     messageOutbox: Pick<MessageOutbox, 'sendMissing'>;
     receipts: Pick<Receipts, 'closeGaps'>;
@@ -106,7 +106,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   let awaitedSince: number | undefined;
   /** Whether the account's copy at the gateway is still to be read, which may have a newer name of the user. */
   function awaitsName(): boolean {
-    awaitedSince = arePeopleDue() ? (awaitedSince ?? now()) : undefined;
+    awaitedSince = isContactListDue() ? (awaitedSince ?? now()) : undefined;
     return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < NEWER_NAME_TIMEOUT_MS;
   }
   /** The person who was told that the user is typing, and when. */
@@ -118,7 +118,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
   const isPerson = (did: Did) => takesSignals(store.get().contacts, did);
   /** Typing is not shown to strangers, nor to anybody while the user hides their presence. */
-  const mayWatch = (did: Did) => !isHidden() && isPerson(did) && isConfirmedPeer(store.get(), did);
+  const mayWatch = (did: Did) => !isPresenceHidden() && isPerson(did) && isConfirmedPeer(store.get(), did);
 
   async function sendTypingSignal(peerDid: Did, active: boolean): Promise<void> {
     if (mayWatch(peerDid)) await services.sendControl(peerDid, encodeTypingControl(active));
@@ -147,7 +147,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   }
 
   /** Resolves with "failed" and no error if there is no connection. */
-  async function sendProfileTo(peerDid: Did): Promise<Delivery> {
+  async function sendProfileTo(peerDid: Did): Promise<SendResult> {
     if (!store.get().myIdentity || !mayKnowProfile(peerDid)) return { outcome: 'sent' };
     if (awaitsName()) return { outcome: 'failed' };
     const { text, version } = profile();
@@ -260,7 +260,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   }
 
   function sendMissingMessages(peerDid: Did, missing: readonly Gap[] | undefined, groupId?: GroupId) {
-    if (!missing?.length || !store.get().isCryptoLeader || !services.discretion.mayAnswer(peerDid)) return;
+    if (!missing?.length || !store.get().isCryptoLeader || !services.presenceGuard.mayAnswer(peerDid)) return;
     void services.messageOutbox.sendMissing(peerDid, missing, groupId);
     void answerGaps(peerDid, missing, groupId);
   }
@@ -276,7 +276,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       peerDid: Did,
       upTo: MessageId,
       groupId?: GroupId,
-      { missing, unseen, stretches }: Uncovered = {},
+      { missing, unseen, stretches }: ReceiptExceptions = {},
     ): void {
       const isNamed = (message: ChatMessage) =>
         (unseen?.includes(sharedIdOf(message)) ?? false) || isInGap(stretches, sharedIdOf(message));

@@ -3,7 +3,7 @@ import { writeLocalJson } from '../../device/localStore';
 import { stubPage } from '../../device/testing/stubPage';
 import type { BlockedPeer, Did } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
-import { BEA, CAL, GROUP, inTheOpen, messagingStore, onlyDevice, person, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP, messagingStore, notHiding, onlyDevice, person, T } from '../testing/fixtures';
 import { createReceipts } from './receipts';
 import { LAST_RECEIPT_KEY } from './storedReceipts';
 
@@ -37,8 +37,8 @@ function start(
   return createReceipts({
     store: messagingStore({ contacts, blockedPeers, isCryptoLeader, gatewayStatus: 'ok' }),
     services: {
-      ...{ sendControl, session: { gateway }, otherDevice: onlyDevice, discretion: inTheOpen },
-      mailLanes: { isOpen: (id) => id === 'waits for its turn' },
+      ...{ sendControl, session: { gateway }, otherDevice: onlyDevice, presenceGuard: notHiding },
+      deliveryQueue: { isOpen: (id) => id === 'waits for its turn' },
       stateSaver: { onSaved },
     },
     now: Date.now,

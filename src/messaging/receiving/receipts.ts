@@ -6,7 +6,7 @@ import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
-import { type Gap, isInGap, type Uncovered } from '../../protocol/controls/messageControls';
+import { type Gap, isInGap, type ReceiptExceptions } from '../../protocol/controls/messageControls';
 import { hasAnswered, takesSignals } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { messagesOf } from '../conversations';
@@ -24,15 +24,15 @@ import {
   unseenFrom,
   wasRefused,
   writersToAsk,
-} from '../formerTexts';
+} from '../messageGaps';
 import { sharedIdOf } from '../messageReducers';
 import type { SendControl } from '../sending/sendControl';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
-import type { Discretion } from './discretion';
-import type { MailLanes } from './mailLanes';
+import type { DeliveryQueue } from './deliveryQueue';
 import { createMissedMembers } from './missedMembers';
 import type { OtherDevice } from './otherDevice';
+import type { PresenceGuard } from './presenceGuard';
 import { createStoredReceipts } from './storedReceipts';
 
 /** Receipts wait, so that new messages are drawn first, and one receipt covers all that arrive close together. */
@@ -51,9 +51,9 @@ type Deps = {
   services: {
     sendControl: SendControl;
     session: { gateway: Pick<Session['gateway'], 'isReady'> } | null;
-    discretion: Pick<Discretion, 'mayAnswer' | 'whenMayAnswer'>;
-    otherDevice: Pick<OtherDevice, 'mayTell' | 'isOurs'>;
-    mailLanes: Pick<MailLanes, 'isOpen'>;
+    presenceGuard: Pick<PresenceGuard, 'mayAnswer' | 'whenMayAnswer'>;
+    otherDevice: Pick<OtherDevice, 'mayTell' | 'mayActForAccount'>;
+    deliveryQueue: Pick<DeliveryQueue, 'isOpen'>;
     stateSaver: Pick<StateSaver, 'onSaved'>;
   };
   now(): number;
@@ -93,17 +93,17 @@ export function createReceipts({ store, services, now }: Deps) {
    */
   const maySendTo = (did: Did, upTo: MessageId): boolean =>
     services.otherDevice.mayTell() ||
-    (upTo === ID_BEFORE_ALL_MESSAGES && services.otherDevice.isOurs()) ||
+    (upTo === ID_BEFORE_ALL_MESSAGES && services.otherDevice.mayActForAccount()) ||
     Math.abs(now() - (newest.get(did) ?? 0)) < RECENT_MESSAGE_MS;
   const pause = (ms: number) => (services.otherDevice.mayTell() ? ms : 0);
 
   /** People who get no receipts yet, because the user hides their presence from them. */
   const unanswered = new Set<Did>();
   function mustWait(did: Did): boolean {
-    const { discretion } = services;
-    if (discretion.mayAnswer(did)) return false;
+    const { presenceGuard } = services;
+    if (presenceGuard.mayAnswer(did)) return false;
     if (!unanswered.has(did))
-      void discretion.whenMayAnswer(did).then(() => {
+      void presenceGuard.whenMayAnswer(did).then(() => {
         unanswered.delete(did);
         sendIn(0);
       });
@@ -119,7 +119,7 @@ export function createReceipts({ store, services, now }: Deps) {
    */
   function covering(
     { did, upTo, from = did }: { did: Did; upTo: MessageId; from?: string },
-    encode: (but: Required<Uncovered>) => string,
+    encode: (but: Required<ReceiptExceptions>) => string,
     sent: () => void,
   ): Receipt {
     // The writer's app sends only some of many missing messages at once, so later gaps are listed as well. While deliveries of this
@@ -155,7 +155,7 @@ export function createReceipts({ store, services, now }: Deps) {
       if ((!groupId && isRefused(did)) || mustWait(did)) continue;
       const upTo = groupId ? arrived : mayName(did, arrived);
       const known = knownOf(key);
-      const encode = ({ missing }: Uncovered) =>
+      const encode = ({ missing }: ReceiptExceptions) =>
         groupId ? encodeReceiptControl(upTo, groupId, { missing }) : encodeDeliveredControl(upTo, missing);
       const sent = () => {
         reported.set(key, upTo);
@@ -340,7 +340,7 @@ export function createReceipts({ store, services, now }: Deps) {
       gone = setTimeout(() => {
         // Without a connection, failed deliveries are given up after the next login at the earliest.
         if (!isConnected(store.get(), services.session)) return;
-        for (const [id, did] of awaited) if (!services.mailLanes.isOpen(id)) this.settle(did, id);
+        for (const [id, did] of awaited) if (!services.deliveryQueue.isOpen(id)) this.settle(did, id);
       }, MAILBOX_DELIVERY_TIMEOUT_MS);
     },
 

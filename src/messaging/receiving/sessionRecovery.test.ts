@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../device/testing/stubPage';
 import { isDeviceTransferPending, markPendingDeviceTransfer } from '../../foundation/pendingDeviceTransfer';
 import type { Did } from '../../foundation/records';
-import { BEA, CAL, GROUP, inTheOpen, messagingStore, person } from '../testing/fixtures';
+import { BEA, CAL, GROUP, messagingStore, notHiding, person } from '../testing/fixtures';
 import { hasProfileVersion, noteProfileSent } from './sentProfiles';
 import { createSessionRecovery } from './sessionRecovery';
 
@@ -45,7 +45,7 @@ function openPage({ envelopes = Number.POSITIVE_INFINITY, unknown = [] as Did[] 
       },
       historyStore: { clearAutoReset: async () => {} },
       messageOutbox: { forgetEnvelopes: async () => {}, sendAgain: async () => {} },
-      discretion: inTheOpen,
+      presenceGuard: notHiding,
       otherDevice: { noteRenewed() {}, isKnown: () => false },
       receipts: { sayAgain() {} },
     },

@@ -6,7 +6,12 @@ import { type CryptoCode, codeOf } from '../../crypto/CryptoError';
 import type { Store } from '../../foundation/app';
 import { appEventBus } from '../../foundation/appEventBus';
 import { isPersonDid, normalizeDid } from '../../foundation/did';
-import { endDeviceTransfer, isDeviceTransferPending, noteTold, readTold } from '../../foundation/pendingDeviceTransfer';
+import {
+  endDeviceTransfer,
+  isDeviceTransferPending,
+  noteToldFriend,
+  readToldFriends,
+} from '../../foundation/pendingDeviceTransfer';
 import { createRankedQueue } from '../../foundation/queues';
 import type { Contact, Did, MessageId } from '../../foundation/records';
 import { encodeSessionNoticeControl, type SessionNotice } from '../../protocol/controlMessage';
@@ -20,8 +25,8 @@ import { verifiedRecordFor } from '../stored/contactStore';
 import type { HistoryStore } from '../stored/historyStore';
 import { unmarkVerified } from '../stored/verifiedMarks';
 import { systemRow } from '../systemRow';
-import type { Discretion } from './discretion';
 import type { OtherDevice } from './otherDevice';
+import type { PresenceGuard } from './presenceGuard';
 import type { Receipts } from './receipts';
 import { forgetProfileSent } from './sentProfiles';
 
@@ -43,7 +48,7 @@ type Deps = {
     } | null;
     historyStore: Pick<HistoryStore, 'clearVerified' | 'canAutoReset' | 'recordAutoReset' | 'clearAutoReset'>;
     messageOutbox: Pick<MessageOutbox, 'forgetEnvelopes' | 'sendAgain'>;
-    discretion: Pick<Discretion, 'mayAnswer' | 'whenMayAnswer'>;
+    presenceGuard: Pick<PresenceGuard, 'mayAnswer' | 'whenMayAnswer'>;
     otherDevice: Pick<OtherDevice, 'isKnown' | 'whenOurs' | 'writesHere' | 'noteRenewed' | 'hasRenewedSince'>;
     receipts: Pick<Receipts, 'sayAgain'>;
   };
@@ -86,7 +91,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
    * Leaves out strangers who must not notice that the user is online. They learn of the new session when their next message cannot be
    * decrypted.
    */
-  const hearsOfSession = (contact: Contact) => hasSession(contact) && services.discretion.mayAnswer(contact.did);
+  const hearsOfSession = (contact: Contact) => hasSession(contact) && services.presenceGuard.mayAnswer(contact.did);
 
   /** Whether the safety number differs from the one that the user compared. A new session alone does not change it. */
   async function hasOtherNumber(peerDid: Did): Promise<boolean> {
@@ -172,7 +177,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     if (last && (last.at === undefined || Math.abs(now() - last.at) < MIN_AUTO_RESET_INTERVAL_MS))
       return last.isRenewed;
     const attempt: { at?: number; isRenewed: Promise<boolean> } = {
-      isRenewed: services.discretion
+      isRenewed: services.presenceGuard
         .whenMayAnswer(peerDid)
         .then(() => services.otherDevice.whenOurs(peerDid))
         .then((isOurs) => {
@@ -225,10 +230,10 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
   /** Continues until all friends have heard of this device, including those who are found in the account copy meanwhile. */
   async function tellOfTransfer(): Promise<void> {
-    const heard = new Set(readTold());
+    const heard = new Set(readToldFriends());
     const told = (did: Did) => {
       heard.add(normalizeDid(did));
-      noteTold(normalizeDid(did));
+      noteToldFriend(normalizeDid(did));
     };
     while (isDeviceTransferPending()) {
       const others = store.get().contacts.filter((one) => hearsOfSession(one) && !heard.has(normalizeDid(one.did)));

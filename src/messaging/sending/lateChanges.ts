@@ -11,7 +11,7 @@ import { withinEditWindow, withinRecallWindow } from '../../protocol/messageEnve
 import { findGroup } from '../contactList';
 import { messagesOf, updateMessages } from '../conversations';
 import { withRow } from '../messageOrder';
-import { applyMessageEdit, findOwn, sentAtOf, sharedIdOf } from '../messageReducers';
+import { acceptedAtOf, applyMessageEdit, findOwn, sharedIdOf } from '../messageReducers';
 import type { StateSaver } from '../stored/stateSaver';
 import { changesOf, type MessageOutboxEntry, next } from './entryState';
 import type { Jobs } from './persistentQueue';
@@ -72,7 +72,7 @@ export function createLateChanges({ store, services, now, update, resending }: D
     if (!former || isMessageUnknown(entry, answeredAt)) return false;
     const message = messageOf(entry, former) ?? former;
     // Without an answer, the gateway may have the message since it was first sent, which can be long after it was written.
-    const sentAt = message.takenAt ?? Math.max(sentAtOf(message), former.leftAt ?? 0);
+    const sentAt = message.takenAt ?? Math.max(acceptedAtOf(message), former.leftAt ?? 0);
     const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
     // Readers compare in the same way, because a message id may be a little ahead of the gateway's clock.
     return !isOpen(sentAt, Math.max(state.name === 'asking' ? state.takenLateAt : takenAt, sentAt));

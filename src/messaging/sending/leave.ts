@@ -1,7 +1,7 @@
 /** Sends the outbox entries of a conversation, in the order in which they were written. First attempts and retries both use `leave`. */
 import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
-import type { Rooms } from '../../foundation/features';
+import type { ExtensionPoints } from '../../foundation/features';
 import { createQueues } from '../../foundation/queues';
 import { readFilledText } from '../../foundation/readers';
 import type { Did, MessageId, Time } from '../../foundation/records';
@@ -24,18 +24,18 @@ import type { HandedOver, Outcome, Settling } from './settling';
 import type { Waiting } from './waitingSignals';
 
 /** Result of sending. "sent": the gateway has the message. "parked": it will be sent later, automatically. */
-export type Delivery = { outcome: Outcome; error?: unknown };
+export type SendResult = { outcome: Outcome; error?: unknown };
 
 /** The delay before the next attempt to send, by the number of attempts so far. */
 export const outboxBackoffMs = (attempts: number): number =>
   Math.min(attempts > MESSAGE_OUTBOX_MAX_ATTEMPTS ? 600_000 : 30_000, 1_000 * 1.8 ** Math.max(0, attempts - 1));
 
 /** A message that the user has just written in this tab. `stored` resolves once the message and its outbox entry are stored. */
-type NewMessage = { stored: Promise<unknown>; isStored?: true; mayFail: boolean; delivery?: Promise<Delivery> };
+type NewMessage = { stored: Promise<unknown>; isStored?: true; mayFail: boolean; delivery?: Promise<SendResult> };
 
 type Deps = {
   store: Store;
-  services: { features: Pick<Rooms, 'outbound'> };
+  services: { features: Pick<ExtensionPoints, 'outbound'> };
   now(): Time;
   update<T>(change: (entries: Jobs<MessageOutboxEntry>) => T): Promise<T>;
   isReady(): boolean;
@@ -93,7 +93,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
   }
 
   /** Handles a failed encryption. A message that the user has just written fails at once; later attempts are retried in the background. */
-  async function settleEncryptionError(entry: MessageOutboxEntry, error: unknown): Promise<Delivery> {
+  async function settleEncryptionError(entry: MessageOutboxEntry, error: unknown): Promise<SendResult> {
     console.warn('[MessageOutbox] attempt failed', error);
     if (!newMessages.get(entry.id)?.mayFail)
       return { outcome: (await settling.settleFailedAttempt(entry)) ? 'failed' : 'parked', error };
@@ -102,7 +102,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     return { outcome: 'failed', error };
   }
 
-  async function settle(entry: MessageOutboxEntry, sent: HandedOver | null): Promise<Delivery> {
+  async function settle(entry: MessageOutboxEntry, sent: HandedOver | null): Promise<SendResult> {
     if (!sent) return { outcome: 'sent' };
     void rows.markIfSlow(entry, sent.accepted);
     // The page in which a message or signal was written already shows its effect.
@@ -114,10 +114,10 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     return { outcome: await settling.settle(entry, sent) };
   }
 
-  async function leaveInOrder(did: Did): Promise<Promise<Delivery>[]> {
+  async function leaveInOrder(did: Did): Promise<Promise<SendResult>[]> {
     // Storing a message may take longer than storing a later signal that refers to it.
     await Promise.allSettled([...newMessages.values()].map(({ stored }) => stored));
-    const left: Promise<Delivery>[] = [];
+    const left: Promise<SendResult>[] = [];
     const { entries, isEarly } = await look();
     await effects.loadMessages(did, entries);
     for (const entry of entries) {
@@ -145,7 +145,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       const couldNotEncrypt = sent !== null && 'error' in sent;
       const settled = couldNotEncrypt ? settleEncryptionError(entry, sent.error) : settle(entry, sent);
       const delivery = settled
-        .catch((error): Delivery => {
+        .catch((error): SendResult => {
           // The outbox entry stays and is sent again. The gateway recognises the duplicate.
           console.warn('[MessageOutbox] not noted yet', error);
           return { outcome: 'parked' };
@@ -189,7 +189,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     /** Resolves once a message that was just written is in the outbox. */
     whenStored: async (id: MessageId): Promise<void> => void (await newMessages.get(id)?.stored.catch(() => undefined)),
     /** The gateway's answer to a message that was just written in this tab. Undefined for all others. */
-    answerTo: (id: MessageId): Promise<Delivery> | undefined => newMessages.get(id)?.delivery,
+    answerTo: (id: MessageId): Promise<SendResult> | undefined => newMessages.get(id)?.delivery,
     /** Whether this tab is sending the message, or is about to. */
     isLeaving: (id: MessageId): boolean => inFlight.has(id) || newMessages.has(id),
 
@@ -201,6 +201,6 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     },
 
     /** Resolves once everything that is due was given to the gateway. The promises in its result resolve when the gateway has answered. */
-    leave: (did: Did): Promise<Promise<Delivery>[]> => inTurnOf(did, () => leaveInOrder(did)),
+    leave: (did: Did): Promise<Promise<SendResult>[]> => inTurnOf(did, () => leaveInOrder(did)),
   };
 }

@@ -7,12 +7,12 @@ import { decodeEnvelope, EDIT_WINDOW_MS, encodeRichMessage } from '../../protoco
 import { messagesOf } from '../conversations';
 import { isWaiting, placeOf, placeTaken, shownAt, standingAt } from '../messageOrder';
 import { findMessage, sharedIdOf } from '../messageReducers';
-import { isFleeting } from '../messageRules';
-import { type IsGone, withoutQuotesOf } from '../stored/lastingQuotes';
+import { isTemporary } from '../messageRules';
 import type { StateSaver } from '../stored/stateSaver';
+import { type IsGone, withoutQuotesOf } from '../stored/withoutRemovedQuotes';
 import { changesOf, type MessageOutboxEntry } from './entryState';
 import type { Jobs } from './persistentQueue';
-import { contentFromEntry } from './waitingRows';
+import { contentFromEntry } from './waitingMessages';
 
 /** A disappearing message that is sent within this time keeps the expiry with which it was written. */
 const EXPIRY_TOLERANCE_MS = 1_000;
@@ -83,7 +83,7 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
       const row = rowOf(waiting);
       // The page may have closed after it emptied the quote in the conversation, and before it did so in the outbox.
       const isEmptied = row && messageContent(row).reply?.text === '';
-      const isGone: IsGone = (name) => isEmptied || isFleeting(findMessage(thread, name) ?? {});
+      const isGone: IsGone = (name) => isEmptied || isTemporary(findMessage(thread, name) ?? {});
       const [entry = waiting] = withoutQuotesOf(isGone, [waiting]);
       const { expireAt, ...message } = decodeEnvelope(entry.text);
       if (expireAt === undefined) return entry;

@@ -1,7 +1,7 @@
-import { whyNothingLeaves } from '../../foundation/departure';
+import { whyActionsAreRefused } from '../../foundation/departure';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Contact, Did, GroupRecord, Refusal } from '../../foundation/records';
-import { askedToJoin, findGroup } from '../contactList';
+import { findGroup, whyNotJoined } from '../contactList';
 
 const NOT_JOINED_REFUSALS = {
   asked: 'sendErr.notLetIn',
@@ -19,7 +19,7 @@ type PostRefusal = Refusal & { toast?: true };
  * attached or scheduled.
  */
 export function mayPost(thread: Contact, groups: readonly GroupRecord[], me: Did, now: number): PostRefusal | null {
-  const away = whyNothingLeaves();
+  const away = whyActionsAreRefused();
   if (away) return { why: away };
   if (thread.groupClosed) return { why: 'sendErr.groupDissolved' };
   if (thread.removedFromGroup) return { why: 'sendErr.notInGroup' };
@@ -27,7 +27,7 @@ export function mayPost(thread: Contact, groups: readonly GroupRecord[], me: Did
 
   const group = findGroup(groups, thread.did);
   if (!group) return { why: 'sendErr.groupDissolved' };
-  const asked = askedToJoin(groups, thread);
+  const asked = whyNotJoined(groups, thread);
   if (asked) return { why: NOT_JOINED_REFUSALS[asked] };
   if (group.muteAll && !sameDid(group.createdBy, me)) return { why: 'group.muteAllActiveToast', toast: true };
   const mutedUntil = group.mutedMembers?.[normalizeDid(me)];

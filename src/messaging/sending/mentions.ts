@@ -9,7 +9,7 @@ export type MentionCandidate = { did: Did; labels: readonly string[] };
 const MENTION_OF_EVERYONE = /@(所有人|all\b)/iy;
 
 /** The people whom a text mentions. The longest name after each "@" counts, so "@Anna" does not mention Ann. "@all" mentions everybody. */
-export function callsIn(text: string, candidates: readonly MentionCandidate[]): { everybody: boolean; dids: Did[] } {
+export function mentionsIn(text: string, candidates: readonly MentionCandidate[]): { everybody: boolean; dids: Did[] } {
   const labels = new Set(candidates.flatMap((one) => one.labels).filter(Boolean));
   const lengths = [...new Set([...labels].map(({ length }) => length))].sort((a, b) => b - a);
   const called = new Set<string>();
@@ -26,23 +26,23 @@ export function callsIn(text: string, candidates: readonly MentionCandidate[]): 
 }
 
 export function mentionedDids(text: string, candidates: readonly MentionCandidate[]): Did[] {
-  const { everybody, dids } = callsIn(text, candidates);
+  const { everybody, dids } = mentionsIn(text, candidates);
   return everybody ? candidates.map(({ did }) => did) : dids;
 }
 
 /** Whether a text mentions everybody, as by "@all". */
-export const mentionsEveryone = (text: string): boolean => callsIn(text, []).everybody;
+export const mentionsEveryone = (text: string): boolean => mentionsIn(text, []).everybody;
 
 /** A name as it is written after "@" in a mention, without the "~" that marks the names of strangers. */
-export const callName = (name: string): string => name.trim().replace(/^[@~]+/, '');
+export const mentionNameOf = (name: string): string => name.trim().replace(/^[@~]+/, '');
 
 /** All names by which a text can mention this person. The composer offers the first one, because all members know it. */
-export const callsOf = (contacts: readonly Contact[], did: Did): string[] => [
-  callName(givenName(did, contacts)),
-  callName(displayNameForDid(contacts, did)),
+export const mentionNamesOf = (contacts: readonly Contact[], did: Did): string[] => [
+  mentionNameOf(givenName(did, contacts)),
+  mentionNameOf(displayNameForDid(contacts, did)),
   didShortCode(did).slice(0, 6),
 ];
 
 /** Everybody in a group whom the user can mention, which is all members but the user. */
 export const mentionCandidates = (members: readonly Did[], me: Did, contacts: readonly Contact[]): MentionCandidate[] =>
-  withoutDid(members, me).map((did) => ({ did, labels: callsOf(contacts, did) }));
+  withoutDid(members, me).map((did) => ({ did, labels: mentionNamesOf(contacts, did) }));

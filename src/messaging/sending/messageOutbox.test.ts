@@ -14,7 +14,7 @@ import {
   parsePeerControl,
 } from '../../protocol/controlMessage';
 import { serializeMediaDescriptor, serializePendingMedia } from '../../protocol/media';
-import { decodeEnvelope, encodeRichMessage, splitPassage } from '../../protocol/messageEnvelope';
+import { decodeEnvelope, encodeRichMessage, splitSendingDetails } from '../../protocol/messageEnvelope';
 import { applyControl } from '../controlKinds';
 import { appendMessages, setOutgoingStatus } from '../conversations';
 import { MEDIA_OUTBOX_KEY } from '../media/mediaOutbox';
@@ -222,7 +222,7 @@ test('the time of a disappearing message begins when it is first sent, and does 
   await vi.advanceTimersByTimeAsync(5_000);
   expect(world.relayed.map((sent) => decodeEnvelope(sent).expireAt)).toEqual([T + 50_000, T + 50_000]);
   expect(store.get().conversations[BEA]).toMatchObject([
-    { id: T, text: splitPassage(world.relayed[0]!).text, expireAt: T + 50_000 },
+    { id: T, text: splitSendingDetails(world.relayed[0]!).text, expireAt: T + 50_000 },
   ]);
 });
 
@@ -276,7 +276,7 @@ test('a message that waited tells its readers its place, which does not depend o
     world.isOnline = true;
     world.accepts = () => Date.now() + lateMs;
     await outbox.flush();
-    const { place } = splitPassage(world.relayed[0]!);
+    const { place } = splitSendingDetails(world.relayed[0]!);
     expect([place, shownAt(store.get().conversations[BEA]!.find(({ id }) => id === T)!)]).toEqual([
       T + 3_595_000,
       T + 3_595_000,
@@ -680,7 +680,7 @@ test('a message that another tab has just sent is sent again if its reader begin
   for (const [i, text] of written.entries()) await writer.outbox.deliver({ ...writer.text(T + i), text });
   await leader.outbox.sendAgain(BEA);
   await vi.advanceTimersByTimeAsync(0);
-  expect(leader.world.relayed.map((text) => splitPassage(text).text)).toEqual(written);
+  expect(leader.world.relayed.map((text) => splitSendingDetails(text).text)).toEqual(written);
 });
 
 type World = ReturnType<typeof outboxHarness>['world'];

@@ -7,26 +7,26 @@
 import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
 import { includesDid, isChannelDid } from '../../foundation/did';
-import type { Rooms } from '../../foundation/features';
+import type { ExtensionPoints } from '../../foundation/features';
 import type { Did, GroupId } from '../../foundation/records';
 import type { Gap } from '../../protocol/controls/messageControls';
 import type { SignalTarget } from '../controlKinds';
 import { failLostSends } from '../conversations';
 import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
-import { selectWaiting } from '../selectWaiting';
+import { selectWaitingCount } from '../selectWaitingCount';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import { changesOf, type MessageOutboxEntry, type NewEntry, newEntry } from './entryState';
 import { createLateChanges } from './lateChanges';
-import { createLeave, type Delivery } from './leave';
+import { createLeave, type SendResult } from './leave';
 import { createLeavingRows } from './leavingRows';
 import { createOwnEffects } from './ownEffects';
 import { createPersistentQueue, type NewJob, type QueueDeps } from './persistentQueue';
+import { removeReplaced } from './removeReplaced';
 import { RESEND_BATCH_SIZE } from './resendBatches';
 import { createResending } from './resending';
 import { createSealing } from './sealing';
 import { createSettling } from './settling';
-import { takeOutWaiting } from './takeOutWaiting';
 import { createUserChanges } from './userChanges';
 import { readWaiting, subjectOf } from './waitingSignals';
 
@@ -44,7 +44,7 @@ type Deps = QueueDeps & {
   clock: Pick<SharedClock, 'whenKnown'>;
   services: SignalTarget['services'] & {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: OutboxGateway } | null;
-    features: Pick<Rooms, 'outbound'>;
+    features: Pick<ExtensionPoints, 'outbound'>;
     stateSaver: Pick<StateSaver, 'save' | 'saveOrFail' | 'storeFirst' | 'reread' | 'changeMessages' | 'onSaved'>;
     toast(text: string): void;
     mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'emptyQuotes' | 'dropConversation' | 'clear'>;
@@ -54,7 +54,7 @@ type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'd
 
 export function createMessageOutbox({ store, services, clock, ...queueDeps }: Deps) {
   const { now } = queueDeps;
-  const queue = createPersistentQueue(MESSAGE_OUTBOX_KEY, queueDeps, takeOutWaiting);
+  const queue = createPersistentQueue(MESSAGE_OUTBOX_KEY, queueDeps, removeReplaced);
   const scheduled = createPersistentQueue(SCHEDULED_MESSAGES_KEY, queueDeps);
   const isReady = () => isConnected(store.get(), services.session);
 
@@ -84,7 +84,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       .catch((error) => console.warn('[MessageOutbox] groups have not asked again', error));
 
   /** A channel has no readers but the user, so its messages count as sent once they are stored. */
-  async function storeInChannel(job: NewJob<MessageOutboxEntry>, storeEntry: StoreEntry): Promise<Delivery> {
+  async function storeInChannel(job: NewJob<MessageOutboxEntry>, storeEntry: StoreEntry): Promise<SendResult> {
     const entry = await storeEntry(job);
     settling.report(job, 'sent');
     if (entry) await settling.removeOnceStored(entry, now());
@@ -92,7 +92,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
   }
 
   /** Stores a new entry and sends it after those that already wait in its conversation. */
-  async function storeAndLeave(job: NewJob<MessageOutboxEntry>, storeEntry: StoreEntry): Promise<Delivery> {
+  async function storeAndLeave(job: NewJob<MessageOutboxEntry>, storeEntry: StoreEntry): Promise<SendResult> {
     // Every message that is sent is also stored in the user's own history, even if the page closes now.
     const isSignal = job.notify === false;
     const storing = isSignal ? services.stateSaver.storeFirst(() => storeEntry(job)) : storeEntry(job);
@@ -117,7 +117,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     return { outcome: 'parked' };
   }
 
-  async function deliver(given: NewEntry, storeEntry: StoreEntry): Promise<Delivery> {
+  async function deliver(given: NewEntry, storeEntry: StoreEntry): Promise<SendResult> {
     const job = newEntry(given);
     effects.noteReaction(given);
     try {
@@ -138,7 +138,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
   }
 
   /** Conversations are handled in parallel, because looking up the keys of some people takes long. */
-  async function leaveAll(): Promise<Promise<Delivery>[]> {
+  async function leaveAll(): Promise<Promise<SendResult>[]> {
     await user.dropBlocked();
     const dids = new Set((await getWaiting()).map(({ conversationId }) => conversationId));
     const runs = [...dids].map((did) =>
@@ -195,7 +195,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
      * Called regularly. Marks messages as failed that are shown as "sending" but wait in no outbox, because their page closed too early.
      */
     async failLost(): Promise<void> {
-      if (!selectWaiting(store.get()) && !rows.hasMarks()) return;
+      if (!selectWaitingCount(store.get()) && !rows.hasMarks()) return;
       // Read uploads first, because messages move from there to the outbox. `update` fails if the disk cannot be read; an empty list would
       // make all messages fail.
       const uploads = await services.mediaOutbox.getAll();
@@ -212,14 +212,14 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       (await getWaiting()).filter((entry) => entry.notify !== false && !(isReady() && leaving.isLeaving(entry.id))),
 
     /** Stores a new message and tries to send it at once. It fails instead of waiting if its reader has no keys. */
-    deliver: (job: NewEntry): Promise<Delivery> => deliver(job, queue.enqueue),
+    deliver: (job: NewEntry): Promise<SendResult> => deliver(job, queue.enqueue),
 
     /** Sends a message whose file was uploaded. Until now it waited among the uploads. */
-    deliverUploaded: (job: NewEntry): Promise<Delivery> =>
+    deliverUploaded: (job: NewEntry): Promise<SendResult> =>
       deliver(job, (job) => queue.takeOver(job, MEDIA_OUTBOX_KEY)).finally(wakeWhenDue),
 
     /** Sends a scheduled message whose time has come. */
-    deliverScheduled: (job: NewEntry): Promise<Delivery> =>
+    deliverScheduled: (job: NewEntry): Promise<SendResult> =>
       deliver(job, (job) => queue.takeOver(job, SCHEDULED_MESSAGES_KEY)),
 
     ...user,
@@ -265,7 +265,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       const rows = resending.missedBy(did, gaps, groupId);
       for (const areRead of [true, false]) {
         const some = rows.filter(({ readByDids }) => includesDid(readByDids, did) === areRead);
-        const texts = some.map(({ text }) => sealing.withSendingDetails({ conversationId: groupId, text }));
+        const texts = some.map(({ text }) => sealing.addSendingDetails({ conversationId: groupId, text }));
         await services.features.outbound.groups?.sendAgain(groupId, did, texts, areRead);
       }
     },

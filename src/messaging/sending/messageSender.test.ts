@@ -9,7 +9,7 @@ import { confirmContact, isConfirmedPeer, isKnownTo } from '../contacts/isConfir
 import { emptyComposer } from '../state';
 import { BEA, CAL, GROUP, ME, message, messagingStore, noUploads, person, T } from '../testing/fixtures';
 import { clockTimeLabel } from '../wording/timeLabels';
-import type { Delivery } from './leave';
+import type { SendResult } from './leave';
 import { createMessageSender } from './messageSender';
 import { createSendRateLimiter } from './sendRateLimiter';
 
@@ -30,7 +30,7 @@ function harness(state: Partial<AppState> = {}) {
     activeContactDid: BEA,
     ...state,
   });
-  const world = { time: T, isReady: true, delivery: { outcome: 'sent' } as Delivery };
+  const world = { time: T, isReady: true, delivery: { outcome: 'sent' } as SendResult };
   const deliver = vi.fn(async (_job: { text: string }) => world.delivery);
   const [hear, maybeExchangeProfile] = [vi.fn(), vi.fn()];
   const sendControl = vi.fn(async () => world.delivery);

@@ -8,7 +8,7 @@ import type { Store } from '../../foundation/app';
 import { withoutDid } from '../../foundation/did';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { expireAtFromTtl } from '../../foundation/expiry';
-import type { Rooms } from '../../foundation/features';
+import type { ExtensionPoints } from '../../foundation/features';
 import type { ChatMessage, Contact, Did, Identity, MessageId, MessageStatus } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
@@ -22,19 +22,19 @@ import {
 import { findContact, findGroup, updateContact, withAnswered } from '../contactList';
 import { isKnownTo } from '../contacts/isConfirmedPeer';
 import { appendMessages, messagesOf, setOutgoingStatus, updateMessages } from '../conversations';
+import { createOwnMessage } from '../createOwnMessage';
 import type { MediaOutbox } from '../media/mediaOutbox';
-import { sharedIdBehind } from '../messageClock';
+import { sharedIdAfter } from '../messageClock';
 import { type MessageName, sharedIdOf } from '../messageReducers';
 import { canEdit } from '../messageRules';
-import { ownRow } from '../ownRow';
-import { ownReactionWord } from '../reactionWord';
+import { ownReactionSignal } from '../reactionSignal';
 import { selectNamed } from '../selectNamed';
 import { isConnected, type Session } from '../session';
 import { emptyComposer } from '../state';
 import { endEdit, setComposer } from '../stored/drafts';
 import { refusalText } from '../wording/refusal';
 import type { EntryState } from './entryState';
-import type { Delivery } from './leave';
+import type { SendResult } from './leave';
 import { mayPost } from './mayPost';
 import { mentionCandidates, mentionedDids } from './mentions';
 import type { MessageOutbox } from './messageOutbox';
@@ -53,7 +53,7 @@ export type Draft = {
   /** False: without a connection the message fails at once instead of waiting. */
   waits?: false;
 };
-export type SendOutcome = Delivery['outcome'] | 'refused';
+export type SendOutcome = SendResult['outcome'] | 'refused';
 
 type Deps = {
   store: Store;
@@ -65,7 +65,7 @@ type Deps = {
     networkWatchdog: Pick<NetworkWatchdog, 'ensureNetworkReadyForSend'>;
     peerSignals: { maybeExchangeProfile(did: Did): void };
     sendControl: SendControl;
-    features: Pick<Rooms, 'outbound'>;
+    features: Pick<ExtensionPoints, 'outbound'>;
     toast(text: string): void;
   };
   now(): number;
@@ -137,7 +137,7 @@ export function createMessageSender(deps: Deps) {
   function sharedIdFor(did: Did, id: MessageId): MessageId {
     const own = messagesOf(store.get().conversations, did).filter(({ isSelf, isSystem }) => isSelf && !isSystem);
     const there = own.find((message) => message.id === id);
-    return there ? sharedIdOf(there) : sharedIdBehind(Math.max(0, ...own.map(sharedIdOf)), id);
+    return there ? sharedIdOf(there) : sharedIdAfter(Math.max(0, ...own.map(sharedIdOf)), id);
   }
 
   function compose(
@@ -150,7 +150,7 @@ export function createMessageSender(deps: Deps) {
       ? mentionedDids(body, mentionCandidates(othersIn(thread, me), me.did, selectNamed(store.get())))
       : undefined;
     const envelope = { body, id: sharedIdFor(thread.did, id), reply: reply ?? undefined, mentions, forward, expireAt };
-    return ownRow(me, id, encodeRichMessage(envelope));
+    return createOwnMessage(me, id, encodeRichMessage(envelope));
   }
 
   /** Changes a message that is already shown, and returns its new encoded form. */
@@ -176,7 +176,7 @@ export function createMessageSender(deps: Deps) {
     thread: Contact,
     { id, text }: Pick<ChatMessage, 'id' | 'text'>,
     { waits = true, by = 'deliver', state }: DeliveryOptions = {},
-  ): Promise<Delivery> {
+  ): Promise<SendResult> {
     const { session, networkWatchdog, messageOutbox } = services;
     const hand = messageOutbox[by];
     const [did, isReady] = [thread.did, isConnected(store.get(), session)];
@@ -207,7 +207,7 @@ export function createMessageSender(deps: Deps) {
   }
 
   /** Shows the message at once and sends it. */
-  async function post(me: Identity, thread: Contact, draft: Draft): Promise<Delivery> {
+  async function post(me: Identity, thread: Contact, draft: Draft): Promise<SendResult> {
     const message = compose(me, thread, draft);
     show(thread, message);
     const by = draft.id === undefined ? 'deliver' : 'deliverScheduled';
@@ -285,7 +285,7 @@ export function createMessageSender(deps: Deps) {
         id: sharedIdFor(did, id),
         reply: takeReply(did) ?? undefined,
       });
-      const message = ownRow(open.me, id, text);
+      const message = createOwnMessage(open.me, id, text);
       show(open.thread, message);
       return message;
     },
@@ -371,7 +371,7 @@ export function createMessageSender(deps: Deps) {
       const { outcome, error } = await deliver(open.thread, { id, text }, { state });
       if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));
       // Readers drop a reaction to a message that they do not have, so the user's own reaction is sent again.
-      const reaction = ownReactionWord(did, message, open.me.did);
+      const reaction = ownReactionSignal(did, message, open.me.did);
       if (reaction && outcome !== 'failed') await services.sendControl(did, reaction);
     },
   };

@@ -5,7 +5,7 @@ import type { Did } from '../../foundation/records';
 import type { GatewayClient } from '../../gateway/GatewayClient';
 import { createPerson } from '../../gateway/testing/person';
 import { keepQuiet } from '../../gateway/testing/quiet';
-import { createLine, openTabs, until } from '../../gateway/testing/tabs';
+import { createBreakableConnection, openTabs, until } from '../../gateway/testing/tabs';
 import { knownClock, message, messagingStore, noUploads, ownSignals } from '../testing/fixtures';
 import { createMessageOutbox } from './messageOutbox';
 import { createOutboxSync } from './outboxSync';
@@ -22,7 +22,7 @@ afterEach(() => tabs.closeAll());
 
 test('59 messages written offline are sent once each after a reload, and the deleted one is not', async () => {
   const [alice, bob] = [createPerson(), createPerson()];
-  const line = await createLine(gateway.port);
+  const line = await createBreakableConnection(gateway.port);
   line.cut();
   const start = Date.now();
   const ids = Array.from({ length: 60 }, (_, i) => start + i);

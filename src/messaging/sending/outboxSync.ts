@@ -2,7 +2,7 @@
  * Sends what waits once the gateway can be reached: group keys first, then messages, then attachments and Moments. In between, it decrypts
  * group messages that had waited for a key. Requests are debounced, and a request during a run causes one more run.
  */
-import type { Rooms } from '../../foundation/features';
+import type { ExtensionPoints } from '../../foundation/features';
 import type { MediaOutbox } from '../media/mediaOutbox';
 import type { MessageOutbox } from './messageOutbox';
 
@@ -15,7 +15,7 @@ type Deps = {
   services: {
     messageOutbox: Pick<MessageOutbox, 'flush' | 'stop'>;
     mediaOutbox: Pick<MediaOutbox, 'flush' | 'stop'>;
-    features: Pick<Rooms, 'outbound'>;
+    features: Pick<ExtensionPoints, 'outbound'>;
   };
 };
 

@@ -6,10 +6,10 @@ import type { Store } from '../../foundation/app';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { applyControl, findTarget, type SignalTarget } from '../controlKinds';
 import { messagesOf } from '../conversations';
-import { MOST_AHEAD_MS } from '../messageClock';
+import { MAX_ID_LEAD_OVER_CLOCK_MS } from '../messageClock';
 import type { StateSaver } from '../stored/stateSaver';
 import type { MessageOutboxEntry, NewEntry } from './entryState';
-import { withWaiting } from './waitingRows';
+import { withWaitingMessages } from './waitingMessages';
 import { reactionTarget, signalOf } from './waitingSignals';
 
 type Deps = {
@@ -49,14 +49,14 @@ export function createOwnEffects({ store, services, now, getAll }: Deps) {
     async take(entry: MessageOutboxEntry): Promise<void> {
       const { myIdentity: me } = store.get();
       if (!me) return;
-      store.set('conversations', (all) => withWaiting(all, [entry], me));
+      store.set('conversations', (all) => withWaitingMessages(all, [entry], me));
       const control = signalOf(entry);
       if (!control || control.kind === 'refused') return;
       // A later reaction has replaced this one, or is about to.
       const isReplaced = !(await getAll()).some(({ id }) => id === entry.id);
       if (isReplaced || (latestReactions.get(reactionTarget(entry) ?? '') ?? 0) > entry.id) return;
       // Don't use an id that a fast clock made: later choices of others would be ignored.
-      const rowId = entry.id - now() > MOST_AHEAD_MS ? now() : entry.id;
+      const rowId = entry.id - now() > MAX_ID_LEAD_OVER_CLOCK_MS ? now() : entry.id;
       const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId };
       applyControl(control, source, { store, services });
     },

@@ -10,10 +10,10 @@ import type { Gap } from '../../protocol/controls/messageControls';
 import { decodeEnvelope } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
 import { messagesOf } from '../conversations';
-import { beginTexts, hasLeft } from '../formerTexts';
+import { forgetSentIds, hasLeft } from '../messageGaps';
 import { sharedIdOf } from '../messageReducers';
-import { owedTexts } from '../owedTexts';
-import { ownReactionWord } from '../reactionWord';
+import { messagesToResend } from '../messagesToResend';
+import { ownReactionSignal } from '../reactionSignal';
 import type { StateSaver } from '../stored/stateSaver';
 import { changesOf, envelopeIdOf, type MessageOutboxEntry, next } from './entryState';
 import type { Jobs } from './persistentQueue';
@@ -43,7 +43,7 @@ export function createResending({ store, services, now, update }: Deps) {
   const isJustSent = (did: Did, row: ChatMessage, entries: Entries) =>
     row.status === 'sending' && !row.recalled && !entries[row.id] && hasLeft(did, sharedIdOf(row));
 
-  const ownReaction = (did: Did, row: ChatMessage) => ownReactionWord(did, row, store.get().myIdentity?.did ?? '');
+  const ownReaction = (did: Did, row: ChatMessage) => ownReactionSignal(did, row, store.get().myIdentity?.did ?? '');
 
   const editSignal = (row: ChatMessage) =>
     encodeEditControl(sharedIdOf(row), decodeEnvelope(row.text).body, row.editedAt);
@@ -154,7 +154,7 @@ export function createResending({ store, services, now, update }: Deps) {
     /** Sends messages again that a gateway has lost, as their reader noticed. They are still shown as sent. */
     async sendMissing(peerDid: Did, gaps: readonly Gap[]): Promise<void> {
       const did = normalizeDid(peerDid);
-      const rows = owedTexts(rowsOf(did), gaps)
+      const rows = messagesToResend(rowsOf(did), gaps)
         .filter((row) => !wasJustResent(row))
         .slice(0, MAX_RESENT_AT_ONCE);
       for (const row of rows) noteResend(row);
@@ -164,7 +164,7 @@ export function createResending({ store, services, now, update }: Deps) {
     /** The messages of a group that one member lacks, to be sent again to that member only. */
     missedBy(peerDid: Did, gaps: readonly Gap[], groupId: GroupId): ChatMessage[] {
       const thread = messagesOf(store.get().conversations, groupId);
-      const rows = owedTexts(thread, gaps, peerDid)
+      const rows = messagesToResend(thread, gaps, peerDid)
         .filter((row) => !wasJustResent(row, peerDid))
         .slice(0, MAX_RESENT_AT_ONCE);
       for (const row of rows) noteResend(row, peerDid);
@@ -185,7 +185,7 @@ export function createResending({ store, services, now, update }: Deps) {
       const did = normalizeDid(peerDid);
       const lost = await update((entries) => {
         const rows = rowsOf(did).filter((row) => isUnconfirmed(row) || isJustSent(did, row, entries));
-        beginTexts(did);
+        forgetSentIds(did);
         forget(entries, did);
         putInFront(entries, did, rows);
         addOwnChanges(entries, did, rows);

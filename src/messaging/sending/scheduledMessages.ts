@@ -4,9 +4,9 @@
  */
 import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
-import { mustBeHere, whyNothingLeaves } from '../../foundation/departure';
+import { throwWhileMoving, whyActionsAreRefused } from '../../foundation/departure';
 import { normalizeDid, sameDid } from '../../foundation/did';
-import type { Rooms } from '../../foundation/features';
+import type { ExtensionPoints } from '../../foundation/features';
 import { createQueue } from '../../foundation/queues';
 import { readDid, readFields, readList, readText, readTime } from '../../foundation/readers';
 import type { Conversations, Did, MessageId, Refusal, ScheduledMessageRecord } from '../../foundation/records';
@@ -72,7 +72,7 @@ type Deps = QueueDeps & {
     session: object | null;
     messageSender: Pick<MessageSender, 'send'>;
     stateSaver: Pick<StateSaver, 'saveOrFail'>;
-    features: Pick<Rooms, 'outbound'>;
+    features: Pick<ExtensionPoints, 'outbound'>;
   };
   clock: Pick<SharedClock, 'isKnown'>;
   nextMessageId(): MessageId;
@@ -126,7 +126,7 @@ export function createScheduledMessages({
     const { myIdentity: me, contacts, groups, conversations, blockedPeers } = store.get();
     const thread = findContact(contacts, did);
     // While the account moves to another device, scheduled messages wait. The other device will send them.
-    if (!me || !services.session || whyNothingLeaves()) return 'refused';
+    if (!me || !services.session || whyActionsAreRefused()) return 'refused';
     // The group's rules may have changed while the app was closed, so wait until they are known.
     if (thread?.isGroup && !isLeaving && services.features.outbound.knowsGroup?.(did) === false) return 'refused';
     const refusal = thread && mayPost(thread, groups, me.did, queueDeps.now());
@@ -189,7 +189,7 @@ export function createScheduledMessages({
       scheduledForMs: number,
       reply?: ScheduledMessageRecord['reply'],
     ): Promise<void> {
-      mustBeHere();
+      throwWhileMoving();
       await queue.enqueue({
         id: nextMessageId(),
         conversationId: did,
@@ -221,7 +221,7 @@ export function createScheduledMessages({
     },
 
     async sendNow(id: MessageId): Promise<SendOutcome> {
-      mustBeHere();
+      throwWhileMoving();
       await queue.update((jobs) => {
         const job = jobs[id];
         if (!job) return;

@@ -2,15 +2,15 @@
 import type { Store } from '../../foundation/app';
 import { isChannelDid } from '../../foundation/did';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
-import type { Rooms } from '../../foundation/features';
+import type { ExtensionPoints } from '../../foundation/features';
 import type { Accepted } from '../../gateway/connectionRequest';
 import type { RelayEnvelope } from '../../gateway/wire';
-import { decodeEnvelope, withPassage } from '../../protocol/messageEnvelope';
+import { decodeEnvelope, withSendingDetails } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { messagesOf } from '../conversations';
-import { formerOfLeaving } from '../formerTexts';
-import { passageOf, placeOf } from '../messageOrder';
+import { previousMessageId } from '../messageGaps';
+import { placeOf, sendingDetailsOf } from '../messageOrder';
 import { sharedIdOf } from '../messageReducers';
 import type { Session } from '../session';
 import { refusalText } from '../wording/refusal';
@@ -25,7 +25,7 @@ type Deps = {
       crypto: Pick<Session['crypto'], 'encrypt'>;
       gateway: Pick<Session['gateway'], 'deliverEnvelope' | 'deliverFanout'>;
     } | null;
-    features: Pick<Rooms, 'outbound'>;
+    features: Pick<ExtensionPoints, 'outbound'>;
   };
   now(): number;
 };
@@ -34,18 +34,18 @@ type Leaving = Pick<MessageOutboxEntry, 'conversationId' | 'text' | 'notify' | '
 
 export function createSealing({ store, services, now }: Deps) {
   /** Adds to a message what its readers need: its place in the conversation, when it was first sent, and which message came before it. */
-  function withSendingDetails({ conversationId: did, text, notify, leftAt, isAgain }: Leaving) {
+  function addSendingDetails({ conversationId: did, text, notify, leftAt, isAgain }: Leaving) {
     const id = notify === false ? undefined : decodeEnvelope(text).id;
     if (id === undefined) return text;
     const own = messagesOf(store.get().conversations, did).filter(({ isSelf, isSystem }) => isSelf && !isSystem);
     const row = own.find((one) => sharedIdOf(one) === id);
     const writtenAt = row?.id ?? id;
     const place = placeOf(writtenAt, leftAt ?? writtenAt);
-    const passage = row?.takenAt
+    const details = row?.takenAt
       ? // If a later edit of this message still waits, readers must not see the message as edited yet.
-        passageOf(row.text === text ? row : { ...row, isEdited: undefined })
+        sendingDetailsOf(row.text === text ? row : { ...row, isEdited: undefined })
       : { place: place === id ? undefined : place, takenAt: isAgain && leftAt };
-    return withPassage(text, { ...passage, former: formerOfLeaving(did, id, own) });
+    return withSendingDetails(text, { ...details, former: previousMessageId(did, id, own) });
   }
 
   /** Throws if the user may no longer write here, as when a group muted them while the message waited. */
@@ -57,7 +57,7 @@ export function createSealing({ store, services, now }: Deps) {
   }
 
   return {
-    withSendingDetails,
+    addSendingDetails,
 
     /** Encrypts an outbox entry. Returns the envelope, and a function that gives it to the gateway. */
     async seal(entry: MessageOutboxEntry): Promise<{ envelope?: RelayEnvelope; deliver(): Promise<Accepted> }> {
@@ -75,7 +75,7 @@ export function createSealing({ store, services, now }: Deps) {
         assertMayPost(entry);
         const mentionedDids = decodeEnvelope(text).mentions;
         const options = { notify, ...service, mentionedDids, former: sealedBefore, id };
-        const { recipients, fanout } = await groups.buildGroupFanout(did, withSendingDetails(entry), options);
+        const { recipients, fanout } = await groups.buildGroupFanout(did, addSendingDetails(entry), options);
         // Check again whether the user may write: the group's log was read meanwhile, and may have muted them.
         assertMayPost(entry);
         return { envelope: fanout, deliver: () => gateway.deliverFanout(recipients, fanout) };
@@ -84,7 +84,7 @@ export function createSealing({ store, services, now }: Deps) {
       if (isChannelDid(did)) return { deliver: async () => true };
       if (!service && isBlocked(store.get().blockedPeers, did)) throw new ErrorForUser('sendErr.blocked');
       const envelope = sealedBefore ?? {
-        ...(await crypto.encrypt(did, withSendingDetails(entry), undefined, id)),
+        ...(await crypto.encrypt(did, addSendingDetails(entry), undefined, id)),
         notify,
         ...service,
       };

@@ -11,7 +11,7 @@ import { callEnvelopeFields } from '../../protocol/controls/callSignal';
 import { kindOf } from '../controlKinds';
 import { signalIdAfter } from '../messageClock';
 import { isConnected, type Session } from '../session';
-import type { Delivery } from './leave';
+import type { SendResult } from './leave';
 import type { MessageOutbox } from './messageOutbox';
 
 type Gateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'sendEnvelope'>;
@@ -29,7 +29,7 @@ type Deps = {
  * Never rejects. "failed" without an error: the signal was dropped because there is no connection. Receipts and profiles are sent again by
  * the code that sent them. `former`: the message that the signal changes, before the change.
  */
-export type SendControl = (did: Did, text: string, former?: ChatMessage) => Promise<Delivery>;
+export type SendControl = (did: Did, text: string, former?: ChatMessage) => Promise<SendResult>;
 
 export function createSendControl({ store, services, nextMessageId, now }: Deps): SendControl {
   return async (did, text, former) => {

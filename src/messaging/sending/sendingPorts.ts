@@ -1,7 +1,7 @@
 /** What sending needs from subsystems that are built on top of it. */
 import type { ChatMessage, Contact, Did, GroupId } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
-import type { Delivery } from './leave';
+import type { SendResult } from './leave';
 
 export type GroupSending = {
   /**
@@ -15,7 +15,7 @@ export type GroupSending = {
       notify?: boolean;
       service?: true;
       mentionedDids?: readonly Did[];
-      former?: RelayEnvelope;
+      earlierEnvelope?: RelayEnvelope;
       id?: string;
     },
   ): Promise<{ recipients: readonly Did[]; fanout: RelayEnvelope }>;
@@ -32,11 +32,11 @@ export type GroupSending = {
 /** Answers messages that ask it, and ignores all others. */
 export type Assistant = {
   /** Gets what the user has just typed into a conversation, and nothing else. `delivery` resolves with what became of the message. */
-  hear(thread: Contact, question: ChatMessage, delivery: Promise<Delivery>): void;
+  hear(thread: Contact, question: ChatMessage, delivery: Promise<SendResult>): void;
 };
 
 declare module '../../foundation/features' {
-  interface Rooms {
+  interface ExtensionPoints {
     outbound: {
       groups?: GroupSending;
       /** Whether the group's present rules are known, and not only those from when the app was last open. */

@@ -1,6 +1,6 @@
 /** Applies the gateway's answer to an outbox entry and its message. */
 import type { Store } from '../../foundation/app';
-import type { Rooms } from '../../foundation/features';
+import type { ExtensionPoints } from '../../foundation/features';
 import type { MessageId, MessageStatus, Time } from '../../foundation/records';
 import type { Accepted } from '../../gateway/connectionRequest';
 import { setOutgoingStatus } from '../conversations';
@@ -26,7 +26,7 @@ type Deps = {
   store: Store;
   services: {
     stateSaver: Pick<StateSaver, 'saveOrFail' | 'reread' | 'onSaved'>;
-    features: Pick<Rooms, 'outbound'>;
+    features: Pick<ExtensionPoints, 'outbound'>;
   };
   now(): Time;
   update<T>(change: (entries: Jobs<MessageOutboxEntry>) => T): Promise<T>;

@@ -8,7 +8,7 @@ export type Carried = {
 };
 
 declare module '../../foundation/features' {
-  interface Rooms {
+  interface ExtensionPoints {
     backups: { readonly [feature: string]: Carried };
   }
 }

@@ -7,7 +7,7 @@ import { normalizeDid, sameDid } from '../../foundation/did';
 import { readList, readText } from '../../foundation/readers';
 import type { Did, Time } from '../../foundation/records';
 
-export const DELETED_KEY = 'halvex_moments_deleted_v1';
+export const DELETED_MOMENTS_KEY = 'halvex_moments_deleted_v1';
 
 /**
  * Limits of the remembered deletions, so that no friend can displace those of others. Comments in the user's own album have a limit apart
@@ -128,13 +128,13 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
   function keep(all: readonly string[]): void {
     const next = [...readDeletedMoments(all), ...newest(all.filter((name) => !isOwn(name)))];
     know(next);
-    isStored = write(DELETED_KEY, JSON.stringify(next));
-    text = read(DELETED_KEY);
+    isStored = write(DELETED_MOMENTS_KEY, JSON.stringify(next));
+    text = read(DELETED_MOMENTS_KEY);
   }
 
   /** Reads what was deleted in Moments, in all tabs. */
   function load(): Deleted {
-    const stored = read(DELETED_KEY);
+    const stored = read(DELETED_MOMENTS_KEY);
     // If there was no room to store the deletions, try again.
     if (stored === text && !isStored) keep([...deleted.names]);
     if (stored === text) return deleted;

@@ -10,16 +10,16 @@ import type { Conversations, Did } from '../../foundation/records';
 import { CONTACTS_KEY, type ContactStore, VERIFIED_KEY } from './contactStore';
 import { createDeletedMessages } from './deletedMessages';
 import { normalizeDrafts } from './drafts';
+import { isStoredAlike, joinThread, normalizeConversations, toStoredThread } from './storedConversations';
+import { byNormalDid, storedMap } from './storedMap';
+import { endKey, endOf, LAST_MESSAGES_KEY, readEnds } from './threadEnds';
 import {
   findGone,
   type IsGone,
   REMOVED_MESSAGE_IDS_KEY,
   removedMessageIdsKey,
   withoutRemovedQuotes,
-} from './lastingQuotes';
-import { isStoredAlike, joinThread, normalizeConversations, toStoredThread } from './storedConversations';
-import { byNormalDid, storedMap } from './storedMap';
-import { endKey, endOf, LAST_MESSAGES_KEY, readEnds } from './threadEnds';
+} from './withoutRemovedQuotes';
 
 export const HISTORY_KEY = 'halvex_history_v1';
 export const DRAFTS_KEY = 'halvex_drafts_v1';

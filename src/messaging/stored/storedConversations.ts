@@ -1,6 +1,6 @@
 /** Defines how conversations are stored, and joins the copies of several tabs. */
 import { isAgentDid, normalizeDid, toDidSet } from '../../foundation/did';
-import { LAST_DATE, numberInRange, readFields } from '../../foundation/readers';
+import { MAX_TIME_MS, numberInRange, readFields } from '../../foundation/readers';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
 import { isFilePending } from '../../protocol/messageContent';
 import { compareMessages, sortMessagesCausally } from '../messageOrder';
@@ -107,7 +107,8 @@ export const toStoredThread = (messages: Thread): ChatMessage[] => messages.map(
 export const isStoredAlike = records.isAlike;
 
 /** Whether a stored value is a message. Invalid ones are dropped, so that they do not damage the rest. */
-const isMessage = (value: unknown): value is ChatMessage => numberInRange(readFields(value)?.id, 0, LAST_DATE) !== null;
+const isMessage = (value: unknown): value is ChatMessage =>
+  numberInRange(readFields(value)?.id, 0, MAX_TIME_MS) !== null;
 
 /** A cache of conversations that are known to be in order, so that a save checks only changed ones. */
 const tidy = new WeakSet<Thread>();

@@ -37,9 +37,9 @@ export const messagingStore = (state: Partial<AppState> = {}): Store =>
   } as AppState);
 
 /** For tests with only one device of the account. */
-export const onlyDevice = { mayTell: () => true, isOurs: () => true };
+export const onlyDevice = { mayTell: () => true, mayActForAccount: () => true };
 /** For tests in which the user does not hide their presence. */
-export const inTheOpen = { mayAnswer: () => true, whenMayAnswer: async () => {} };
+export const notHiding = { mayAnswer: () => true, whenMayAnswer: async () => {} };
 
 /** Replaces the outbox for files in tests that send none. */
 export const noUploads = {
@@ -68,7 +68,7 @@ export const ownSignals = (store: Store): SignalTarget['services'] => ({
     store,
     services: {
       sendControl: async () => ({ outcome: 'sent' }),
-      discretion: inTheOpen,
+      presenceGuard: notHiding,
       otherDevice: onlyDevice,
       messageOutbox: { sendMissing: async () => {} },
       receipts: { closeGaps: () => {} },

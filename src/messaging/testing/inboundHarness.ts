@@ -14,7 +14,7 @@ import { createKnownPeople } from '../contacts/knownPeople';
 import { createMessaging } from '../createMessaging';
 import { createMessageClock } from '../messageClock';
 import { createReceiving } from '../receiving/createReceiving';
-import type { Delivery } from '../sending/leave';
+import type { SendResult } from '../sending/leave';
 import { knownClock, messagingStore, T } from './fixtures';
 
 export type InboundHarness = ReturnType<typeof createInboundHarness>;
@@ -55,7 +55,7 @@ function createTab(state: Partial<AppState>) {
   };
   const done = async () => true as const;
   const bundles = new Map<Did, PrekeyBundle>();
-  const send = async (to: Did, text: string): Promise<Delivery> => {
+  const send = async (to: Did, text: string): Promise<SendResult> => {
     if (world.isOnline) sent.push([to, text]);
     return { outcome: world.isOnline ? 'sent' : 'failed' };
   };

@@ -2,7 +2,7 @@
 
 import type { Kv } from '../../device/kv';
 import { createMemoryKv } from '../../device/testing/memoryKv';
-import type { Rooms } from '../../foundation/features';
+import type { ExtensionPoints } from '../../foundation/features';
 import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { Accepted } from '../../gateway/connectionRequest';
 import type { RelayEnvelope } from '../../gateway/wire';
@@ -47,7 +47,7 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
         deliverFanout: (_members: readonly Did[], envelope: RelayEnvelope) => take(envelope),
       },
     },
-    features: { outbound: {} as Rooms['outbound'] },
+    features: { outbound: {} as ExtensionPoints['outbound'] },
     stateSaver: {
       save: async () => {},
       saveOrFail: async () => {},

@@ -176,7 +176,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
         hasArrived = false;
         services.ownKeys.loggedIn();
         services.receipts.loggedIn();
-        services.unreadMail.beginAnew();
+        services.undecryptedEnvelopes.beginAnew();
         void services.ownKeys.publish();
         services.groupLogs.afterLogin();
         services.groupKeys.afterLogin();

@@ -1,6 +1,6 @@
 import { ImagePlus, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { chooseFiles, PICTURE_FILES } from '../../foundation/chooseFile';
+import { chooseFiles, PICTURE_FILE_TYPES } from '../../foundation/chooseFile';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, FullScreenLayer, TextArea, useCloseLayer } from '../../ui';
 import styles from './MomentComposer.module.css';
@@ -90,7 +90,7 @@ function Photos({ form: { draft, addPhotos, removePhoto } }: Pick<Props, 'form'>
           type="button"
           className={styles.add}
           aria-label={`${t('moments.addPhotos')}, ${count}/${MAX_PHOTOS_PER_POST}`}
-          onClick={() => void chooseFiles(PICTURE_FILES).then(addPhotos)}
+          onClick={() => void chooseFiles(PICTURE_FILE_TYPES).then(addPhotos)}
         >
           <ImagePlus size={26} />
           {count}/{MAX_PHOTOS_PER_POST}

@@ -1,7 +1,7 @@
 import { ImageUp } from 'lucide-react';
 import { useState } from 'react';
 import { useApp, useServices } from '../../foundation/app';
-import { chooseFile, PICTURE_FILES } from '../../foundation/chooseFile';
+import { chooseFile, PICTURE_FILE_TYPES } from '../../foundation/chooseFile';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
 import { isPicture } from '../../messaging/media/fileTypes';
@@ -33,7 +33,7 @@ function Covers() {
   }
 
   async function choosePhoto() {
-    const file = await chooseFile(PICTURE_FILES);
+    const file = await chooseFile(PICTURE_FILE_TYPES);
     if (!file || !isPicture(file)) return;
     setBusy(true);
     setProblem('');

@@ -1,5 +1,5 @@
 /** Notices that the app writes into a chat for its own user. They are never sent, and refused if a peer sends one. */
-import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
+import { MAX_SENT_NAME_LENGTH } from '../../foundation/nickname';
 import { type Fields, readOneOf, readText, readTrimmed, readWhole } from '../../foundation/readers';
 import { encodeControl } from './encodeControl';
 
@@ -72,10 +72,10 @@ export function parseDecryptFail(fields: Fields) {
 }
 
 export const encodePeerOfflineControl = (name: string): string =>
-  encodeControl('peer_off', { n: name.trim().slice(0, MAX_TOLD_NAME_LENGTH) });
+  encodeControl('peer_off', { n: name.trim().slice(0, MAX_SENT_NAME_LENGTH) });
 
 export function parsePeerOffline(fields: Fields) {
-  const name = readTrimmed(fields.n, MAX_TOLD_NAME_LENGTH);
+  const name = readTrimmed(fields.n, MAX_SENT_NAME_LENGTH);
   return name ? { kind: 'peer_offline' as const, name } : null;
 }
 

@@ -1,5 +1,5 @@
 /** The signals between members of a group meeting. Each field can have a short or a long name. */
-import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
+import { MAX_SENT_NAME_LENGTH } from '../../foundation/nickname';
 import {
   type Fields,
   readAsText,
@@ -78,7 +78,7 @@ export function parseMeetingSignal(fields: Fields): MeetingSignal | null {
   const optional = (short: string, long = short) =>
     readAsText(fields[short] || undefined) || readAsText(fields[long] || undefined) || undefined;
   const didOf = (value: unknown) => readDid(readAsText(value));
-  const name = (short: string, long: string) => readLine(optional(short, long), MAX_TOLD_NAME_LENGTH);
+  const name = (short: string, long: string) => readLine(optional(short, long), MAX_SENT_NAME_LENGTH);
 
   const action = readOneOf(fields.act ?? fields.action, MEETING_ACTIONS);
   const [meetingId, groupId] = [required('mid', 'meetingId'), readGroupId(fields.gid ?? fields.groupId)];

@@ -42,13 +42,13 @@ const readMissing = ({ m }: Fields): Gap[] | undefined => readList(m, MAX_GAPS_P
  * arrived while their writer was blocked. `stretches`: ranges with older ones of these, and with messages that arrived
  * after later ones had been read.
  */
-export type Uncovered = { missing?: readonly Gap[]; unseen?: readonly MessageId[]; stretches?: readonly Gap[] };
+export type ReceiptExceptions = { missing?: readonly Gap[]; unseen?: readonly MessageId[]; stretches?: readonly Gap[] };
 
 /** Writes a read receipt. All messages up to and including `upTo` were read, except those listed. */
 export const encodeReceiptControl = (
   upTo: MessageId,
   groupId?: GroupId,
-  { missing = [], unseen = [], stretches = [] }: Uncovered = {},
+  { missing = [], unseen = [], stretches = [] }: ReceiptExceptions = {},
 ): string =>
   encodeControl('receipt', {
     upTo,
@@ -60,7 +60,7 @@ export const encodeReceiptControl = (
 
 export function parseReceipt(
   fields: Fields,
-): ({ kind: 'receipt'; upTo: MessageId; groupId?: GroupId } & Uncovered) | null {
+): ({ kind: 'receipt'; upTo: MessageId; groupId?: GroupId } & ReceiptExceptions) | null {
   const upTo = readTime(fields.upTo);
   if (upTo === undefined) return null;
   const unseen = readList(fields.u, MAX_GAPS_PER_RECEIPT, readTime);

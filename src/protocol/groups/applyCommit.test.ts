@@ -3,7 +3,7 @@ import type { Did } from '../../foundation/records';
 import { applyCommit, emptyLog, type LoggedGroup, wasMuted } from './applyCommit';
 import type { GroupChange } from './groupChange';
 import { groupIdOf } from './groupId';
-import { noteOf } from './notes';
+import { getEntry } from './immutableMap';
 import { parsePayload } from './parseGroupPayload';
 
 const [ANN, BOB, CAL, DAN] = [1, 2, 3, 4].map((n): Did => `did:quor:${String(n).repeat(32)}`) as [Did, Did, Did, Did];
@@ -22,7 +22,7 @@ function logOf(members: readonly Did[], ...made: readonly Made[]): LoggedGroup {
       by: { did },
       at: minute * MINUTE,
       change,
-      number: (noteOf(log.numbers, did) ?? 0) + 1,
+      number: (getEntry(log.numbers, did) ?? 0) + 1,
     };
     return applyCommit(LAB_GROUP_ID, log, next).log;
   }, emptyLog);

@@ -7,17 +7,17 @@ import type { Did, GroupId, Time } from '../../foundation/records';
 import type { Group } from './bans';
 import type { GroupChange } from './groupChange';
 import { addPayload, kickPayload } from './groupPayloads';
-import {
-  type Departure,
-  isNew,
-  type PastRevocations,
-  rememberRevocation,
-  withoutAddedBy,
-  withReturned,
-} from './lastWord';
-import { type ImmutableMap, noteOf, toNotes, withEntries } from './notes';
+import { getEntry, type ImmutableMap, toImmutableMap, withEntries } from './immutableMap';
 import type { Actor, Reduced } from './reduceGroup';
 import { foundGroup, reduceGroup } from './reduceGroup';
+import {
+  type Departure,
+  isNewCommit,
+  type PastRevocations,
+  rememberRevocation,
+  withoutMembersAddedBy,
+  withRemovalsUndone,
+} from './revocations';
 
 export type LoggedGroup = {
   /** The group; undefined before the first commit. */
@@ -41,7 +41,7 @@ export type LoggedGroup = {
 /** The time of a mute. An `until` of 0 means without an end. */
 export type Mute = { from: number; until: Time };
 const ALL_MEMBERS = 'everybody';
-const EMPTY_MAP: ImmutableMap<never> = toNotes();
+const EMPTY_MAP: ImmutableMap<never> = toImmutableMap();
 
 export const emptyLog: LoggedGroup = {
   seq: 0,
@@ -66,10 +66,10 @@ export function applyCommit(
 ): { log: LoggedGroup; verdict: Judgement } {
   const { seq, by, at, change, number = 0 } = next;
   const sender = normalizeDid(by.did);
-  if (!change || !isNew(log, change, sender, number)) return { log: { ...log, seq }, verdict: 'refused' };
-  const numbers = withEntries(log.numbers, [[sender, Math.max(number, noteOf(log.numbers, sender) ?? 0)]]);
+  if (!change || !isNewCommit(log, change, sender, number)) return { log: { ...log, seq }, verdict: 'refused' };
+  const numbers = withEntries(log.numbers, [[sender, Math.max(number, getEntry(log.numbers, sender) ?? 0)]]);
   const founds = !log.record && seq === 1;
-  const before = log.record && withReturned({ ...log, record: log.record }, change, sender);
+  const before = log.record && withRemovalsUndone({ ...log, record: log.record }, change, sender);
   const verdict = founds
     ? (foundGroup(groupId, change, by, at) ?? 'refused')
     : before
@@ -82,7 +82,7 @@ export function applyCommit(
 
   const present =
     change.kind === 'kick' && change.known
-      ? withoutAddedBy(verdict.record, log.added, normalizeDid(change.did), change.known)
+      ? withoutMembersAddedBy(verdict.record, log.added, normalizeDid(change.did), change.known)
       : verdict.record;
   const [old, { members }] = [log.record, present];
   const moved = { came: missingIn(old?.members, members), left: missingIn(members, old?.members) };
@@ -143,7 +143,7 @@ function departuresAfter(
   now: Departure,
 ) {
   if (isClosed) return before?.isClosed ? went : withEntries(went, noteAll(before?.members ?? [], now));
-  const back = came.filter((did) => noteOf(went, did));
+  const back = came.filter((did) => getEntry(went, did));
   return withEntries(went, [...noteAll(back, undefined), ...noteAll(left, now)]);
 }
 
@@ -154,8 +154,8 @@ const MUTE_GRACE_PERIOD_MS = 15_000;
 export function wasMuted({ record, mutes, owned }: LoggedGroup, did: Did, at: number): boolean {
   const covers = (mute: Mute | undefined) =>
     mute !== undefined && at > mute.from + MUTE_GRACE_PERIOD_MS && (mute.until === 0 || at < mute.until);
-  const isOwner = did === record?.createdBy || at <= (noteOf(owned, did) ?? 0) + MUTE_GRACE_PERIOD_MS;
-  return covers(noteOf(mutes, did)) || (!isOwner && covers(noteOf(mutes, ALL_MEMBERS)));
+  const isOwner = did === record?.createdBy || at <= (getEntry(owned, did) ?? 0) + MUTE_GRACE_PERIOD_MS;
+  return covers(getEntry(mutes, did)) || (!isOwner && covers(getEntry(mutes, ALL_MEMBERS)));
 }
 
 const untilOf = (record: Group | undefined, did: Did): number | undefined =>
@@ -166,7 +166,7 @@ const lasts = (until: Time, at: number) => until === 0 || until > at;
 /** Mutes a member who comes back until the same time as before they left. */
 function withFormerMutes({ mutes }: LoggedGroup, after: Group, { came }: MembershipChanges, at: number): Group {
   const ends = came.flatMap((did): [Did, Time][] => {
-    const mute = noteOf(mutes, did);
+    const mute = getEntry(mutes, did);
     return mute && lasts(mute.until, at) ? [[did, mute.until]] : [];
   });
   return ends.length ? { ...after, mutedMembers: { ...after.mutedMembers, ...Object.fromEntries(ends) } } : after;
@@ -190,7 +190,7 @@ function mutesAfter(
     if (old === until || !isIn(did) || (isNew && until === undefined)) continue;
     // A member who left and came back was muted all the time.
     const goesOn = came.includes(did) || !isNew;
-    const from = (goesOn ? noteOf(mutes, did)?.from : undefined) ?? at;
+    const from = (goesOn ? getEntry(mutes, did)?.from : undefined) ?? at;
     next.set(did, { from, until: until ?? at });
   }
   return withEntries(mutes, next);

@@ -3,7 +3,7 @@
  * while the log is read, and a list when they are stored or shown.
  */
 import type { Did, GroupRecord } from '../../foundation/records';
-import { type ImmutableMap, noteOf, toNotes, toPlain, withEntries } from './notes';
+import { getEntry, type ImmutableMap, toImmutableMap, toPlainObject, withEntries } from './immutableMap';
 
 type Bans = readonly Did[] | ImmutableMap<true>;
 
@@ -12,14 +12,14 @@ export type Group = Omit<GroupRecord, 'bannedDids'> & { bannedDids: Bans };
 
 /** Whether this person was removed from the group. `did` has to be normalized. */
 export const isBanned = (bans: Bans, did: Did): boolean =>
-  'latest' in bans ? noteOf(bans, did) === true : bans.includes(did);
+  'latest' in bans ? getEntry(bans, did) === true : bans.includes(did);
 
 export function withBan(bans: Bans, did: Did): Bans {
-  const notes = 'latest' in bans ? bans : toNotes(Object.fromEntries(bans.map((one) => [one, true as const])));
+  const notes = 'latest' in bans ? bans : toImmutableMap(Object.fromEntries(bans.map((one) => [one, true as const])));
   return withEntries(notes, [[did, true]]);
 }
 
-export const listOf = (bans: Bans): Did[] => ('latest' in bans ? Object.keys(toPlain(bans)) : [...bans]);
+export const listOf = (bans: Bans): Did[] => ('latest' in bans ? Object.keys(toPlainObject(bans)) : [...bans]);
 
 /** The group in the form in which it is stored and shown. */
 export const toRecord = (group: Group): GroupRecord => ({ ...group, bannedDids: listOf(group.bannedDids) });

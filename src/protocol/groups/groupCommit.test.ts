@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { toHex, utf8 } from '../../foundation/bytes';
 import { applyCommit, emptyLog } from './applyCommit';
-import { claimOf } from './groupCommit';
+import { parseCommit } from './groupCommit';
 import { groupIdOf } from './groupId';
 
 const ANN = `did:quor:${'a'.repeat(32)}`;
@@ -22,7 +22,7 @@ function read(...commits: readonly (readonly [number: number, change: object])[]
     const payload = toHex(
       utf8(JSON.stringify({ kind: 'sk_dist_v1', protocolVersion: 1, needs: 1, groupId: LAB_GROUP_ID, change, proof })),
     );
-    const claim = claimOf(LAB_GROUP_ID, payload);
+    const claim = parseCommit(LAB_GROUP_ID, payload);
     const said = claim && { change: claim.change, number: claim.proof.number };
     log = applyCommit(LAB_GROUP_ID, log, { seq: log.seq + 1, by: { did: ANN }, at: 0, ...said }).log;
   }

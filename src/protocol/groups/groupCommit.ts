@@ -4,7 +4,7 @@
  */
 import { fromHex, fromUtf8, toHex, utf8 } from '../../foundation/bytes';
 import { sameDid } from '../../foundation/did';
-import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
+import { MAX_SENT_NAME_LENGTH } from '../../foundation/nickname';
 import {
   type Fields,
   parseFields,
@@ -80,7 +80,7 @@ function readProof(value: unknown): CommitProof | undefined {
 }
 
 /** The content of a commit that was read. `signed` is the text that its signature has to fit. */
-export type Claim = { change: GroupChange; byName: string; proof: CommitProof; signed: string };
+export type ParsedCommit = { change: GroupChange; byName: string; proof: CommitProof; signed: string };
 
 function bodyOf(payloadHex: string): Fields | null {
   const bytes = fromHex(payloadHex);
@@ -97,12 +97,12 @@ export function newerVersionOf(payloadHex: string): number | undefined {
 }
 
 /** Reads a commit. Null if it is invalid, belongs to another group, or names a wrong protocol version. */
-export function claimOf(groupId: GroupId, payloadHex: string): Claim | null {
+export function parseCommit(groupId: GroupId, payloadHex: string): ParsedCommit | null {
   const fields = bodyOf(payloadHex);
   if (fields?.kind !== COMMIT_KIND || !sameDid(readGroupId(fields.groupId), groupId) || !isWithinDepth(fields))
     return null;
   const [change, proof] = [readGroupChange(fields.change), readProof(fields.proof)];
   if (!change || !proof || !checkGroupProtocolVersion(fields.protocolVersion).ok) return null;
   if (fields.needs !== VERSION_NEEDED[change.kind]) return null;
-  return { change, proof, byName: readLine(fields.byName, MAX_TOLD_NAME_LENGTH) ?? '', signed: signedText(fields) };
+  return { change, proof, byName: readLine(fields.byName, MAX_SENT_NAME_LENGTH) ?? '', signed: signedText(fields) };
 }

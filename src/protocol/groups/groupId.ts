@@ -29,8 +29,9 @@ export const committedLink = ({ token, expiresAt }: InviteLink): CommittedLink =
   expiresAt,
 });
 
-export const isOver = ({ expiresAt }: CommittedLink, now: number): boolean => expiresAt !== 0 && now >= expiresAt;
+export const isLinkExpired = ({ expiresAt }: CommittedLink, now: number): boolean =>
+  expiresAt !== 0 && now >= expiresAt;
 
 /** Whether this token belongs to the present invite link and has not expired. */
-export const opensGroup = ({ link }: Pick<GroupRecord, 'link'>, token: string, now: number): boolean =>
-  link !== undefined && !isOver(link, now) && hashOfToken(token) === link.hash;
+export const isValidInviteToken = ({ link }: Pick<GroupRecord, 'link'>, token: string, now: number): boolean =>
+  link !== undefined && !isLinkExpired(link, now) && hashOfToken(token) === link.hash;

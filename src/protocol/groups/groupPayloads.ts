@@ -3,7 +3,7 @@
  * the chat about a change of the group; they become sentences when they are shown.
  */
 import { normalizeDid } from '../../foundation/did';
-import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
+import { MAX_SENT_NAME_LENGTH } from '../../foundation/nickname';
 import type { Did, GroupId, GroupTimer, InviteLink, MediaDescriptor, Time } from '../../foundation/records';
 import type { Group } from './bans';
 import { GROUP_PROTOCOL_VERSION, groupSuiteForVersion, parseGroupProtocolVersion } from './groupProtocol';
@@ -20,10 +20,16 @@ export type Distribution = Readonly<Record<string, unknown>>;
 export type SharedState = { seq?: number; inviteLink?: InviteLink; timer?: GroupTimer };
 
 /** Signals that hand out sender keys or request them. */
-export const KEY_TAGS = ['group_sk_dist', 'group_sk_request'] as const;
+export const GROUP_KEY_TAGS = ['group_sk_dist', 'group_sk_request'] as const;
 /** All signals that one group member sends to another. */
-export const LETTER_TAGS = [...KEY_TAGS, 'group_invite', 'group_join', 'group_kick', 'group_missed'] as const;
-export type LetterTag = (typeof LETTER_TAGS)[number];
+export const GROUP_SIGNAL_TAGS = [
+  ...GROUP_KEY_TAGS,
+  'group_invite',
+  'group_join',
+  'group_kick',
+  'group_missed',
+] as const;
+export type GroupSignalTag = (typeof GROUP_SIGNAL_TAGS)[number];
 /** Signals to a whole group, and notices in its chat. */
 type OtherTag =
   | 'group_link'
@@ -40,7 +46,7 @@ type OtherTag =
   | 'group_mute_member'
   | 'group_key_sync'
   | 'group_seq_fallback';
-export type GroupTag = LetterTag | OtherTag;
+export type GroupTag = GroupSignalTag | OtherTag;
 
 /** The JSON of a payload. The `kind` comes first; undefined fields are left out. */
 const tagged = (kind: GroupTag, fields: object): string => JSON.stringify({ kind, ...fields });
@@ -49,7 +55,7 @@ const payload = (kind: GroupTag, fields: object): string =>
 
 type Invited = { protocolVersion: number; groupId: GroupId; groupName: string; createdBy: Did; createdAt: Time };
 
-const cut = (name: string) => name.slice(0, MAX_TOLD_NAME_LENGTH);
+const cut = (name: string) => name.slice(0, MAX_SENT_NAME_LENGTH);
 const by = (byDid: Did, byName: string) => ({ byDid, byName: cut(byName) });
 const normal = (did: Did) => normalizeDid(did) || did;
 

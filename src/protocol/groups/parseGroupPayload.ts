@@ -1,7 +1,7 @@
 /** Reads the JSON that `groupPayloads` writes, on this device or on that of a peer. */
 import { isUserDid, normalizeDid } from '../../foundation/did';
 import { clampExpireSeconds } from '../../foundation/expiry';
-import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
+import { MAX_SENT_NAME_LENGTH } from '../../foundation/nickname';
 import {
   type Fields,
   parseFields,
@@ -29,14 +29,14 @@ import { readOfChain } from './readOfChain';
 import { MAX_GROUP_MEMBERS } from './roles';
 
 /** The most missing group messages in one request and in its answer. */
-export const MOST_MISSED_TIMES = 500;
+export const MAX_MISSED_MESSAGES = 500;
 
 const did = (value: unknown): Did | undefined => {
   const read = readDid(value);
   return read && normalizeDid(read);
 };
 const dids = (value: unknown): Did[] | undefined => readList(value, MAX_GROUP_MEMBERS, (entry) => did(entry) || null);
-const name = (value: unknown): string => readLine(value, MAX_TOLD_NAME_LENGTH) ?? '';
+const name = (value: unknown): string => readLine(value, MAX_SENT_NAME_LENGTH) ?? '';
 const actor = (fields: Fields) => ({ byDid: did(fields.byDid) ?? '', byName: name(fields.byName) });
 const whole = (value: unknown) => readWhole(typeof value === 'string' && value.trim() ? Number(value) : value);
 
@@ -59,7 +59,7 @@ function readTimer(value: unknown): GroupTimer | undefined {
   return seconds === undefined || setAt === undefined ? undefined : { seconds: clampExpireSeconds(seconds), setAt };
 }
 /** Reads what the sender knows about the group; keys and invitations contain it. */
-export const readSoFar = (fields: Fields) => ({
+export const readSharedState = (fields: Fields) => ({
   seq: readWhole(fields.seq),
   inviteLink: readInviteLink(fields.inviteLink),
   timer: readTimer(fields.timer),
@@ -88,18 +88,20 @@ const PAYLOAD_READERS = {
       muteAll: readBoolean(fields.muteAll),
       admins: dids(fields.admins),
       at: readTime(fields.at),
-      ...readSoFar(fields),
+      ...readSharedState(fields),
     };
   },
   group_sk_dist(fields: Fields) {
     const distribution = readOfChain(fields.distribution);
     const protocolVersion = parseGroupProtocolVersion(fields.protocolVersion);
-    return distribution && { kind: 'group_sk_dist' as const, protocolVersion, distribution, ...readSoFar(fields) };
+    return (
+      distribution && { kind: 'group_sk_dist' as const, protocolVersion, distribution, ...readSharedState(fields) }
+    );
   },
   group_sk_request(fields: Fields) {
     const groupId = readGroupId(fields.groupId);
     const [chainId, seq] = [readChainId(fields.chainId), readWhole(fields.seq)];
-    const taken = readList(fields.taken, MOST_MISSED_TIMES, readTime);
+    const taken = readList(fields.taken, MAX_MISSED_MESSAGES, readTime);
     return groupId ? { kind: 'group_sk_request' as const, groupId, chainId, seq, taken } : null;
   },
   group_link(fields: Fields) {
@@ -114,9 +116,9 @@ const PAYLOAD_READERS = {
   },
   group_missed(fields: Fields) {
     const groupId = readGroupId(fields.groupId);
-    const texts = readList(fields.texts, MOST_MISSED_TIMES, readFilledText) ?? [];
+    const texts = readList(fields.texts, MAX_MISSED_MESSAGES, readFilledText) ?? [];
     const [unsent = [], gone = []] = [fields.unsent, fields.gone].map((times) =>
-      readList(times, MOST_MISSED_TIMES, readTime),
+      readList(times, MAX_MISSED_MESSAGES, readTime),
     );
     const lostKey = readChainId(fields.lostKey);
     return groupId ? { kind: 'group_missed' as const, groupId, texts, unsent, gone, lostKey } : null;

@@ -1,5 +1,5 @@
 import { normalizeDid } from '../../foundation/did';
-import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
+import { MAX_SENT_NAME_LENGTH } from '../../foundation/nickname';
 import { type Fields, readBoolean, readDid, readFields, readLine, readList, readText } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
@@ -17,7 +17,7 @@ const did = (value: unknown): Did | undefined => {
  * cut. Invalid entries become empty texts, because the list of names has the same order.
  */
 const dids = (value: unknown) => readList(value, MAX_GROUP_MEMBERS + 1, (entry) => did(entry) ?? '');
-const name = (value: unknown) => readLine(value, MAX_TOLD_NAME_LENGTH) ?? '';
+const name = (value: unknown) => readLine(value, MAX_SENT_NAME_LENGTH) ?? '';
 
 function link(value: unknown): CommittedLink | undefined {
   const fields = readFields(value);

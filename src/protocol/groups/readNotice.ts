@@ -1,5 +1,5 @@
 import { normalizeDid } from '../../foundation/did';
-import { MAX_TOLD_NAME_LENGTH } from '../../foundation/nickname';
+import { MAX_SENT_NAME_LENGTH } from '../../foundation/nickname';
 import { readDid, readFields, readLine, readTime, readTrimmed } from '../../foundation/readers';
 import type { GroupNotice, GroupRecord } from '../../foundation/records';
 import { NOTICE_LENGTH } from './groupPayloads';
@@ -15,7 +15,7 @@ export function readNotice(
   const fields = typeof value === 'string' ? { text: value } : readFields(value);
   const text = readTrimmed(fields?.text, NOTICE_LENGTH);
   if (!fields || !text) return undefined;
-  const updatedByName = readLine(fields.updatedByName, MAX_TOLD_NAME_LENGTH);
+  const updatedByName = readLine(fields.updatedByName, MAX_SENT_NAME_LENGTH);
   return {
     text,
     updatedAt: readTime(fields.updatedAt) ?? createdAt,

@@ -2,14 +2,14 @@
 import type { Did, GroupRecord } from '../../foundation/records';
 import type { LoggedGroup, Mute } from './applyCommit';
 import { toRecord } from './bans';
-import type { Departure, PastRevocations } from './lastWord';
-import { type StoredMap, toNotes, toPlain } from './notes';
+import { type StoredMap, toImmutableMap, toPlainObject } from './immutableMap';
+import type { Departure, PastRevocations } from './revocations';
 
 /**
  * The version of the rules by which a log is read. Raise it if the same commits would lead to another group than
  * before, for example with a new kind of change. Apps and gateways then read all logs again.
  */
-const LOG_RULES = 1;
+const LOG_RULES_VERSION = 1;
 
 export type StoredLog = {
   rules: number;
@@ -25,24 +25,24 @@ export type StoredLog = {
 
 export const toStoredLog = (log: LoggedGroup): StoredLog => ({
   ...log,
-  rules: LOG_RULES,
+  rules: LOG_RULES_VERSION,
   record: log.record && toRecord(log.record),
-  numbers: toPlain(log.numbers),
-  went: toPlain(log.went),
-  added: toPlain(log.added),
-  mutes: toPlain(log.mutes),
-  owned: toPlain(log.owned),
-  lastWords: toPlain(log.lastWords),
+  numbers: toPlainObject(log.numbers),
+  went: toPlainObject(log.went),
+  added: toPlainObject(log.added),
+  mutes: toPlainObject(log.mutes),
+  owned: toPlainObject(log.owned),
+  lastWords: toPlainObject(log.lastWords),
 });
 
-export const isOfOtherRules = ({ rules }: StoredLog): boolean => rules !== LOG_RULES;
+export const hasOtherLogRules = ({ rules }: StoredLog): boolean => rules !== LOG_RULES_VERSION;
 
 export const readStoredLog = ({ rules: _, ...log }: StoredLog): LoggedGroup => ({
   ...log,
-  numbers: toNotes(log.numbers),
-  went: toNotes(log.went),
-  added: toNotes(log.added),
-  mutes: toNotes(log.mutes),
-  owned: toNotes(log.owned),
-  lastWords: toNotes(log.lastWords),
+  numbers: toImmutableMap(log.numbers),
+  went: toImmutableMap(log.went),
+  added: toImmutableMap(log.added),
+  mutes: toImmutableMap(log.mutes),
+  owned: toImmutableMap(log.owned),
+  lastWords: toImmutableMap(log.lastWords),
 });

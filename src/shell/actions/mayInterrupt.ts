@@ -1,6 +1,6 @@
 /** Whether a sheet may open by itself: not over a conversation, call or other sheet, and not while the user types. */
 import type { Services, Store } from '../../foundation/app';
-import { isHere } from '../../foundation/sheets';
+import { isSheetVisible } from '../../foundation/sheets';
 import { isTyping } from '../../ui/isTyping';
 
 declare module '../../foundation/app' {
@@ -17,7 +17,7 @@ export const createMayInterrupt =
   ({ store, services }: Deps) =>
   (): boolean => {
     const { inThread, callUi, meetingUi, openSheets: all } = store.get();
-    const openSheets = all.filter((sheet) => isHere(store.get(), sheet));
+    const openSheets = all.filter((sheet) => isSheetVisible(store.get(), sheet));
     // A new user sees the introduction first. Sheets that open meanwhile wait behind it.
     if (openSheets.some(({ name }) => name === 'onboarding')) return true;
     return (

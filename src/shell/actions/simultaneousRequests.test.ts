@@ -59,7 +59,7 @@ test('friend requests that the gateway forges in the name of a friend do not end
     const envelope = buildFriendRequestEnvelope({ action, ...request });
     const delivery = { envelope, relayed_at: Date.now(), delivery_id: action };
     bob.services.session!.gateway.injectIncoming(delivery as never);
-    await eventually(() => expect(bob.services.mailLanes.isOpen(action)).toBe(false));
+    await eventually(() => expect(bob.services.deliveryQueue.isOpen(action)).toBe(false));
     await answers.acceptFriend(ann.did);
   }
   expect([friendsOf(bob), bob.toasts]).toEqual([

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { AppState } from '../../foundation/app';
 import type { Contact, MessageId } from '../../foundation/records';
-import { isHere, markBegun, openSheet } from '../../foundation/sheets';
+import { isSheetVisible, markSheetBegun, openSheet } from '../../foundation/sheets';
 import { createUnread } from '../../messaging/receiving/unread';
 import { emptyComposer } from '../../messaging/state';
 import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
@@ -78,10 +78,10 @@ test('tapping a chat while the app starts replaces the chat that a notification 
 
 test('going to another chat or tab hides the open sheets, and returning shows those with unfinished input again', () => {
   const { store, threads } = start({ activeTab: 'chats', callUi: { phase: 'connected' } as never, meetingUi: null });
-  const names = () => store.get().openSheets.flatMap((sheet) => (isHere(store.get(), sheet) ? sheet.name : []));
+  const names = () => store.get().openSheets.flatMap((sheet) => (isSheetVisible(store.get(), sheet) ? sheet.name : []));
   openSheet(store, 'call', {});
   openSheet(store, 'newGroup', {});
-  markBegun(store, store.get().openSheets.at(-1)!);
+  markSheetBegun(store, store.get().openSheets.at(-1)!);
   threads.openThread(BEA);
   openSheet(store, 'attach', { did: BEA });
   openSheet(store, 'offerFiles', { did: BEA, files: [] });

@@ -1,7 +1,7 @@
 import { Check, TriangleAlert } from 'lucide-react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices } from '../../foundation/app';
-import { whyNothingLeaves } from '../../foundation/departure';
+import { whyActionsAreRefused } from '../../foundation/departure';
 import { EXPIRE_TIMER_OPTIONS, expireDurationLabel } from '../../foundation/expiry';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
@@ -48,7 +48,7 @@ function Options({ did, current }: { did: Did; current: number }) {
       onPress={() => {
         Haptics.medium();
         close();
-        const why = whyNothingLeaves();
+        const why = whyActionsAreRefused();
         if (why) toast(t(why));
         else void peerSignals.sendExpireSetting(did, seconds);
       }}

@@ -29,7 +29,7 @@ import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { findContact } from '../../messaging/contactList';
 import { isBlocked } from '../../messaging/contacts/blocklist';
-import { type ConversationKind, closureOf, conversationKind } from '../../messaging/conversationKind';
+import { type ConversationKind, conversationKind, readOnlyReasonOf } from '../../messaging/conversationKind';
 import { ownGroupRole } from '../../messaging/ownGroupRole';
 import { unreadCountFor } from '../../messaging/stored/historyStore';
 import { canEditGroupInfo } from '../../protocol/groups/roles';
@@ -74,7 +74,7 @@ function Entries({ contact }: { contact: Contact }) {
   const role = useApp((state) => ownGroupRole(state, contact));
   const kind = conversationKind(contact);
   const isMember = role !== null;
-  const isClosed = useApp((state) => closureOf(state, contact) !== null);
+  const isClosed = useApp((state) => readOnlyReasonOf(state, contact) !== null);
   const leave = (way: 'leaveGroup' | 'dissolveGroup') => () =>
     void groupActions[way](did).catch((error) => toast(errorMessageFor(error, 'sendErr.notInGroup')));
   const timer = expireAfterSec ? ` · ${expireDurationLabel(expireAfterSec)}` : '';

@@ -18,7 +18,7 @@ declare module '../../foundation/texts/catalogs' {
 }
 
 declare module '../../foundation/features' {
-  interface Rooms {
+  interface ExtensionPoints {
     /** Entries that features add to the menu of a conversation. An entry that does not apply there draws nothing. */
     chatMenu: { readonly [name: string]: ComponentType<{ contact: Contact }> };
   }

@@ -3,10 +3,10 @@ import type { App } from '../../foundation/app';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { generate12Words } from '../../vault/seedDerivation';
-import { lastingDevices } from '../../vault/testing/lastingDevice';
+import { setUpTestDevices } from '../../vault/testing/testDevices';
 import { askForPassword } from './askForPassword';
 
-const { newDevice } = lastingDevices();
+const { newDevice } = setUpTestDevices();
 
 test('the user is asked only once for a changed password, even if the gateway reports the change at every login', async () => {
   const page = await newDevice().start(undefined, {

@@ -7,8 +7,8 @@ import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { translate } from '../../foundation/translate';
 import { onWindowEvent } from '../../foundation/windowEvents';
 import type { NoCloudCopy } from '../../vault/cloudCopy';
-import { CLOUD_ERRORS } from '../../vault/gateActions';
-import { settlePassword } from '../../vault/ownPassword';
+import { CLOUD_ERROR_TEXTS } from '../../vault/gateActions';
+import { answerPasswordQuestion } from '../../vault/ownPassword';
 import { waitForQuietMoment } from '../actions/mayInterrupt';
 
 type Question = 'newPassword' | 'ownPassword' | 'copyMissing';
@@ -44,7 +44,7 @@ export function askForPassword({ services }: App): () => void {
     try {
       const refusal = await settle(typed);
       if (!refusal) return question === 'copyMissing' ? undefined : toast(translate('gate.newPasswordTaken'));
-      if (refusal !== 'kept') toast(translate(CLOUD_ERRORS[refusal]));
+      if (refusal !== 'kept') toast(translate(CLOUD_ERROR_TEXTS[refusal]));
     } catch (error) {
       toast(errorMessageFor(error, 'gate.notLoaded'));
     }
@@ -76,7 +76,7 @@ export function askForPassword({ services }: App): () => void {
 
   function askAfterLogin(): void {
     void (accountVault.lacksOwnPassword()
-      ? askOnce('ownPassword', (typed) => settlePassword(accountVault, typed, mayReplace))
+      ? askOnce('ownPassword', (typed) => answerPasswordQuestion(accountVault, typed, mayReplace))
       : askOnce('copyMissing', open));
   }
 

@@ -4,7 +4,7 @@
  * Forward opens the conversation again.
  */
 
-import { showAgain } from '../../calls/showAgain';
+import { showCallOrMeeting } from '../../calls/showCallOrMeeting';
 import { nativeBridge } from '../../device/nativeBridge';
 import type { App, AppState } from '../../foundation/app';
 import { readFields, readWhole } from '../../foundation/readers';
@@ -69,7 +69,7 @@ export function followBackNavigation({ store, services }: App): () => void {
     if (layers.isCovering()) services.overlays.closeTop();
     else if (store.get().inThread) services.threads.exitThreadView();
     else if (store.get().showArchived) store.set('showArchived', false);
-    else if (!showAgain(store, 'call')) showAgain(store, 'meeting');
+    else if (!showCallOrMeeting(store, 'call')) showCallOrMeeting(store, 'meeting');
   }
 
   function follow() {

@@ -1,6 +1,7 @@
 /** Notes whether the disk is full, so that screens can say so. Once there is room again, fetches what waits at the gateway. */
-import { keepBallast, onDiskFull } from '../../device/ballast';
-import { onUnstored } from '../../device/deviceSetting';
+
+import { onSettingRefused } from '../../device/deviceSetting';
+import { keepDiskReserve, onDiskFull } from '../../device/diskReserve';
 import type { App } from '../../foundation/app';
 import { translate } from '../../foundation/translate';
 
@@ -17,7 +18,7 @@ export function followDisk({ store, services }: App): () => void {
   }
 
   async function look() {
-    const hasRoom = await keepBallast();
+    const hasRoom = await keepDiskReserve();
     if (hasEnded) return;
     if (!hasRoom) return refused();
     const { isDiskFull, isCryptoLeader } = store.get();
@@ -26,7 +27,7 @@ export function followDisk({ store, services }: App): () => void {
     if (isDiskFull && isCryptoLeader) services.session?.gateway.forceReconnect();
   }
 
-  const stops = [onDiskFull(refused), onUnstored(() => services.toast(translate('common.holdsForNow')))];
+  const stops = [onDiskFull(refused), onSettingRefused(() => services.toast(translate('common.holdsForNow')))];
   void look();
   return () => {
     hasEnded = true;

@@ -8,11 +8,11 @@ import type { FriendRequest } from '../../foundation/records';
 import { setLocale } from '../../foundation/translate';
 import { removeFriendRequest } from '../../messaging/contacts/friendRequests';
 import { createOverlays, OverlayRoot } from '../../ui';
-import { letMove } from '../../ui/testing/letMove';
+import { enableAnimations } from '../../ui/testing/enableAnimations';
 import { shellStore } from '../testing/shellStore';
 import { FriendRequestsSheet } from './FriendRequestsSheet';
 
-await letMove();
+await enableAnimations();
 
 const from = (digit: string, name: string): FriendRequest => ({
   ...{ did: `did:quor:${digit.repeat(32)}`, name, avatarEmoji: '🙂', direction: 'in', status: 'pending', ts: 0 },

@@ -10,7 +10,7 @@ import type { Did } from '../../foundation/records';
 import { ContactAvatar, CountBadge, classes, ListRow, Tag } from '../../ui';
 import styles from './ChatListRow.module.css';
 import type { ChatRowModel } from './chatRows';
-import { WORKS_WHILE_LOADING } from './useTapsInTime';
+import { WORKS_WHILE_LOADING } from './useDeferredTaps';
 
 export type ChatListRowProps = {
   row: ChatRowModel;

@@ -1,6 +1,6 @@
 import { useApp } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
-import { selectWaiting } from '../../messaging/selectWaiting';
+import { selectWaitingCount } from '../../messaging/selectWaitingCount';
 import type { GatewayStatus } from '../../messaging/state';
 import { connectionStatusLabel } from '../../messaging/wording/connectionStatusLabel';
 import { ConnectionDot } from '../../ui';
@@ -26,7 +26,7 @@ export function ConnectionMark() {
 export function ConnectionStatus() {
   const t = useT();
   const status = useApp((state) => state.gatewayStatus);
-  const waiting = useApp(selectWaiting);
+  const waiting = useApp(selectWaitingCount);
   const kind = STATUS_KINDS[status];
   const words = connectionStatusLabel(status, kind === 'wait' ? '' : kind);
   return (

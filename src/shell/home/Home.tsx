@@ -23,8 +23,8 @@ import { MaintenanceBanner } from './MaintenanceBanner';
 import { Notice } from './Notice';
 import { PortraitHold } from './PortraitHold';
 import { TabScreen } from './TabScreen';
+import { useDeferredTaps } from './useDeferredTaps';
 import { useIsWide } from './useIsWide';
-import { useTapsInTime } from './useTapsInTime';
 
 const ThreadView = lazyScreen(
   () => import('../../thread/ThreadView').then((module) => module.ThreadView),
@@ -47,7 +47,7 @@ export function Home() {
   const tab = useApp((state) => state.activeTab);
   const inThread = useApp((state) => state.inThread);
   const isConnected = useApp((state) => state.gatewayStatus === 'ok');
-  const onEarlyTaps = useTapsInTime();
+  const onEarlyTaps = useDeferredTaps();
 
   return (
     <>

@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react';
-import { withoutReload } from '../../foundation/bootReloadGuard';
+import { loadInBackground } from '../../foundation/bootReloadGuard';
 import { lazyScreen } from '../../ui';
 import { features } from '../features';
 import { withTexts } from '../withTexts';
@@ -10,7 +10,7 @@ type Card = ComponentType<{ isInThread: boolean }>;
 /** Cards that features show beside the screens. They have room of their own, so they cover neither messages nor chats. */
 export const HomeCards = lazyScreen(async () => {
   const cards: Card[] = [];
-  await withoutReload(async () => {
+  await loadInBackground(async () => {
     const loads = features.flatMap((feature) => (feature.cards ? withTexts(feature, feature.cards) : []));
     cards.push(...(await Promise.all(loads)));
   });

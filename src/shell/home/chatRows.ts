@@ -6,11 +6,16 @@ import { channelCreatedAt, didShortCode, includesDid, isAgentDid, normalizeDid }
 import { senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Did, FriendRequest, Identity } from '../../foundation/records';
 import { type Locale, translate } from '../../foundation/translate';
-import { askedToJoin } from '../../messaging/contactList';
+import { whyNotJoined } from '../../messaging/contactList';
 import { isBlocked } from '../../messaging/contacts/blocklist';
 import { shownAt } from '../../messaging/messageOrder';
 import { selectNamed } from '../../messaging/selectNamed';
-import { callsIn, type MentionCandidate, mentionCandidates, mentionsEveryone } from '../../messaging/sending/mentions';
+import {
+  type MentionCandidate,
+  mentionCandidates,
+  mentionsEveryone,
+  mentionsIn,
+} from '../../messaging/sending/mentions';
 import type { Reader } from '../../messaging/wording/groupSystemText';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { stateOfRequest } from '../../messaging/wording/stateOfRequest';
@@ -88,7 +93,7 @@ function mentionIn(
   const me = { did, labels: [nickname.trim(), didShortCode(did).slice(0, 6)] };
   // The user's name may only be the beginning of a member's longer name. Look up the members only if it occurs.
   const callsMe = (body: string) =>
-    callsIn(body, [me]).dids.length > 0 && callsIn(body, [me, ...others()]).dids.includes(did);
+    mentionsIn(body, [me]).dids.length > 0 && mentionsIn(body, [me, ...others()]).dids.includes(did);
   let found: ChatRowModel['unreadMention'] = null;
   for (const message of messages) {
     if (!message.isUnread || message.isSelf || message.isSystem || message.recalled) continue;
@@ -107,7 +112,7 @@ type Inputs = readonly [
   /** The number of scheduled messages. */
   scheduled: number,
   /** The state of the user's request to join this group. */
-  asked: ReturnType<typeof askedToJoin>,
+  asked: ReturnType<typeof whyNotJoined>,
   /** The user's friend request to this person, while it waits for an answer. */
   request: FriendRequest | undefined,
   /** Everybody whom the app can name. Null unless this is a group, whose preview names the sender. */
@@ -229,7 +234,7 @@ export function chatRows(
         unreadByDid[did] ?? 0,
         did === openDid ? '' : (drafts[did]?.trim() ?? ''),
         scheduled.get(did) ?? 0,
-        askedToJoin(groups, contact),
+        whyNotJoined(groups, contact),
         requested.get(did),
         contact.isGroup ? people : null,
         devicesOnline > 1,

@@ -2,7 +2,7 @@ import { Camera } from 'lucide-react';
 import { type DragEvent, useEffect, useEffectEvent, useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices, useStore } from '../../foundation/app';
-import { chooseFile, PICTURE_FILES } from '../../foundation/chooseFile';
+import { chooseFile, PICTURE_FILE_TYPES } from '../../foundation/chooseFile';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
 import { MyAvatar } from '../friends/MyAvatar';
@@ -59,7 +59,7 @@ export function ProfileHero() {
 
   async function choose() {
     Haptics.light();
-    await use(await chooseFile(PICTURE_FILES));
+    await use(await chooseFile(PICTURE_FILE_TYPES));
   }
 
   const hint = isDragging

@@ -1,5 +1,5 @@
 /** What the account's services need from the page: stores, the directory, questions to the user, and control of the session. */
-import { replacedText } from '../../accounts/replacedText';
+import { replacementWarning } from '../../accounts/replacementWarning';
 import { findStoredAccount } from '../../crypto/findStoredAccount';
 import { kv } from '../../device/kv';
 import type { App, Services } from '../../foundation/app';
@@ -71,12 +71,12 @@ export function createAccountHost({ store, services }: App): AccountHost {
         title: here.quorId
           ? translate('gate.replaceTitle', { id: here.quorId, other: arriving })
           : translate('gate.replaceUnnamedTitle', { other: arriving }),
-        text: await replacedText(here, services),
+        text: await replacementWarning(here, services),
         confirmLabel: translate('gate.replaceConfirm', { id: arriving }),
         danger: true,
       }),
 
-    isInUse: () => services.otherDevice.isOurs(),
+    isInUse: () => services.otherDevice.mayActForAccount(),
 
     tellOldPeople(madeAt) {
       // Uses the later one of both clocks, because one of them may be wrong.

@@ -6,7 +6,7 @@ import type { ToWorker } from '../../device/workerMessages';
 import type { App } from '../../foundation/app';
 import { isPersonDid, normalizeDid } from '../../foundation/did';
 import { translate } from '../../foundation/translate';
-import { PEOPLE_DUE_KEY } from '../../vault/signIn';
+import { CONTACT_LIST_DUE_KEY } from '../../vault/signIn';
 import { ownQuorId } from './ownQuorId';
 import { publishPresence } from './publishPresence';
 import type { Run } from './run';
@@ -37,7 +37,7 @@ export function createAfterLogin({ store, services }: App, { signal, identity, l
 
   /** Another device may have changed who sees the user. So get the latest copy of the account before telling the gateway. */
   async function showPresence() {
-    if (services.otherDevice.isKnown() || readLocal(PEOPLE_DUE_KEY)) await services.accountCopy.latest();
+    if (services.otherDevice.isKnown() || readLocal(CONTACT_LIST_DUE_KEY)) await services.accountCopy.latest();
     if (services.session && !signal.aborted) publishPresence(store.get(), services.session.gateway);
   }
 

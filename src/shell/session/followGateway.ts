@@ -10,7 +10,7 @@ import { displayNameForDid } from '../../messaging/contactList';
 import { requestTo } from '../../messaging/contacts/friendRequests';
 import { appendMessages, updateMessages } from '../../messaging/conversations';
 import { nextMessageId } from '../../messaging/messageClock';
-import { withoutVainNotices } from '../../messaging/messageReducers';
+import { withoutStaleOfflineNotices } from '../../messaging/messageReducers';
 import { systemRow } from '../../messaging/systemRow';
 import { encodePeerOfflineControl } from '../../protocol/controlMessage';
 import { createAfterLogin } from './afterLogin';
@@ -88,7 +88,7 @@ export function followGateway(app: App, run: Run): () => void {
     const text = encodePeerOfflineControl(displayNameForDid(contacts, recipientDid));
     const notice = systemRow(recipientDid, nextMessageId(), text);
     store.set('conversations', (all) =>
-      updateMessages(appendMessages(all, recipientDid, notice), recipientDid, withoutVainNotices),
+      updateMessages(appendMessages(all, recipientDid, notice), recipientDid, withoutStaleOfflineNotices),
     );
   });
   gateway.onMailboxFull((notice) => {

@@ -8,7 +8,7 @@ import { loadBlocklist } from '../../messaging/contacts/blocklist';
 import { loadFriendRequests } from '../../messaging/contacts/friendRequests';
 import { failLostSends } from '../../messaging/conversations';
 import { percentsOf } from '../../messaging/media/mediaOutbox';
-import { withWaiting } from '../../messaging/sending/waitingRows';
+import { withWaitingMessages } from '../../messaging/sending/waitingMessages';
 import { joinContacts } from '../../messaging/stored/contactStore';
 import { joinConversations } from '../../messaging/stored/storedConversations';
 import type { Run } from './run';
@@ -70,7 +70,7 @@ export async function loadStoredState(
   if (signal.aborted) return;
   signal.removeEventListener('abort', takeBack);
   store.together(() => {
-    store.set('conversations', (now) => withWaiting(joinConversations(shown, stored, now), waiting, me));
+    store.set('conversations', (now) => withWaitingMessages(joinConversations(shown, stored, now), waiting, me));
     unread.clearSeen();
   });
   store.set('storedStateLoaded', true);

@@ -5,7 +5,7 @@ import type { App } from '../../foundation/app';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { resolveWsUrl } from '../../foundation/origin';
-import { forgetSheets } from '../../foundation/sheets';
+import { closeAccountSheets } from '../../foundation/sheets';
 import { emptyMessagingState } from '../../messaging/state';
 import { addLives, addSessionServices, features } from '../features';
 import type { Lives } from './lives';
@@ -108,7 +108,7 @@ export function createSessionRunner(app: App) {
     const { avatarEmoji: myAvatar } = services.profileStore.load();
     const kept = { ...emptyMessagingState, httpBase, myAvatar };
     for (const key of Object.keys(kept) as (keyof typeof kept)[]) store.set(key, kept[key]);
-    forgetSheets(store);
+    closeAccountSheets(store);
   }
 
   return {

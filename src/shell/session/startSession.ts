@@ -13,11 +13,11 @@ import { onHttpBaseChange, resolveHttpBase } from '../../foundation/origin';
 import { watch } from '../../foundation/watch';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { GatewayClient } from '../../gateway/GatewayClient';
-import { clearTab } from '../../vault/clearAccount';
+import { clearTabStorage } from '../../vault/clearAccount';
 import { selectIsLocked } from '../state/selectIsLocked';
 import { checkLeadingTab } from './checkLeadingTab';
 import { followGateway } from './followGateway';
-import { leadWhereSeen } from './leadWhereSeen';
+import { leadInFocusedTab } from './leadInFocusedTab';
 import { loadStoredState } from './loadStoredState';
 import { followOpeningLink, readOpeningLink } from './openingLink';
 import { ownQuorId } from './ownQuorId';
@@ -60,7 +60,7 @@ export async function startSession(app: App, { wsUrl, crypto, signal, lives }: S
     crypto.onAccountEnded((gone) => {
       services.sessionRunner.abandon();
       void gone.then(() => {
-        clearTab();
+        clearTabStorage();
         dispatchWindowEvent('halvex:account:ended');
       });
     }),
@@ -118,7 +118,7 @@ export async function startSession(app: App, { wsUrl, crypto, signal, lives }: S
   undo.push(followGateway(app, run));
   gateway.connect();
   undo.push(resumeOnReturn(app));
-  undo.push(leadWhereSeen(app));
+  undo.push(leadInFocusedTab(app));
   undo.push(every(LEADER_CHECK_INTERVAL_MS, () => checkLeadingTab(app)));
   undo.push(
     watch(

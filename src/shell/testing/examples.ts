@@ -94,7 +94,7 @@ const signals: { [T in PeerTag]: Example } = {
   },
 };
 
-const groupPayloads: { [T in payloads.LetterTag]: Example } = {
+const groupPayloads: { [T in payloads.GroupSignalTag]: Example } = {
   group_invite: ({ writer, group }) =>
     [group, 'did:quor:group:1234567890abcdef'].map((id) =>
       payloads.invitePayload(

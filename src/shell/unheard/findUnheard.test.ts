@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import {
+  createGroup,
+  createGroupSeenByAll,
   eventually,
-  found,
-  foundAndSeen,
   goOffline,
   goOnline,
   groupOf,
@@ -23,9 +23,9 @@ test('everything that the user does offline is listed until other people have re
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const { services, store } = ann;
   const kv = ann.disk.app;
-  const mine = await foundAndSeen(ann, 'Mine', [bob]);
-  const left = await foundAndSeen(bob, 'Left', [ann]);
-  const joined = await found(bob, 'Joined', []);
+  const mine = await createGroupSeenByAll(ann, 'Mine', [bob]);
+  const left = await createGroupSeenByAll(bob, 'Left', [ann]);
+  const joined = await createGroup(bob, 'Joined', []);
   await eventually(() => expect(bob.services.groupLogs.seqOf(joined)).toBe(1));
   for (const body of ['wrong', 'worng', 'fine']) await services.messageSender.send(bob.did, { body });
   await eventually(() => expect(ann.thread(bob.did).map(({ status }) => status)).toEqual(Array(3).fill('delivered')));

@@ -15,7 +15,7 @@ import { createPersistentQueue, type QueueJob } from '../../messaging/sending/pe
 import { signalOf } from '../../messaging/sending/waitingSignals';
 import { parsePeerControl } from '../../protocol/controlMessage';
 import type { MomentsEvent } from '../../protocol/controls/momentsEvent';
-import type { LetterTag } from '../../protocol/groups/groupPayloads';
+import type { GroupSignalTag } from '../../protocol/groups/groupPayloads';
 import { parsePayload } from '../../protocol/groups/parseGroupPayload';
 import type { unheardTexts } from './texts';
 
@@ -29,7 +29,7 @@ const signals: Record<WaitingControl, Decision> = {
   edit: 'edit',
 };
 
-const groupPayloads: Partial<Record<LetterTag, Decision>> = { group_invite: 'invitation', group_join: 'joining' };
+const groupPayloads: Partial<Record<GroupSignalTag, Decision>> = { group_invite: 'invitation', group_join: 'joining' };
 
 const momentsEvents: { [A in MomentsEvent['action']]: (event: Extract<MomentsEvent, { action: A }>) => Decision[] } = {
   post: () => ['post'],
@@ -89,7 +89,7 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
       asksFor !== undefined &&
       readFields(readFields(groups.get(`halvex_groups_v1:${normalizeDid(asksFor)}`))?.user)?.is !== 'asking';
     return (await jobsIn<PayloadJob>(kv, GROUP_PAYLOADS_KEY)).flatMap((job) =>
-      isOver(job) ? [] : (groupPayloads[parsePayload(job.text).kind as LetterTag] ?? []),
+      isOver(job) ? [] : (groupPayloads[parsePayload(job.text).kind as GroupSignalTag] ?? []),
     );
   },
 

@@ -11,7 +11,7 @@ import { openSheet } from '../../foundation/sheets';
 import { type OfferedFile, sharesIn, type TransferProgress } from '../../messaging/files/transferProgress';
 import { fileSizeText } from '../../messaging/wording/fileSizeText';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
-import { type FileManifest, isSoundManifest } from '../../protocol/fileOffer';
+import { type FileManifest, isValidManifest } from '../../protocol/fileOffer';
 import { ProgressBar, Spinner } from '../../ui';
 import type { BodyProps } from './bodyProps';
 import { CardFrame, CardLine } from './CardFrame';
@@ -42,7 +42,7 @@ export function FileOfferCard({ body: { manifest }, message }: BodyProps<'p2p_fi
   const isOnOffer = includesDid(offered?.dids, did);
   const peerDid = message.senderDid || manifest.senderDid;
   // The offer is invalid, or it claims to come from somebody other than the message's sender.
-  if (!isSoundManifest(manifest) || !sameDid(peerDid, manifest.senderDid))
+  if (!isValidManifest(manifest) || !sameDid(peerDid, manifest.senderDid))
     return <span>{messagePreviewText(message, { contacts: [] }) || t('media.file')}</span>;
   const Icon = iconFor(manifest);
   return (

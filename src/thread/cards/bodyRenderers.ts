@@ -12,7 +12,7 @@ import { RedPacketBubble, TransferBubble } from './MoneyBubbles';
 type BodyRenderers = { readonly [K in BodyKind]?: ComponentType<BodyProps<K>> };
 
 declare module '../../foundation/features' {
-  interface Rooms {
+  interface ExtensionPoints {
     bodies: BodyRenderers;
   }
 }

@@ -2,7 +2,7 @@ import { Contact, FileLock, Image, type LucideIcon, MapPin, Phone, Video } from 
 import { useRef } from 'react';
 import { Haptics } from '../../device/haptics';
 import { type App, useServices, useStore } from '../../foundation/app';
-import { chooseFiles, PICTURE_FILES } from '../../foundation/chooseFile';
+import { chooseFiles, PICTURE_FILE_TYPES } from '../../foundation/chooseFile';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
@@ -19,7 +19,7 @@ export function AttachSheet({ did, onClose }: { did: Did; onClose(): void }) {
   return (
     <BottomSheet title={t('chatActions.sheetTitle')} menu onClose={onClose}>
       <div className={styles.tiles}>
-        <FileTile did={did} icon={Image} title="chatActions.image" accept={PICTURE_FILES} />
+        <FileTile did={did} icon={Image} title="chatActions.image" accept={PICTURE_FILE_TYPES} />
         <FileTile did={did} icon={FileLock} title="chatActions.file" accept={ACCEPTED_FILES} />
         <CallTiles did={did} />
         <ShareTile did={did} icon={MapPin} title="chatActions.location" share={sendCurrentLocation} />

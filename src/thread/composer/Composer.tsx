@@ -20,7 +20,7 @@ import type { Contact, Did, MessageId } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { findGroup } from '../../messaging/contactList';
-import { type Closure, closureOf } from '../../messaging/conversationKind';
+import { type ReadOnlyReason, readOnlyReasonOf } from '../../messaging/conversationKind';
 import { mayPost } from '../../messaging/sending/mayPost';
 import { emptyComposer } from '../../messaging/state';
 import { MAX_EDIT_LENGTH } from '../../protocol/controlMessage';
@@ -44,7 +44,7 @@ type Props = { did: Did; actions: ComposerActions; field: RefObject<HTMLTextArea
 export const Composer = memo(function Composer(props: Props) {
   const t = useT();
   const contact = useThreadContact(props.did);
-  const closure = useApp((state) => closureOf(state, contact));
+  const closure = useApp((state) => readOnlyReasonOf(state, contact));
   return closure ? (
     <>
       <ScheduledBar did={props.did} />
@@ -68,7 +68,7 @@ function LeftoverDraft({ did, actions }: Props) {
   );
 }
 
-const CLOSED_COMPOSER_TEXTS: Record<Closure, TextKey> = {
+const CLOSED_COMPOSER_TEXTS: Record<ReadOnlyReason, TextKey> = {
   asked: 'sendErr.notLetIn',
   linkOver: 'sendErr.linkOver',
   full: 'sendErr.groupFull',

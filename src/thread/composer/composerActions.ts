@@ -4,7 +4,7 @@ import type { Store } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import type { PeerSignals } from '../../messaging/receiving/peerSignals';
-import { callName } from '../../messaging/sending/mentions';
+import { mentionNameOf } from '../../messaging/sending/mentions';
 import { type Composer, emptyComposer } from '../../messaging/state';
 import { endEdit, joinTexts, setComposer } from '../../messaging/stored/drafts';
 
@@ -37,7 +37,7 @@ export function createComposerActions({ store, services }: Deps, did: Did) {
     },
 
     mention(name: string): void {
-      write(withMention(current().text, callName(name)));
+      write(withMention(current().text, mentionNameOf(name)));
     },
 
     /** Puts the text of an unsent message into the composer, below what the user has written there. */

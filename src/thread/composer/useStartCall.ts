@@ -1,11 +1,11 @@
 import { useApp, useServices } from '../../foundation/app';
 import type { Contact } from '../../foundation/records';
-import { closureOf, conversationKind } from '../../messaging/conversationKind';
+import { conversationKind, readOnlyReasonOf } from '../../messaging/conversationKind';
 
 /** Returns the function that starts a call, or a meeting in a group; undefined where calls are not possible. */
 export function useStartCall(contact: Contact) {
   const { startCall, startMeeting } = useServices().features.thread;
-  const isClosed = useApp((state) => closureOf(state, contact) !== null);
+  const isClosed = useApp((state) => readOnlyReasonOf(state, contact) !== null);
   const start = { person: startCall, group: startMeeting, channel: undefined, assistant: undefined };
   return isClosed ? undefined : start[conversationKind(contact)];
 }

@@ -9,10 +9,10 @@ import { appendMessages } from '../../messaging/conversations';
 import { clockTimeLabel } from '../../messaging/wording/timeLabels';
 import { encodeDecryptFailControl } from '../../protocol/controlMessage';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
-import { letMove } from '../../ui/testing/letMove';
+import { enableAnimations } from '../../ui/testing/enableAnimations';
 import { BEA, CAL, createThreadFixture, GROUP, ME, message, ThreadFixture } from '../testing/ThreadFixture';
 
-await letMove();
+await enableAnimations();
 
 const MINUTE = 60_000;
 const NOON = new Date(2026, 0, 5, 12).getTime();

@@ -5,7 +5,12 @@ import { useApp, useServices } from '../../foundation/app';
 import { contactDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import type { TextKey } from '../../foundation/texts/catalogs';
-import { type ConversationKind, closureOf, conversationKind, isEncrypted } from '../../messaging/conversationKind';
+import {
+  type ConversationKind,
+  conversationKind,
+  isEncrypted,
+  readOnlyReasonOf,
+} from '../../messaging/conversationKind';
 import { sinceOf } from '../../messaging/stored/joinContact';
 import { Chip, EmptyState } from '../../ui';
 import { useThreadScene } from '../row/threadScene';
@@ -45,7 +50,7 @@ export function EmptyThread() {
   const { messageSender, accountVault, features } = useServices();
   const { contact } = useThreadScene();
   const kind = conversationKind(contact);
-  const closure = useApp((state) => closureOf(state, contact));
+  const closure = useApp((state) => readOnlyReasonOf(state, contact));
   if (contact.owesTexts) return null;
   if (closure === 'asked') return <EmptyState icon={<MessageCircle size={28} />} title={t('chats.askedToJoin')} />;
   if (closure === 'linkOver') return <EmptyState icon={<Link2Off size={28} />} title={t('chats.linkOver')} />;

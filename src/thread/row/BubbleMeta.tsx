@@ -2,7 +2,7 @@ import { Flame, Lock } from 'lucide-react';
 import { useState } from 'react';
 import { sharedNow } from '../../foundation/clock';
 import { isAgentDid } from '../../foundation/did';
-import { getCountdownInfo, hasLeft } from '../../foundation/expiry';
+import { getCountdownInfo, hasBeenSent } from '../../foundation/expiry';
 import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, MessageStatus } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
@@ -53,7 +53,7 @@ export function BubbleMeta({ message }: { message: ChatMessage }) {
 function BurnCountdownBadge({ message, expireAt }: { message: ChatMessage; expireAt: number }) {
   const t = useT();
   useNow();
-  const { remainingSec, label, level } = getCountdownInfo(expireAt, hasLeft(message) ? sharedNow() : message.id);
+  const { remainingSec, label, level } = getCountdownInfo(expireAt, hasBeenSent(message) ? sharedNow() : message.id);
   if (remainingSec <= 0) return null;
   const hint = `${t('thread.expireBoth')} (${remainingSec}s)`;
   return (

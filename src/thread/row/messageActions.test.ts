@@ -4,8 +4,8 @@ import type { ChatMessage, Contact } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { setLocale, translate } from '../../foundation/translate';
 import { canRecall } from '../../messaging/messageRules';
-import { selectWaiting } from '../../messaging/selectWaiting';
-import type { Delivery } from '../../messaging/sending/leave';
+import { selectWaitingCount } from '../../messaging/selectWaitingCount';
+import type { SendResult } from '../../messaging/sending/leave';
 import type { Draft, SendOutcome } from '../../messaging/sending/messageSender';
 import { emptyComposer } from '../../messaging/state';
 import { BEA, CAL, GROUP, ME, message, messagingStore, person, T } from '../../messaging/testing/fixtures';
@@ -36,7 +36,7 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
     time: T + 1_000,
     isReady: true,
     isParked: false,
-    delivery: { outcome: 'sent' } as Delivery,
+    delivery: { outcome: 'sent' } as SendResult,
     sent: 'sent' as SendOutcome,
   };
   const control = vi.fn(async (_did: string, _text: string) => world.delivery);
@@ -82,7 +82,7 @@ const changes: [
   change: Change,
   options: {
     age?: number;
-    delivery?: Delivery['outcome'];
+    delivery?: SendResult['outcome'];
     isParked?: boolean;
     thread?: Partial<Contact>;
     text?: string;
@@ -305,10 +305,10 @@ test('a message that is deleted while it waits in the outbox is never sent', () 
 test('a message that is unsent while it waits in the outbox no longer counts as waiting', async () => {
   const conversations = { [BEA]: [own('a', { status: 'sending' })] };
   const { sendRecall, world, store, row } = harness([], { conversations });
-  expect(selectWaiting(store.get())).toBe(1);
+  expect(selectWaitingCount(store.get())).toBe(1);
   world.isParked = true;
   await sendRecall(BEA, row());
-  expect(selectWaiting(store.get())).toBe(0);
+  expect(selectWaitingCount(store.get())).toBe(0);
 });
 
 test('a jump finds a message by its local or shared id, and says so if the message no longer exists', async () => {

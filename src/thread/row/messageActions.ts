@@ -5,7 +5,7 @@
 
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
-import { whyNothingLeaves } from '../../foundation/departure';
+import { whyActionsAreRefused } from '../../foundation/departure';
 import { includesDid, isAgentDid, sameDid } from '../../foundation/did';
 import { givenName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Did, Identity, MessageId } from '../../foundation/records';
@@ -14,12 +14,12 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { findContact } from '../../messaging/contactList';
 import { applyControl, type SignalTarget } from '../../messaging/controlKinds';
-import { closureOf } from '../../messaging/conversationKind';
+import { readOnlyReasonOf } from '../../messaging/conversationKind';
 import { messagesOf, updateMessages } from '../../messaging/conversations';
 import { canBeNamed, findMessage, type MessageName, sharedIdOf } from '../../messaging/messageReducers';
 import { canForward, isAnswerToGroup, isEditInTime, isRecallInTime } from '../../messaging/messageRules';
 import { quoteOf } from '../../messaging/quoteOf';
-import { reactionWord } from '../../messaging/reactionWord';
+import { reactionSignal } from '../../messaging/reactionSignal';
 import { selectNamed } from '../../messaging/selectNamed';
 import { isConnected } from '../../messaging/session';
 import { endEdit, keepComposer, setComposer } from '../../messaging/stored/drafts';
@@ -63,7 +63,7 @@ export function createMessageActions(deps: Deps) {
   /** Like `conversation`, for actions that others have to hear of. If nothing can be sent, it shows the reason and returns null. */
   function openFor(did: Did): ReturnType<typeof conversation> {
     const open = conversation(did);
-    const why = open && whyNothingLeaves();
+    const why = open && whyActionsAreRefused();
     if (why) services.messageSender.refuse(did, translate(why));
     return why ? null : open;
   }
@@ -71,7 +71,7 @@ export function createMessageActions(deps: Deps) {
   /** Whether the user can no longer write there. Reactions and replies would reach nobody. */
   function isClosed(did: Did): boolean {
     const thread = findContact(store.get().contacts, did);
-    return thread !== undefined && closureOf(store.get(), thread) !== null;
+    return thread !== undefined && readOnlyReasonOf(store.get(), thread) !== null;
   }
 
   /** Applies the user's own signal to the messages on this device. */
@@ -112,7 +112,7 @@ export function createMessageActions(deps: Deps) {
     const mine = reactionOf(message, open.me.did) === emoji ? '' : emoji;
     const sharedId = sharedIdOf(message);
     applyOwn(did, open.me.did, { kind: 'react', msgId: sharedId, author: message.senderDid, emoji: mine });
-    const signal = reactionWord(open.thread.did, message, mine, open.me.did);
+    const signal = reactionSignal(open.thread.did, message, mine, open.me.did);
     if (signal) await services.sendControl(open.thread.did, signal);
   }
 

@@ -7,10 +7,10 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Contact, Did, GroupId, Identity, MediaDescriptor } from '../../foundation/records';
 import type { Translate } from '../../foundation/translate';
 import { findContact } from '../../messaging/contactList';
-import { closureOf } from '../../messaging/conversationKind';
+import { readOnlyReasonOf } from '../../messaging/conversationKind';
 import type { MessageName } from '../../messaging/messageReducers';
 import { selectNamed } from '../../messaging/selectNamed';
-import { callsOf } from '../../messaging/sending/mentions';
+import { mentionNamesOf } from '../../messaging/sending/mentions';
 import { type MentionRules, mentionRules } from './splitRichText';
 
 export type ThreadScene = {
@@ -80,7 +80,7 @@ function useShownContacts(): readonly Contact[] {
 /** All names that can follow an "@" in a group. */
 function mentionNames(contact: Contact, contacts: readonly Contact[], me: Identity | null, t: Translate): string[] {
   const names = withoutDid(contact.memberDids, me?.did).flatMap((did) => [
-    ...callsOf(contacts, did),
+    ...mentionNamesOf(contacts, did),
     didFallbackName(did),
   ]);
   return ['所有人', 'all', 'All', ...names, me ? displayNickname(me.nickname) : t('common.me')];
@@ -95,7 +95,7 @@ export function useNewThreadScene(did: Did, actions: RowActions): ThreadScene {
     () => findContact(contacts, did) ?? { did: normalizeDid(did), name: didFallbackName(did) },
     [contacts, did],
   );
-  const isClosed = useApp((state) => closureOf(state, contact) !== null);
+  const isClosed = useApp((state) => readOnlyReasonOf(state, contact) !== null);
   return useMemo(() => {
     const names = () => (contact.isGroup ? mentionNames(contact, contacts, me, t) : []);
     const mentions = mentionRules(names, me, t('common.me'));

@@ -9,7 +9,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage, Contact, Did } from '../../foundation/records';
 import { findContact } from '../../messaging/contactList';
 import { usePersonCodes } from '../../messaging/contacts/usePersonCodes';
-import { closureOf, conversationKind } from '../../messaging/conversationKind';
+import { conversationKind, readOnlyReasonOf } from '../../messaging/conversationKind';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import { BottomSheet, ContactAvatar, EmptyState, ListRow, RowList, SearchField, Tag, useCloseLayer } from '../../ui';
 import { useStillThere } from '../useStillThere';
@@ -41,7 +41,7 @@ export function ForwardPickerSheet({ did, messages: opened, onClose }: Props) {
   const targets = contacts.filter(
     (contact) =>
       conversationKind(contact) !== 'assistant' &&
-      !closureOf({ groups, myIdentity: me, blockedPeers }, contact) &&
+      !readOnlyReasonOf({ groups, myIdentity: me, blockedPeers }, contact) &&
       !sameDid(contact.did, did),
   );
   if (!first) return null;

@@ -9,7 +9,7 @@ import type { ChatMessage, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { findContact } from '../../messaging/contactList';
-import { closureOf } from '../../messaging/conversationKind';
+import { readOnlyReasonOf } from '../../messaging/conversationKind';
 import { canEdit, canForward, canRecall } from '../../messaging/messageRules';
 import { selectNamed } from '../../messaging/selectNamed';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
@@ -52,7 +52,7 @@ function Actions({ did, message, preview }: MessageMenu & { preview: string }) {
   const now = sharedNow();
   const isMuted = messageSender.whyNot(did) !== undefined;
   const thread = useApp((state) => findContact(state.contacts, did));
-  const isClosed = useApp((state) => thread !== undefined && closureOf(state, thread) !== null);
+  const isClosed = useApp((state) => thread !== undefined && readOnlyReasonOf(state, thread) !== null);
   const mine = useApp((state) => reactionOf(message, state.myIdentity?.did ?? ''));
 
   const [, copyText] = useCopy();

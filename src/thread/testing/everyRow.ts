@@ -10,7 +10,7 @@ export const NOON = new Date().setHours(12, 0, 0, 0);
 const yesterday = NOON - 24 * 60 * MINUTE;
 export const mine = { isSelf: true };
 
-export const LONG = `Packing list for Saturday:
+export const LONG_TEXT = `Packing list for Saturday:
 1. water, 2 litres each
 2. 雨衣 and a dry bag
 3. headlamp + spare batteries
@@ -111,7 +111,7 @@ export const withPerson: ChatMessage[] = [
     'The route is here: https://maps.example.org/trails/ridge?from=station&to=summit, about 12 km',
   ),
   message(NOON + 4 * MINUTE, 'https://example.com/'),
-  message(NOON + 6 * MINUTE, LONG, { ...mine, status: 'delivered' }),
+  message(NOON + 6 * MINUTE, LONG_TEXT, { ...mine, status: 'delivered' }),
   message(NOON + 7 * MINUTE, 'Donaudampfschifffahrtsgesellschaftskapitänsmützenabzeichenverordnungsentwurfsfassung'),
   message(NOON + 8 * MINUTE, 'helo', { recalled: true, isSelf: true, recalledText: 'helo' }),
   ...both(NOON + 9 * MINUTE, 'hello', {

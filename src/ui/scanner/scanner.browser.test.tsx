@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { setLocale } from '../../foundation/translate';
 import { createOverlays, OverlayRoot, QrScannerModal } from '..';
-import { drawCode, holdUp } from '../testing/heldCode';
+import { drawCode, showToCamera } from '../testing/fakeCamera';
 
 const INVITE_LINK = `https://halvex.example/?chatWith=did%3Aquor%3A${'5f'.repeat(16)}&name=Ada&quorId=ada_l`;
 
@@ -50,7 +50,7 @@ test.each([
   ['white on black', INVITE_LINK, true],
   ['an account that moves', `halvex://migrate?v=2&ct=${'c4'.repeat(450)}`, false],
 ])('a QR code is reported once, after the camera was switched off: %s', async (_what, text, whiteOnBlack) => {
-  const camera = holdUp(text, { whiteOnBlack });
+  const camera = showToCamera(text, { whiteOnBlack });
   const wasWatching: boolean[] = [];
   scanned.mockImplementationOnce(() => wasWatching.push(camera.isWatching()));
   show();
@@ -64,7 +64,7 @@ test('the camera stays off if the user closes the scanner before allowing the ca
   const asked = new Promise<void>((answer) => {
     allow = answer;
   });
-  const camera = holdUp(INVITE_LINK, { asked });
+  const camera = showToCamera(INVITE_LINK, { asked });
   show();
   await userEvent.click(page.getByRole('button', { name: 'Close' }));
   await expect.poll(() => closed.mock.calls.length).toBe(1);
@@ -77,26 +77,26 @@ test('the camera stays off if the user closes the scanner before allowing the ca
 });
 
 test('the scanner ignores QR codes that it does not accept, and its camera is off while the app is locked', async () => {
-  const camera = holdUp('hello');
+  const camera = showToCamera('hello');
   const accepts = vi.fn((text: string) => text !== 'hello');
   show({ accepts });
   await expect.poll(() => accepts.mock.calls.length).toBeGreaterThan(1);
   show({ accepts, isLocked: true });
   await expect.poll(camera.isWatching).toBe(false);
-  holdUp(INVITE_LINK);
+  showToCamera(INVITE_LINK);
   show({ accepts });
   await expect.poll(() => scanned.mock.calls).toEqual([[INVITE_LINK]]);
 });
 
 test('nothing is scanned while a dialog covers the scanner', async () => {
-  const camera = holdUp('hello');
+  const camera = showToCamera('hello');
   const accepts = vi.fn((text: string) => text !== 'hello');
   show({ accepts });
   await expect.poll(() => accepts.mock.calls.length).toBeGreaterThan(1);
   const scannedByTheAnswer = overlays.confirm({ title: 'Answer?' }).then(() => [...scanned.mock.calls]);
   await expect.element(page.getByRole('alertdialog')).toBeVisible();
   await expect.poll(camera.isWatching).toBe(false);
-  holdUp(INVITE_LINK);
+  showToCamera(INVITE_LINK);
   await userEvent.click(page.getByRole('button', { name: 'OK' }));
   expect(await scannedByTheAnswer).toEqual([]);
   await expect.poll(() => scanned.mock.calls).toEqual([[INVITE_LINK]]);

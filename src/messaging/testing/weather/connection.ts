@@ -1,6 +1,6 @@
 /** A device's connection to the gateway. Frames arrive in order in both directions, and are lost if the connection breaks meanwhile. */
 import type { Chance } from '../../../crypto/core/testing/chance';
-import { CONNECTING, type GatewaySocket, OPEN } from '../../../gateway/gatewayPorts';
+import { type GatewaySocket, SOCKET_CONNECTING, SOCKET_OPEN } from '../../../gateway/gatewayPorts';
 import type { GatewayEvent } from '../../../gateway/wire';
 import type { Gateway } from './gateway';
 import { inPage, outsidePages, type Page } from './pages';
@@ -49,7 +49,14 @@ export function createConnection(gateway: Gateway, chance: Chance) {
         inPage(page, () => page.isClosed || socket.onclose?.({} as never));
       };
       const socket: Socket = {
-        ...{ readyState: CONNECTING, bufferedAmount: 0, onopen: null, onmessage: null, onclose: null, onerror: null },
+        ...{
+          readyState: SOCKET_CONNECTING,
+          bufferedAmount: 0,
+          onopen: null,
+          onmessage: null,
+          onclose: null,
+          onerror: null,
+        },
         send: (text) => up(20, () => take?.(JSON.parse(text))),
         close() {
           open.delete(end);
@@ -61,7 +68,7 @@ export function createConnection(gateway: Gateway, chance: Chance) {
         setTimeout(() => {
           if (!open.has(end) || state === 'dead') return;
           if (state === 'cut') return end();
-          socket.readyState = OPEN;
+          socket.readyState = SOCKET_OPEN;
           inPage(page, () => page.isClosed || socket.onopen?.({} as never));
           take = gateway.connect(hear);
         }, chance.below(30)),

@@ -15,7 +15,7 @@ import { createConnection } from './connection';
 import type { Gateway } from './gateway';
 import { closePage, createDevice, inPage, openPage, outsidePages, type Page, whileOpen } from './pages';
 import { type App, openApp } from './tab';
-import type { Texts } from './texts';
+import type { Texts } from './writtenMessages';
 
 export const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
@@ -147,7 +147,7 @@ export async function createPerson(name: string, world: World) {
     reconnect: () => inLeadingTab((app) => app.reconnect()),
     isOnline: () => phone.line.isGood(),
     connectionChangedAt: () => phone.line.setAt(),
-    setLine(state: Parameters<typeof phone.line.set>[0]) {
+    setConnection(state: Parameters<typeof phone.line.set>[0]) {
       phone.line.set(state);
       if (state !== 'good') return;
       for (const { page } of tabs) inPage(page, () => page.events.dispatchEvent(new Event('online')));

@@ -7,7 +7,7 @@ import type { Gateway } from './gateway';
 import { inPage } from './pages';
 import { type Person, sleep, type Tab } from './person';
 import type { App } from './tab';
-import { bodyOf, type Texts } from './texts';
+import { bodyOf, type Texts } from './writtenMessages';
 
 const [HOUR_MS, DAY_MS] = [3_600_000, 86_400_000];
 /** After this sleep, a waiting edit comes too late, but a waiting message still stands at the time when it was written. */
@@ -83,7 +83,7 @@ export const EVERYDAY_STEPS: Steps = [
     'edits and unsends without a line',
     async (context) => {
       const { person, tab, texts, chance } = context;
-      person.setLine('cut');
+      person.setConnection('cut');
       const cutAt = person.connectionChangedAt();
       // By then all tabs know that the phone is offline.
       await sleep(500);
@@ -104,7 +104,7 @@ export const EVERYDAY_STEPS: Steps = [
       });
       if (person.tabs.includes(tab)) void act(context);
       await sleep(500 + chance.below(2_000));
-      person.setLine('good');
+      person.setConnection('good');
     },
   ],
   [
@@ -171,9 +171,9 @@ export const EVERYDAY_STEPS: Steps = [
     8,
     'has no line',
     async ({ person, chance }) => {
-      person.setLine(chance.pick(['cut', 'dead']));
+      person.setConnection(chance.pick(['cut', 'dead']));
       await sleep(chance.below(4_000));
-      person.setLine('good');
+      person.setConnection('good');
     },
   ],
   [
@@ -208,11 +208,11 @@ export const EVERYDAY_STEPS: Steps = [
     'sleeps, as all do',
     ({ all, gateway, texts, chance }) => {
       const ms = chance.pick([SHORT_SLEEP_MS, DAY_MS / 3]);
-      for (const { setLine } of all) setLine('dead');
+      for (const { setConnection: setLine } of all) setLine('dead');
       vi.setSystemTime(Date.now() + ms);
       gateway.passed(ms);
       texts.slept(ms);
-      for (const { setLine } of all) setLine('good');
+      for (const { setConnection: setLine } of all) setLine('good');
     },
   ],
 ];
@@ -232,10 +232,10 @@ export const FORGETFUL_GATEWAY_STEPS: Steps = [
     6,
     'loses mail',
     async ({ person, gateway, chance }) => {
-      person.setLine('cut');
+      person.setConnection('cut');
       await sleep(500 + chance.below(6_000));
       gateway.lose(person.did, chance);
-      person.setLine('good');
+      person.setConnection('good');
     },
   ],
 ];

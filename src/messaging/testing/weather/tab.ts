@@ -29,7 +29,7 @@ import { createScheduledMessages } from '../../sending/scheduledMessages';
 import { messagingStore } from '../fixtures';
 import type { Connection } from './connection';
 import { type Page, whileOpen } from './pages';
-import type { Texts } from './texts';
+import type { Texts } from './writtenMessages';
 
 const outboxLife = await outbox.life();
 // Load these files before simulated time starts, because loading would take simulated minutes.

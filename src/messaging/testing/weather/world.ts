@@ -7,7 +7,7 @@ import { createGateway } from './gateway';
 import { beginTime, closePage } from './pages';
 import { createPerson, type Person, sleep } from './person';
 import type { World } from './steps';
-import { createTexts } from './texts';
+import { createTexts } from './writtenMessages';
 
 const USER_NAMES = ['ann', 'bob', 'cal'];
 /** A usual schedule has about 3,000 timers. */

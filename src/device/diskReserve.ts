@@ -1,0 +1,60 @@
+/**
+ * Reserves a megabyte in the database for the day when the disk is full. Browsers then refuse even a smaller record in place of a larger
+ * one, but still delete. So the first refused write deletes this reserve, and the app can start and the user can clean up.
+ */
+import { openAppDb } from './idb';
+import type { KvKey } from './persistedNames';
+import { createTabChannel, tellTabs } from './tabChannel';
+
+const RESERVE_KEY: KvKey = 'halvex_ballast_v1';
+/**
+ * The disk reserve is stored together with a second one, which is then deleted. Without room for both, the next record would use up the
+ * reserve.
+ */
+const SECOND_RESERVE_KEY = `${RESERVE_KEY}:spare`;
+const DISK_RESERVE_BYTES = 1_048_576;
+const DISK_FULL_CHANNEL = 'halvex-ballast-v1';
+
+/** Random bytes, because browsers compress what they store. */
+function randomBytes(): Uint8Array {
+  const most = 65_536;
+  const bytes = new Uint8Array(DISK_RESERVE_BYTES);
+  for (let i = 0; i < DISK_RESERVE_BYTES; i += most) crypto.getRandomValues(bytes.subarray(i, i + most));
+  return bytes;
+}
+
+async function change(work: (store: IDBObjectStore) => void): Promise<void> {
+  const transaction = (await openAppDb()).transaction('kv', 'readwrite');
+  return new Promise((resolve, reject) => {
+    transaction.oncomplete = () => resolve();
+    transaction.onabort = () => reject(transaction.error);
+    work(transaction.objectStore('kv'));
+  });
+}
+
+/** Stores the disk reserve unless it exists. False if the disk has no room for it. */
+export async function keepDiskReserve(): Promise<boolean> {
+  try {
+    await change((store) => {
+      const count = store.count(RESERVE_KEY);
+      count.onsuccess = () => {
+        if (count.result) return;
+        store.put(randomBytes(), RESERVE_KEY);
+        store.put(randomBytes(), SECOND_RESERVE_KEY);
+      };
+    });
+    await change((store) => store.delete(SECOND_RESERVE_KEY));
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Deletes the disk reserve. A page or worker calls this when the disk has refused a write, and then tries that write once more. */
+export async function freeDiskReserve(): Promise<void> {
+  await change((store) => store.delete(IDBKeyRange.bound(RESERVE_KEY, SECOND_RESERVE_KEY))).catch(() => undefined);
+  tellTabs(DISK_FULL_CHANNEL, null);
+}
+
+/** Calls `tell` whenever the disk refuses a write of any tab or worker. Returns a function to unsubscribe. */
+export const onDiskFull = (tell: () => void): (() => void) => createTabChannel(DISK_FULL_CHANNEL).join(tell);

@@ -1,0 +1,163 @@
+/**
+ * Messages that no key can decrypt any more: a key that a member gets late opens only the last messages before that, and a key can be lost
+ * with its writer's phone. The writer's app is asked to send these messages again to this member only.
+ */
+import { includesDid, sameDid } from '../../foundation/did';
+import type { ChatMessage, Did, GroupId, Time } from '../../foundation/records';
+import { hasAnswered } from '../../messaging/contactList';
+import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
+import { messagesOf } from '../../messaging/conversations';
+import { sendingDetailsOf } from '../../messaging/messageOrder';
+import { reactionSignal } from '../../messaging/reactionSignal';
+import { missedPayload, skRequestPayload } from '../../protocol/groups/groupPayloads';
+import { MAX_MISSED_MESSAGES } from '../../protocol/groups/parseGroupPayload';
+import { withSendingDetails } from '../../protocol/messageEnvelope';
+import type { GroupDeps } from '../groupServices';
+import type { KeySharing } from './keySharing';
+import type { GroupRetryEntry, LateMessageStore } from './lateMessageStore';
+import type { PayloadOptions, PayloadOutbox } from './payloadOutbox';
+
+/** Many such messages arrive together, so one request is sent for all of them. */
+const MESSAGE_REQUEST_DELAY_MS = 500;
+/** The same message is sent again to the same member at most once in this time. */
+const RESEND_INTERVAL_MS = 600_000;
+const [MAX_MESSAGES_PER_ENVELOPE, MAX_CHARACTERS_PER_ENVELOPE] = [50, 100_000];
+const MAX_RESENT_REACTIONS = 200;
+/** How much is sent again in an hour to all members together who are not the user's friends. */
+const [MAX_RESENT_CHARACTERS_PER_HOUR, HOUR_MS] = [5_000_000, 3_600_000];
+
+/** Splits messages into portions that fit into one envelope. */
+function inPortions(texts: readonly string[]): string[][] {
+  const portions: string[][] = [];
+  let size = 0;
+  for (const text of texts) {
+    const last = portions.at(-1);
+    size += text.length;
+    if (last && last.length < MAX_MESSAGES_PER_ENVELOPE && size <= MAX_CHARACTERS_PER_ENVELOPE) last.push(text);
+    else {
+      portions.push([text]);
+      size = text.length;
+    }
+  }
+  return portions;
+}
+
+export function createMessageRequests(
+  { store, services }: Pick<GroupDeps, 'store' | 'services'>,
+  { payloads, waiting }: { payloads: PayloadOutbox; waiting: LateMessageStore },
+) {
+  /** The messages that were requested since the last login, with their groups. */
+  const asked = new Map<string, GroupId>();
+  const due = new Map<GroupId, ReturnType<typeof setTimeout>>();
+
+  async function ask(groupId: GroupId): Promise<void> {
+    due.delete(groupId);
+    if (!services.otherDevice.mayActForAccount() || !hasAnswered(store.get(), groupId)) return;
+    const nameOf = ({ sk, senderDid }: GroupRetryEntry) => `${senderDid} ${sk.id}`;
+    const missing = (await waiting.list(groupId)).filter(
+      (entry) => entry.isOlder && !entry.isGivenUp && !entry.fromMe && !asked.has(nameOf(entry)),
+    );
+    const seq = services.groupLogs.seqOf(groupId);
+    for (const writer of new Set(missing.map(({ senderDid }) => senderDid))) {
+      const theirs = missing.filter(({ senderDid }) => senderDid === writer);
+      for (let i = 0; i < theirs.length; i += MAX_MISSED_MESSAGES) {
+        const some = theirs.slice(i, i + MAX_MISSED_MESSAGES);
+        await payloads.tell(writer, skRequestPayload(groupId, { seq, taken: some.map((one) => one.receivedAt) }));
+        for (const entry of some) asked.set(nameOf(entry), groupId);
+      }
+    }
+  }
+
+  function askSoon(groupId: GroupId): void {
+    clearTimeout(due.get(groupId));
+    const run = () => void ask(groupId).catch((error) => console.warn('[Groups] older texts not asked for yet', error));
+    due.set(groupId, setTimeout(run, MESSAGE_REQUEST_DELAY_MS));
+  }
+
+  return {
+    askSoon,
+    /** Repeats the requests for messages that were already sent to this person. */
+    askAgain(did: Did): void {
+      for (const [name, groupId] of asked) {
+        if (!sameDid(name.split(' ')[0], did)) continue;
+        asked.delete(name);
+        askSoon(groupId);
+      }
+    },
+    beginAnew: (): void => asked.clear(),
+  };
+}
+
+/**
+ * Sends messages again to a member who lacks them. People who are not friends can only get a limited amount, because accounts cost nothing,
+ * and hundreds of invented members could ask for everything. An honest member's app asks again after its next login.
+ */
+export function createMessageResending({ store, now }: Pick<GroupDeps, 'store' | 'now'>, payloads: PayloadOutbox) {
+  let [since, characters] = [0, 0];
+
+  function mayLeave(to: Did, texts: readonly string[]): boolean {
+    if (isConfirmedPeer(store.get(), to)) return true;
+    if (Math.abs(now() - since) >= HOUR_MS) [since, characters] = [now(), 0];
+    if (characters >= MAX_RESENT_CHARACTERS_PER_HOUR) return false;
+    characters += texts.join('').length;
+    return true;
+  }
+
+  return async (groupId: GroupId, to: Did, texts: readonly string[], options?: PayloadOptions): Promise<void> => {
+    if (!mayLeave(to, texts)) return;
+    for (const some of inPortions(texts)) await payloads.tell(to, missedPayload(groupId, { texts: some }), options);
+  };
+}
+export type ResendMessages = ReturnType<typeof createMessageResending>;
+
+export function createMessageAnswers(
+  { store, services, now }: GroupDeps,
+  { payloads, sharing, sendMissed }: { payloads: PayloadOutbox; sharing: KeySharing; sendMissed: ResendMessages },
+) {
+  const answeredAt = new Map<string, number>();
+
+  /** False if the same message or reaction was sent to this member a moment ago. */
+  function isDue(name: string): boolean {
+    if (Math.abs(now() - (answeredAt.get(name) ?? 0)) < RESEND_INTERVAL_MS) return false;
+    answeredAt.set(name, now());
+    return true;
+  }
+
+  /**
+   * The user's reactions to messages up to this time. They were encrypted with the same key as the requested messages, and members cannot
+   * ask for them separately.
+   */
+  function reactionsUntil(groupId: GroupId, time: Time, isForThem: (row: ChatMessage) => boolean): string[] {
+    const { conversations, myIdentity } = store.get();
+    const me = myIdentity?.did ?? '';
+    const words = messagesOf(conversations, groupId).flatMap((row) => {
+      const emoji = row.reactions?.find(({ dids }) => includesDid(dids, me))?.emoji;
+      return emoji && row.id <= time && isForThem(row) ? (reactionSignal(groupId, row, emoji, me) ?? []) : [];
+    });
+    return words.slice(-MAX_RESENT_REACTIONS);
+  }
+
+  /** `taken`: when the gateway accepted the messages that this member asks for. */
+  return async (groupId: GroupId, asker: Did, taken: readonly Time[]): Promise<void> => {
+    // Another tab may have just changed the conversation.
+    await services.stateSaver.reread([groupId]);
+    const isForThem = await sharing.messagesFor(groupId, asker);
+    const own = messagesOf(store.get().conversations, groupId).filter(({ isSelf, isSystem }) => isSelf && !isSystem);
+    const rowsAt = new Map<Time | undefined, ChatMessage[]>();
+    for (const row of own) rowsAt.set(row.takenAt, [...(rowsAt.get(row.takenAt) ?? []), row]);
+    const [found, unsent, gone]: [ChatMessage[], Time[], Time[]] = [[], [], []];
+    for (const at of new Set(taken)) {
+      const there = (rowsAt.get(at) ?? []).filter(isForThem);
+      if (there.length && !isDue(`${groupId} ${asker} ${at}`)) continue;
+      found.push(...there.filter(({ recalled }) => !recalled));
+      if (there.some(({ recalled }) => recalled)) unsent.push(at);
+      if (!there.length) gone.push(at);
+    }
+    const texts = found.map((row) => withSendingDetails(row.text, sendingDetailsOf(row)));
+    const reactions = reactionsUntil(groupId, Math.max(...taken), isForThem);
+    texts.push(...reactions.filter((word) => isDue(`${groupId} ${asker} ${word}`)));
+    await sendMissed(groupId, asker, texts);
+    if (unsent.length || gone.length) await payloads.tell(asker, missedPayload(groupId, { unsent, gone }));
+  };
+}
+export type AnswerMessageRequest = ReturnType<typeof createMessageAnswers>;

@@ -1,0 +1,333 @@
+/**
+ * Finds messages that the gateway lost, because a receipt covers all earlier messages. Each message names the one that its writer sent
+ * before it in the same conversation. If the reader lacks that one, there is a gap `[after, last]`: all ids above `after`, up to `last`. A
+ * gap is stored until its messages have arrived, or until the writer's app says that it does not have them. The message counters of the
+ * encryption cannot tell, because signals use them, too. All of this is in local storage, because a page that is closing has no time for
+ * other writes. Only the tab that receives writes data about writers, and only the tab that sends writes data about readers. `from` is the
+ * key of a writer, as made by `receiptKey`.
+ */
+import {
+  type LocalName,
+  localNames,
+  readLocal,
+  readLocalJson,
+  removeLocal,
+  writeLocalJson,
+} from '../device/localStore';
+import type { LocalKey } from '../device/persistedNames';
+import { isGroupDid, normalizeDid } from '../foundation/did';
+import { readFields, readList, readTime } from '../foundation/readers';
+import type { ChatMessage, Did, GroupId, MessageId, Time } from '../foundation/records';
+import { type Gap, isInGap, readGap } from '../protocol/controls/messageControls';
+import { sharedIdOf } from './messageReducers';
+
+const MESSAGE_GAPS_KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
+/** How many ids of received messages are kept for each friend. */
+const MAX_RECEIVED_IDS_PER_FRIEND = 100;
+/** The most gaps of missing messages that are kept for a writer. If there are more, the oldest two are joined. */
+const MAX_GAPS_PER_WRITER = 30;
+const GAP_REMINDER_INTERVAL_MS = 86_400_000;
+/** How many ids of received messages are kept for each member of a group. Lower than for a friend, because a group has many members. */
+const MAX_RECEIVED_IDS_PER_MEMBER = 10;
+const MAX_SENT_IDS_PER_CONVERSATION = 30;
+/** How many blocked periods are kept for each writer, as ranges of message ids. */
+const MAX_BLOCKED_PERIODS_PER_WRITER = 20;
+/**
+ * Limits the local storage used for missing messages: if there are records about more people than the first number, only those with the
+ * newest message ids are kept, as many as the second.
+ */
+const [MAX_GAP_RECORDS, GAP_RECORDS_LEFT_AFTER_CLEANUP] = [400, 300];
+
+/**
+ * `known`: ids of the latest messages that arrived, in this order. `maybeLost`: those that are not stored yet. `askedAt`: when this device
+ * last reminded the writer of the gaps.
+ */
+type ReceivedMessages = {
+  known: readonly MessageId[];
+  maybeLost: readonly MessageId[];
+  gaps: readonly Gap[];
+  askedAt?: Time;
+};
+/** Messages that arrived while their writer was blocked: the latest ids, and all of them as ranges. */
+type BlockedMessages = { ids: readonly MessageId[]; stretches: readonly Gap[] };
+
+/**
+ * When the gateway accepted edits and unsendings that this device cannot decrypt, because they were encrypted for the user's former phone
+ * or a lost session. The writer's app sends them again when it knows the new session. `until`: when this ends; later edits are judged as
+ * usual.
+ */
+type LostChanges = { takenAt: readonly Time[]; until?: Time };
+const LOST_EDITS_RESEND_WINDOW_MS = 86_400_000;
+/**
+ * The writer's app may have been offline for this long before it sends lost edits again. Without this limit, a writer could send something
+ * undecryptable in order to edit a message long after it was read.
+ */
+const MAX_WRITER_ABSENCE_FOR_LOST_EDITS_MS = 7 * 86_400_000;
+
+/** The key under which receipts of a writer are stored: a friend, or a member of the given group. */
+export const receiptKey = (peerDid: Did, groupId?: GroupId): string =>
+  groupId ? `${normalizeDid(groupId)}:${normalizeDid(peerDid)}` : normalizeDid(peerDid);
+
+export function readReceiptKey(key: string): { peerDid: Did; groupId?: GroupId } {
+  const start = key.lastIndexOf('did:');
+  return { peerDid: key.slice(start), groupId: key.slice(0, start).replace(/:$/, '') || undefined };
+}
+
+type Kind = 'left' | 'came' | 'unseen' | 'refused' | 'lost changes';
+const nameOf = (kind: Kind, did: string) => `${MESSAGE_GAPS_KEY}:${kind}:${did}` as const;
+
+/** The newest message id in a record. Ids are times. */
+const newestIn = (name: LocalName) => Math.max(0, ...(readLocal(name)?.match(/\d+/g) ?? []).map(Number));
+
+function writeRecord(
+  kind: Kind,
+  did: string,
+  value: ReceivedMessages | BlockedMessages | LostChanges | readonly (MessageId | Gap)[],
+): void {
+  const isNew = readLocal(nameOf(kind, did)) === null;
+  writeLocalJson(nameOf(kind, did), value);
+  if (!isNew) return;
+  const start = nameOf(kind, '');
+  const alike = localNames(start).filter((name) => isGroupDid(name.slice(start.length)) === isGroupDid(did));
+  if (alike.length <= MAX_GAP_RECORDS) return;
+  const newest = alike.map((name) => ({ name, id: newestIn(name) })).sort((a, b) => b.id - a.id);
+  for (const { name } of newest.slice(GAP_RECORDS_LEFT_AFTER_CLEANUP)) removeLocal(name);
+}
+
+const readIds = (value: unknown, most: number) => readList(value, most, readTime) ?? [];
+
+/** Reads the ids of the latest messages that were sent to this person or group in the present session, in their order. */
+const readSentIds = (did: Did) =>
+  readIds(readLocalJson(nameOf('left', normalizeDid(did))), MAX_SENT_IDS_PER_CONVERSATION);
+
+function readReceived(from: string): ReceivedMessages {
+  const { known, maybeLost, gaps, askedAt } = readFields(readLocalJson(nameOf('came', from))) ?? {};
+  return {
+    known: readIds(known, MAX_RECEIVED_IDS_PER_FRIEND),
+    maybeLost: readIds(maybeLost, MAX_RECEIVED_IDS_PER_FRIEND),
+    gaps: readList(gaps, MAX_GAPS_PER_WRITER, readGap) ?? [],
+    askedAt: readTime(askedAt),
+  };
+}
+
+/**
+ * The id of the message that was sent before this one. It is sent with the message, so that the reader notices a gap. Skips messages that
+ * have disappeared, or were deleted or unsent. `own`: the user's messages in this conversation.
+ */
+export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMessage[]): MessageId | undefined {
+  const left = readSentIds(did);
+  const place = left.indexOf(id);
+  const before = place < 0 ? left : left.slice(0, place);
+  const there = own.filter(({ recalled }) => !recalled);
+  const sent = there.filter(({ status }) => status !== 'sending' && status !== 'failed').map(sharedIdOf);
+  if (sent.includes(id)) {
+    // This message is sent again because the reader lacks it, and maybe earlier ones. 0 tells the reader that this app has no earlier ones.
+    const known = sent.some((one) => one < id) ? sent : before;
+    return Math.max(0, ...known.filter((one) => one < id));
+  }
+  if (place < 0) writeRecord('left', normalizeDid(did), [...left, id].slice(-MAX_SENT_IDS_PER_CONVERSATION));
+  return before.findLast((one) => there.some((row) => sharedIdOf(row) === one));
+}
+
+/** Whether any tab has already encrypted this message in the present session. */
+export const hasLeft = (did: Did, id: MessageId): boolean => readSentIds(did).includes(id);
+
+/** When a new session begins, forgets which messages were sent, so that the reader does not miss any from before. */
+export const forgetSentIds = (did: Did): void => writeRecord('left', normalizeDid(did), []);
+
+/**
+ * Notes that a message has arrived, and which one (`former`) was sent before it. If the reader lacks that one, `findGaps` says what is
+ * missing. Returns false for a duplicate.
+ */
+export function noteArrived(
+  from: string,
+  id: MessageId,
+  former: MessageId | undefined,
+  findGaps: (former: MessageId) => readonly Gap[],
+): boolean {
+  const came = readReceived(from);
+  const { known, maybeLost, gaps } = came;
+  if (known.includes(id)) return false;
+  const isThere = (one: MessageId) => known.includes(one) && !maybeLost.includes(one);
+  const isNoted = !former || isThere(former) || isInGap(gaps, former) || isInGap(gaps, id);
+  const newest = Math.max(0, ...known.filter((one) => one < (former ?? 0) && isThere(one)));
+  const found = isNoted ? [] : findGaps(former).filter(([, last]) => last > newest);
+  writeRecord('came', from, {
+    ...came,
+    known: [...known, id].slice(isGroupDid(from) ? -MAX_RECEIVED_IDS_PER_MEMBER : -MAX_RECEIVED_IDS_PER_FRIEND),
+    maybeLost: [...maybeLost, id].slice(-MAX_RECEIVED_IDS_PER_MEMBER),
+    gaps: found.reduce<ReceivedMessages['gaps']>(
+      (all, [after, last]) => withGap(all, [Math.max(after, newest), last]),
+      gaps,
+    ),
+  });
+  return true;
+}
+
+/** Adds a gap of missing messages, and joins gaps that touch each other. */
+function withGap(gaps: readonly Gap[], gap: Gap): readonly Gap[] {
+  const all: Gap[] = [];
+  for (const [after, last] of [...gaps, gap].sort(([a], [b]) => a - b)) {
+    const before = all.at(-1);
+    if (before && after <= before[1]) all[all.length - 1] = [before[0], Math.max(before[1], last)];
+    else all.push([after, last]);
+  }
+  const [first, second, ...others] = all;
+  return all.length > MAX_GAPS_PER_WRITER ? [[first![0], second![1]], ...others] : all;
+}
+
+/**
+ * What is left of a gap after one of its messages has arrived. Nothing is missing between that message and the one that was sent before it.
+ */
+function without([after, last]: Gap, id: MessageId, former: MessageId): readonly Gap[] {
+  // If `former` is 0, the writer's app has no earlier message. But if an earlier one did arrive here, the writer may have lost those in
+  // between, so that gap stays open.
+  const coveredFrom = former || (after && id - 1);
+  const rest: Gap[] = [
+    [after, coveredFrom],
+    [id, last],
+  ];
+  return rest.filter(([start, end]) => end > start);
+}
+
+/** Notes that a received message is stored, so that it cannot be lost with the page any more. Returns true if it was missing. */
+export function noteStored(from: string, id: MessageId, former: MessageId | undefined): boolean {
+  const came = readReceived(from);
+  // A missing message that arrives without the id of the one before it was sent before its writer knew of the gap. It will be sent again
+  // with that id.
+  const isNews = former !== undefined && former < id && isInGap(came.gaps, id);
+  const gaps = isNews ? came.gaps.flatMap((gap) => (isInGap([gap], id) ? without(gap, id, former) : [gap])) : came.gaps;
+  const maybeLost = came.maybeLost.filter((one) => one !== id);
+  if (isNews || maybeLost.length < came.maybeLost.length) writeRecord('came', from, { ...came, maybeLost, gaps });
+  return isNews;
+}
+
+/**
+ * The writers whose apps have to be reminded of missing messages, at most once a day, each with the id of their latest message. Their last
+ * answer may be lost, or they were away for longer than gateways keep envelopes.
+ */
+export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
+  const start = nameOf('came', '');
+  return localNames(start).flatMap((name) => {
+    const from = name.slice(start.length);
+    const came = readReceived(from);
+    if (!came.gaps.length || Math.abs(now - (came.askedAt ?? 0)) < GAP_REMINDER_INTERVAL_MS) return [];
+    writeRecord('came', from, { ...came, askedAt: now });
+    return [{ from, latest: Math.max(...came.known) }];
+  });
+}
+
+/** The groups and their members of whom messages from this period are missing. */
+export function membersWithGaps(since: Time, until: Time): (readonly [GroupId, Did])[] {
+  const start = nameOf('came', '');
+  return localNames(start).flatMap((name) => {
+    const from = name.slice(start.length);
+    const { groupId, peerDid } = readReceiptKey(from);
+    return groupId && readReceived(from).gaps.some(([, last]) => last > since && last <= until)
+      ? [[groupId, peerDid] as const]
+      : [];
+  });
+}
+
+/** The user's gaps of missing messages that lie within the given ones. */
+export const gapsWithin = (from: string, gaps: readonly Gap[]): readonly Gap[] =>
+  readReceived(from).gaps.filter(([after, last]) => gaps.some(([start, end]) => after >= start && last <= end));
+
+/** Removes gaps of missing messages that the writer's app cannot fill. */
+export function closeGaps(from: string, gaps: readonly Gap[]): void {
+  const came = readReceived(from);
+  const closed = new Set(gapsWithin(from, gaps).map(String));
+  if (closed.size) writeRecord('came', from, { ...came, gaps: came.gaps.filter((gap) => !closed.has(String(gap))) });
+}
+
+/** Messages that arrived late, after the user had read newer ones. They are unread, although receipts cover them. */
+export const unseenFrom = (from: string): readonly Gap[] =>
+  readList(readLocalJson(nameOf('unseen', from)), MAX_GAPS_PER_WRITER, readGap) ?? [];
+export function noteUnseen(from: string, id: MessageId, former: MessageId | undefined): void {
+  const unseen = unseenFrom(from);
+  const follows = former !== undefined && former < id && unseen.some(([, last]) => last === former);
+  writeRecord('unseen', from, withGap(unseen, [follows ? former : id - 1, id]));
+}
+
+function readRefused(from: string): BlockedMessages {
+  const { ids, stretches } = readFields(readLocalJson(nameOf('refused', from))) ?? {};
+  return {
+    ids: readIds(ids, MAX_RECEIVED_IDS_PER_FRIEND),
+    stretches: readList(stretches, MAX_BLOCKED_PERIODS_PER_WRITER, readGap) ?? [],
+  };
+}
+
+/**
+ * Messages that arrived while their writer was blocked. The ranges end before the first id in `ids`, because a corrected clock may have
+ * given later messages lower ids.
+ */
+export function refusedFrom(from: string): BlockedMessages {
+  const { ids, stretches } = readRefused(from);
+  const first = Math.min(...ids);
+  const older = stretches.map(([after, last]): Gap => [after, Math.min(last, first - 1)]);
+  return { ids, stretches: older.filter(([after, last]) => last > after) };
+}
+
+export const wasRefused = (from: string, id: MessageId): boolean => {
+  const { ids, stretches } = refusedFrom(from);
+  return ids.includes(id) || isInGap(stretches, id);
+};
+
+/** Notes a message of a blocked person, which the user will never read. Call this before `noteArrived`. */
+export function noteRefused(from: string, id: MessageId): void {
+  if (wasRefused(from, id)) return;
+  const { ids, stretches } = readRefused(from);
+  const last = stretches.at(-1);
+  // If no message of this person was accepted since the last blocked one, they are still in the same blocked period.
+  const goesOn = last && id > last[1] && readReceived(from).known.at(-1) === ids.at(-1);
+  const next: readonly Gap[] = goesOn ? stretches.with(-1, [last[0], id]) : [...stretches, [id - 1, id]];
+  writeRecord('refused', from, {
+    ids: [...ids, id].slice(-MAX_RECEIVED_IDS_PER_FRIEND),
+    stretches: next.slice(-MAX_BLOCKED_PERIODS_PER_WRITER),
+  });
+}
+
+/** Notes that the user has read all messages up to this one. Returns true if some of them had arrived late. */
+export function forgetUnseen(from: string, upTo: MessageId): boolean {
+  const unseen = unseenFrom(from);
+  if (!unseen.some(([after]) => after < upTo)) return false;
+  const left = unseen.filter(([, last]) => last > upTo).map(([after, last]): Gap => [Math.max(after, upTo), last]);
+  if (left.length) writeRecord('unseen', from, left);
+  else removeLocal(nameOf('unseen', from));
+  return true;
+}
+
+export const missingFrom = (from: string, upTo: MessageId): readonly Gap[] =>
+  readReceived(from).gaps.filter(([, last]) => last < upTo);
+
+export const isMissing = (from: string, id: MessageId): boolean => isInGap(readReceived(from).gaps, id);
+
+const readLostChanges = (from: string): LostChanges => {
+  const { takenAt, until } = readFields(readLocalJson(nameOf('lost changes', from))) ?? {};
+  return { takenAt: readIds(takenAt, MAX_SENT_IDS_PER_CONVERSATION), until: readTime(until) };
+};
+/** When the gateway accepted the edits and unsendings that this device could not decrypt. Empty if it is too late to send them again. */
+export function lostChangesFrom(from: string, at: Time): readonly Time[] {
+  const { takenAt, until = at } = readLostChanges(from);
+  return at <= until ? takenAt : [];
+}
+/**
+ * Notes an edit or unsending that this device cannot decrypt. `isDoubted`: the gateway doubted its time, so the change counts as in time
+ * and is noted as 0.
+ */
+export function noteLostChange(from: string, at: Time, isDoubted = false): void {
+  const [known, takenAt] = [lostChangesFrom(from, at), isDoubted ? 0 : at];
+  // An envelope that stays at the gateway for another device arrives again at each login.
+  if (!known.includes(takenAt))
+    writeRecord('lost changes', from, { takenAt: [...known, takenAt].slice(-MAX_SENT_IDS_PER_CONVERSATION) });
+}
+/** The writer's app knows the new session now, so from here on it has a day to send lost edits and unsendings again. */
+export function noteWriterKnowsSession(from: string, at: Time): void {
+  const lost = readLostChanges(from);
+  if (!lost.takenAt.length || lost.until) return;
+  const newest = Math.max(...lost.takenAt) || at;
+  writeRecord('lost changes', from, {
+    ...lost,
+    until: Math.min(at, newest + MAX_WRITER_ABSENCE_FOR_LOST_EDITS_MS) + LOST_EDITS_RESEND_WINDOW_MS,
+  });
+}

@@ -1,0 +1,45 @@
+/** Decides which messages are sent again to a reader who lacks them, and what this app answers about the others. */
+import { includesDid } from '../foundation/did';
+import { hasBeenSent } from '../foundation/expiry';
+import type { ChatMessage, Did, GroupId } from '../foundation/records';
+import { encodeGapClosedControl } from '../protocol/controlMessage';
+import { type Gap, isInGap } from '../protocol/controls/messageControls';
+import { absencesFrom } from './absences';
+import { sharedIdOf } from './messageReducers';
+
+type Thread = readonly ChatMessage[];
+
+/**
+ * The user's messages in these gaps that their reader has not received, oldest first. `memberDid` is the reader in a group; they get no
+ * messages from times when they were not a member. A new device of a reader reports a gap that begins at 0, and gets no messages that they
+ * have already read elsewhere.
+ */
+export function messagesToResend(thread: Thread, gaps: readonly Gap[], memberDid?: Did): ChatMessage[] {
+  const absences = memberDid ? absencesFrom(thread)(memberDid) : undefined;
+  const sinceThen = gaps.filter(([after]) => after > 0);
+  const isMissing = (row: ChatMessage) =>
+    isInGap(includesDid(row.readByDids, memberDid ?? '') ? sinceThen : gaps, sharedIdOf(row));
+  const isFor = ({ id, status }: ChatMessage) =>
+    memberDid ? (status === 'sent' || status === 'read') && !isInGap(absences, id) : status === 'sent';
+  return thread.filter((row) => row.isSelf && !row.isSystem && !row.recalled && isMissing(row) && isFor(row));
+}
+
+/**
+ * The signal that tells a reader which of their gaps cannot be filled any more; undefined if all can. Their conversation then says that
+ * messages are lost, unless messages disappear there.
+ */
+export function answerToGaps(
+  thread: Thread,
+  gaps: readonly Gap[],
+  { memberDid, groupId, disappear }: { memberDid?: Did; groupId?: GroupId; disappear: boolean },
+): string | undefined {
+  const own = thread.filter(({ isSelf, isSystem }) => isSelf && !isSystem);
+  // These messages may still reach the reader: a waiting one is sent later, and a failed one may be sent again by the user.
+  const coming = [
+    ...messagesToResend(thread, gaps, memberDid),
+    ...own.filter((row) => !row.recalled && !hasBeenSent(row)),
+  ];
+  const closed = gaps.filter((gap) => !coming.some((row) => isInGap([gap], sharedIdOf(row))));
+  const lost = disappear ? undefined : closed.findLast(([, last]) => !own.some((row) => sharedIdOf(row) === last));
+  return closed.length ? encodeGapClosedControl(closed, groupId, lost?.[1]) : undefined;
+}

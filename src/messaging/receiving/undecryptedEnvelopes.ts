@@ -1,0 +1,60 @@
+/**
+ * Limits the envelopes that stay at the gateway because this device cannot decrypt them: another device of the user may have the keys,
+ * or the keys may still arrive. Each login brings all of them again. Without a limit, a friend or a member of a group could fill the
+ * mailbox with envelopes that nobody can decrypt, and the gateway would refuse messages of other people.
+ */
+import type { Did } from '../../foundation/records';
+import { trimLargestShares } from '../../foundation/trimLargestShares';
+import type { InboundDelivery } from '../../gateway/wire';
+import type { Standing } from '../contacts/standing';
+
+const MAX_UNDECRYPTED_BYTES = 2_000_000;
+/** Smaller envelopes count as this many bytes, because gateways also limit the number of envelopes. */
+const MIN_COUNTED_BYTES_PER_ENVELOPE = 1_000;
+/** When the limit is exceeded, this much is kept. That leaves some room, because each clean-up goes through all envelopes. */
+const UNDECRYPTED_BYTES_AFTER_CLEANUP = 1_800_000;
+
+/** A friend, or a whole class of other senders who share one quota, because anybody can invent more of them. */
+type Owner = Did | Standing;
+type Entry = { owner: Owner; deliveryId: string; size: number; isService: boolean };
+const shares = { ownerOf: ({ owner }: Entry) => owner, sizeOf: ({ size }: Entry) => size };
+
+/**
+ * `release` gets the deliveries that the gateway may delete. If a message is lost by that, the device that could have decrypted it
+ * notices the gap, and asks the writer's app for it.
+ */
+export function createUndecryptedEnvelopes(release: (deliveryIds: string[]) => void) {
+  /** Undecrypted envelopes since the last login. */
+  let entries: Entry[] = [];
+  let bytes = 0;
+
+  return {
+    add(owner: Owner, { delivery_id: deliveryId, envelope }: InboundDelivery): void {
+      if (!deliveryId) return;
+      const size = Math.max(MIN_COUNTED_BYTES_PER_ENVELOPE, JSON.stringify(envelope).length);
+      entries.push({ owner, deliveryId, size, isService: envelope.service === true });
+      bytes += size;
+      if (bytes <= MAX_UNDECRYPTED_BYTES) return;
+      // Messages are given up before signals, because nobody asks for an unsending or edit that was lost.
+      const inOrder = entries.toSorted((a, b) => Number(a.isService) - Number(b.isService));
+      const kept = new Set(trimLargestShares(inOrder, UNDECRYPTED_BYTES_AFTER_CLEANUP, shares));
+      release(entries.flatMap((entry) => (kept.has(entry) ? [] : entry.deliveryId)));
+      entries = [...kept];
+      bytes = entries.reduce((sum, entry) => sum + entry.size, 0);
+    },
+
+    beginAnew(): void {
+      entries = [];
+      bytes = 0;
+    },
+  };
+}
+
+export type UndecryptedEnvelopes = ReturnType<typeof createUndecryptedEnvelopes>;
+
+declare module '../../foundation/app' {
+  interface Services {
+    /** Envelopes to this user alone. Messages of groups have a limit of their own. */
+    undecryptedEnvelopes: UndecryptedEnvelopes;
+  }
+}

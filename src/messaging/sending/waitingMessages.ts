@@ -1,0 +1,64 @@
+/** Brings messages back into their conversation that are only in the outbox. */
+import type { ChatMessage, Conversations, Did, Identity, MessageId, Time } from '../../foundation/records';
+import { isFilePending } from '../../protocol/messageContent';
+import { decodeEnvelope, envelopeExpiry } from '../../protocol/messageEnvelope';
+import { changeRows } from '../changeRows';
+import { appendMessages, messagesOf } from '../conversations';
+import { createOwnMessage } from '../createOwnMessage';
+import { placeOf, placeTaken, standingAt } from '../messageOrder';
+import type { EntryState } from './entryState';
+
+/** The fields of outbox entries that are used to restore messages. */
+type Waiting = {
+  id: MessageId;
+  conversationId: Did;
+  text: string;
+  notify?: false;
+  editedAt?: number;
+  isGivenUp?: true;
+  state?: EntryState;
+  leftAt?: Time;
+};
+
+/** The fields of a message that are taken from its outbox entry. */
+export const contentFromEntry = ({ text, editedAt }: Pick<Waiting, 'text' | 'editedAt'>): Partial<ChatMessage> => ({
+  text,
+  expireAt: envelopeExpiry(text),
+  ...(editedAt && { editedAt }),
+});
+
+/**
+ * Whether the conversation has an older version of the message, because the page closed before it stored an edit or the end of an upload. A
+ * newer edit in the conversation stays, because it will be sent as well.
+ */
+const isOutdated = (row: ChatMessage, { text, editedAt = 0 }: Waiting): boolean =>
+  !row.recalled &&
+  !isFilePending({ text }) &&
+  (row.editedAt ?? 0) <= editedAt &&
+  decodeEnvelope(row.text).body !== decodeEnvelope(text).body;
+
+/**
+ * Adds messages that are missing in their conversation, because the page closed when only their outbox entry was stored. The entry is sent
+ * all the same, so the message has to be shown.
+ */
+export function withWaitingMessages(
+  conversations: Conversations,
+  waiting: readonly Waiting[],
+  me: Identity,
+): Conversations {
+  let result = conversations;
+  for (const entry of waiting) {
+    const { id, conversationId: did, text, notify, isGivenUp, state, leftAt } = entry;
+    // Signals are not listed in the conversation, so there is no message to restore.
+    if (notify === false) continue;
+    const there = messagesOf(result, did).find((message) => message.isSelf && message.id === id);
+    if (there && isOutdated(there, entry)) result = changeRows(result, [{ did, id, to: contentFromEntry(entry) }]);
+    if (there) continue;
+    const row = { ...createOwnMessage(me, id, text), ...contentFromEntry(entry) };
+    const takenAt = state?.name === 'taken' ? state.at : undefined;
+    const status = isGivenUp ? 'failed' : takenAt ? 'sent' : row.status;
+    const causalEntry = takenAt && leftAt && standingAt(placeTaken(placeOf(id, leftAt), takenAt), me.did);
+    result = appendMessages(result, did, { ...row, status, takenAt, causalEntry: causalEntry || row.causalEntry });
+  }
+  return result;
+}

@@ -1,0 +1,45 @@
+/**
+ * An immutable map for what a group's log knows about people. Thousands of people may have joined and left, so a change
+ * must not copy all entries: it copies only the latest ones, and all of them once in a while.
+ */
+import type { Did } from '../../foundation/records';
+
+/** The map in its stored form. */
+export type StoredMap<V> = Readonly<Record<string, V>>;
+export type ImmutableMap<V> = {
+  readonly all: StoredMap<V>;
+  /** The latest changes, which replace entries of `all`. Undefined means deleted. */
+  readonly latest: ReadonlyMap<string, V | undefined>;
+};
+
+/** Above this number of recent changes, all entries of the map are copied once. */
+const MAX_RECENT_CHANGES = 250;
+
+export const toImmutableMap = <V>(all: StoredMap<V> = {}): ImmutableMap<V> => ({ all, latest: new Map() });
+
+export function toPlainObject<V>({ all, latest }: ImmutableMap<V>): StoredMap<V> {
+  if (!latest.size) return all;
+  const next: Record<string, V> = { ...all };
+  for (const [name, note] of latest)
+    if (note === undefined) delete next[name];
+    else next[name] = note;
+  return next;
+}
+
+export function getEntry<V>({ all, latest }: ImmutableMap<V>, name: Did): V | undefined {
+  if (latest.has(name)) return latest.get(name);
+  return Object.hasOwn(all, name) ? all[name] : undefined;
+}
+
+/** The map with these changes. Returns the same map if there are none. */
+export function withEntries<V>(
+  notes: ImmutableMap<V>,
+  changes: Iterable<readonly [name: string, note: V | undefined]>,
+): ImmutableMap<V> {
+  const news = [...changes];
+  if (!news.length) return notes;
+  const latest = new Map(notes.latest);
+  for (const [name, note] of news) latest.set(name, note);
+  const next = { all: notes.all, latest };
+  return latest.size > MAX_RECENT_CHANGES ? toImmutableMap(toPlainObject(next)) : next;
+}

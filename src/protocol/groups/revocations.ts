@@ -1,0 +1,196 @@
+/**
+ * Changes that take away membership or rights: removing a member, leaving, choosing admins, and handing the group on.
+ * Their sender names all members whom they knew of. What the affected person did without the sender's knowledge is
+ * undone, even if the gateway accepted it late or had lost this change for a while: people whom a removed member had
+ * added go too, and members whom they had removed come back.
+ */
+import { normalizeDid } from '../../foundation/did';
+import type { Did, Time } from '../../foundation/records';
+import { type Group, listOf } from './bans';
+import type { GroupChange } from './groupChange';
+import { getEntry, type ImmutableMap, toPlainObject, withEntries } from './immutableMap';
+import { withoutMember } from './reduceGroup';
+import { groupRoleOf, MAX_GROUP_MEMBERS } from './roles';
+
+export type Revocation = Extract<GroupChange, { kind: 'kick' | 'leave' | 'admins' | 'transfer' }>;
+
+/** The commit by which a person left the group: its time and position, and who made it if it was somebody else. */
+export type Departure = { at: Time; seq: number; by?: Did };
+
+/**
+ * What is remembered of one member's changes of one kind: the highest number that took effect, and in `vain` those
+ * changes that had no effect.
+ */
+export type PastRevocations = { last: number; vain: readonly IneffectiveRevocation[] };
+type IneffectiveRevocation = readonly [number: number, about: Did];
+
+type Logged = {
+  record?: Group;
+  numbers: ImmutableMap<number>;
+  went: ImmutableMap<Departure>;
+  added: ImmutableMap<Did>;
+  lastWords: ImmutableMap<PastRevocations>;
+};
+
+const REVOCATION_KINDS: Readonly<Record<Revocation['kind'], true>> = {
+  kick: true,
+  leave: true,
+  admins: true,
+  transfer: true,
+};
+export const isRevocation = (change: GroupChange): change is Revocation => Object.hasOwn(REVOCATION_KINDS, change.kind);
+
+const knownIn = (change: GroupChange) => (isRevocation(change) ? change.known : undefined);
+
+export const withKnownMembers = (change: GroupChange, { record }: Pick<Logged, 'record'>): GroupChange =>
+  isRevocation(change) ? { known: record?.members ?? [], ...change } : change;
+
+export function withoutKnownMembers(change: GroupChange): GroupChange {
+  if (!isRevocation(change)) return change;
+  const { known: _, ...bare } = change;
+  return bare;
+}
+
+const revocationKeyOf = (kind: Revocation['kind'], by: Did) => `${kind} ${by}`;
+const NO_REVOCATIONS: PastRevocations = { last: 0, vain: [] };
+/**
+ * How many changes without effect are remembered for each member and kind. Beyond that, the oldest number and all lower
+ * ones are refused.
+ */
+const MAX_REMEMBERED_REVOCATIONS = 20;
+/**
+ * The number of a handover is remembered together with the new owner. Otherwise an owner could use the number for a
+ * handover to themselves, and the real one would be refused later.
+ */
+const aboutWhom = (change: Revocation): Did => (change.kind === 'transfer' ? normalizeDid(change.did) : '');
+
+/**
+ * Whether a commit is new and counts. Its number has to be higher than that of the sender's last commit. Changes that
+ * take away membership or rights may have a lower one: otherwise their sender could make them invalid by new commits,
+ * after the gateway has lost them.
+ */
+export function isNewCommit({ numbers, lastWords }: Logged, change: GroupChange, by: Did, number: number): boolean {
+  if (number > (getEntry(numbers, by) ?? 0)) return true;
+  if (!isRevocation(change) || !change.known) return false;
+  const { last, vain } = getEntry(lastWords, revocationKeyOf(change.kind, by)) ?? NO_REVOCATIONS;
+  const about = aboutWhom(change);
+  return number > last && !vain.some((one) => one[0] === number && one[1] === about);
+}
+
+/**
+ * Remembers a change that takes away membership or rights, so that it cannot be handed in again if it had no effect or
+ * was undone. Removals that took effect are permanent and need no entry.
+ */
+export function rememberRevocation(
+  { numbers, lastWords }: Logged,
+  change: GroupChange,
+  { by, number, isVain, voided }: { by: Did; number: number; isVain: boolean; voided: readonly Did[] },
+): Logged['lastWords'] {
+  if (!isRevocation(change)) return lastWords;
+  const next = new Map<string, PastRevocations>();
+  const slot = revocationKeyOf(change.kind, by);
+  const { last, vain } = getEntry(lastWords, slot) ?? NO_REVOCATIONS;
+  if (isVain) {
+    const all: IneffectiveRevocation[] = [...vain, [number, aboutWhom(change)]];
+    const [over = 0] = (all.length > MAX_REMEMBERED_REVOCATIONS && all.shift()) || [];
+    next.set(slot, { last: Math.max(last, over), vain: all });
+  } else if (change.kind !== 'kick') next.set(slot, { last: number, vain });
+  for (const did of voided) next.set(revocationKeyOf('kick', did), { last: getEntry(numbers, did) ?? 0, vain: [] });
+  return withEntries(lastWords, next);
+}
+
+/** The people who lose membership or rights by a change. */
+export function losingRightsBy(
+  { members, createdBy, admins = [] }: Group,
+  change: Revocation,
+  by: Did,
+): readonly Did[] {
+  switch (change.kind) {
+    case 'kick':
+    case 'leave': {
+      const did = change.kind === 'kick' ? normalizeDid(change.did) : by;
+      // A plain member had no rights. People whom they removed earlier, while they were an admin, stay out.
+      return members.includes(did) && groupRoleOf(did, createdBy, admins) === 'member' ? [] : [did];
+    }
+    // The sender, and the present owner if that is somebody else by now.
+    case 'transfer':
+      return [by, createdBy];
+    case 'admins': {
+      const stay = new Set(change.dids.map(normalizeDid));
+      return admins.filter((did) => !stay.has(did));
+    }
+  }
+}
+
+/**
+ * The people whom this member removed and who are still out, latest first. If a change that removes this member names
+ * them as known, they come back.
+ */
+export const removedBy = ({ went }: Pick<Logged, 'went'>, did: Did): readonly Did[] =>
+  Object.entries(toPlainObject(went))
+    .filter(([, gone]) => gone.by === did)
+    .sort(([, one], [, other]) => other.seq - one.seq)
+    .map(([gone]) => gone);
+
+/**
+ * Brings back the known members whom the affected person had removed, as plain members. `voided` are the people whose
+ * removals were undone.
+ */
+export function withRemovalsUndone(
+  { record, went, added }: Logged & { record: Group },
+  change: GroupChange,
+  by: Did,
+): { record: Group; voided: readonly Did[] } {
+  const known = knownIn(change);
+  const silenced = new Set(known && losingRightsBy(record, change as Revocation, by));
+  if (!silenced.size) return { record, voided: [] };
+  const removerOf = (did: Did) => getEntry(went, did)?.by;
+  const isBack = (did: Did) => silenced.has(removerOf(did) ?? '') && !silenced.has(did);
+  const all = [...new Set(known)].filter((did) => isBack(did) && !record.members.includes(did));
+  if (!all.length) return { record, voided: [] };
+  // Members who leave by this change make room first. Otherwise the affected person could fill the group to keep the others out.
+  const gone = change.kind === 'kick' ? normalizeDid(change.did) : change.kind === 'leave' ? by : '';
+  const rest = withoutMember(record, gone);
+  const { members } = change.kind === 'kick' ? withoutMembersAddedBy(rest, added, gone, known!) : rest;
+  const back = all.slice(0, MAX_GROUP_MEMBERS - members.length);
+  if (!back.length) return { record, voided: [] };
+  return {
+    record: {
+      ...record,
+      members: [...record.members, ...back],
+      bannedDids: listOf(record.bannedDids).filter((did) => !back.includes(did)),
+    },
+    voided: [...new Set(back.map((did) => removerOf(did)!))],
+  };
+}
+
+/**
+ * The members whom this person added, directly or through others, except the `known` ones. They may have joined by the
+ * invite link, if this person's app let them in.
+ */
+export const addedBy = (
+  { record, added }: Pick<Logged, 'record' | 'added'>,
+  did: Did,
+  known: readonly Did[] = [],
+): readonly Did[] => {
+  const rest = record && new Set(withoutMembersAddedBy(record, added, did, known).members);
+  return rest ? record.members.filter((one) => one !== did && !rest.has(one)) : [];
+};
+
+/**
+ * Removes the members whom a removed person had added, directly or through others, except `known` members and admins.
+ * So nobody gets in by a commit that was dated back to before the removal.
+ */
+export function withoutMembersAddedBy(record: Group, added: Logged['added'], did: Did, known: readonly Did[]): Group {
+  const mayGo = (one: Did) => !known.includes(one) && groupRoleOf(one, record.createdBy, record.admins) === 'member';
+  const going = new Set([did]);
+  for (const one of going)
+    for (const member of record.members) if (getEntry(added, member) === one && mayGo(member)) going.add(member);
+  if (going.size === 1) return record;
+  const stays = ([one]: [Did, unknown]) => !going.has(one);
+  return {
+    ...record,
+    members: record.members.filter((one) => !going.has(one)),
+    mutedMembers: Object.fromEntries(Object.entries(record.mutedMembers ?? {}).filter(stays)),
+  };
+}

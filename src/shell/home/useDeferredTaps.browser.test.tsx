@@ -1,0 +1,49 @@
+import { createRoot } from 'react-dom/client';
+import { expect, onTestFinished, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { AppContext, type Services } from '../../foundation/app';
+import { shellStore } from '../testing/shellStore';
+import { useDeferredTaps, WORKS_WHILE_LOADING } from './useDeferredTaps';
+
+test('while messages are loading, only taps that open a chat work; the last other tap or sent message follows afterwards', async () => {
+  const store = shellStore({ storedStateLoaded: false });
+  const done: string[] = [];
+  const note = (what: string) => () => void done.push(what);
+  function Screen() {
+    return (
+      <main {...useDeferredTaps()}>
+        <button type="button" onClick={note('chat')} {...WORKS_WHILE_LOADING}>
+          Chat
+        </button>
+        <button type="button" onClick={note('delete')}>
+          Delete
+        </button>
+        <textarea aria-label="Text" onKeyDown={({ key }) => key === 'Enter' && done.push('send')} />
+      </main>
+    );
+  }
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  onTestFinished(() => root.unmount());
+  root.render(
+    <AppContext value={{ store, services: {} as Services }}>
+      <Screen />
+    </AppContext>,
+  );
+  await page.getByRole('button', { name: 'Delete' }).click();
+  await page.getByRole('button', { name: 'Chat' }).click();
+  await userEvent.type(page.getByLabelText('Text'), 'hello{Enter}');
+  expect(done).toEqual(['chat']);
+  await expect.element(page.getByLabelText('Text')).toHaveValue('hello');
+
+  store.set('storedStateLoaded', true);
+  await expect.poll(() => done).toEqual(['chat', 'send']);
+  await page.getByRole('button', { name: 'Delete' }).click();
+  expect(done).toEqual(['chat', 'send', 'delete']);
+
+  // The user types on after pressing Enter. Sending then would send half a sentence.
+  store.set('storedStateLoaded', false);
+  await userEvent.type(page.getByLabelText('Text'), '{Enter}and');
+  store.set('storedStateLoaded', true);
+  await page.getByRole('button', { name: 'Chat' }).click();
+  expect(done.slice(3)).toEqual(['chat']);
+});

@@ -1,0 +1,36 @@
+/**
+ * Makes the tab that the user looks at the leading tab, because calls ring and alerts appear there. A call or a file transfer in the
+ * present leading tab would be interrupted by that, so then it keeps the lead.
+ */
+import type { App } from '../../foundation/app';
+import { isTransferring } from '../../messaging/files/transferProgress';
+
+/** Each change of the lead causes a new login, so a short look at a tab does not count. */
+const TAKE_LEAD_AFTER_FOCUS_MS = 1_000;
+
+export function leadInFocusedTab({ store, services }: App): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const shouldLead = () => {
+    const state = store.get();
+    return document.hasFocus() && !state.isCryptoLeader && !state.isCallElsewhere && !isTransferring(state);
+  };
+  const takeLead = () => {
+    timer = undefined;
+    if (shouldLead())
+      services.session?.crypto.stealLeadership().catch((error) => console.warn('[Tabs] lead not taken', error));
+  };
+  const whenUsed = () => {
+    if (shouldLead()) timer ??= setTimeout(takeLead, TAKE_LEAD_AFTER_FOCUS_MS);
+  };
+
+  whenUsed();
+  const ending = new AbortController();
+  // Taps and keys count, too: a call in the other tab may have ended since this tab got the focus.
+  for (const event of ['focus', 'pointerdown', 'keydown'])
+    addEventListener(event, whenUsed, { signal: ending.signal, passive: true, capture: true });
+  return () => {
+    ending.abort();
+    clearTimeout(timer);
+  };
+}
