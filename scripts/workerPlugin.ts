@@ -35,7 +35,10 @@ function listBuild(outDir: string) {
   return { id: hash.digest('hex').slice(0, 16), files };
 }
 
-/** Writes the build's name into the files that describe it. In index.html this record is an attribute, so its quotes are encoded. */
+/**
+ * Writes the build's name into the files that describe the build. In index.html the description is in an attribute, so its quotes are
+ * written as `&quot;`.
+ */
 function nameBuild(outDir: string, id: string) {
   for (const name of BUILD_RECORDS) {
     const path = join(outDir, name);

@@ -27,7 +27,10 @@ const page = {
     }
   },
 
-  /** Returns the milliseconds until all messages are decrypted and stored, and the longest time that encrypting one took meanwhile. */
+  /**
+   * Decrypts messages and encrypts others meanwhile. Returns the milliseconds until all are decrypted and stored, and the longest time that
+   * it took to encrypt one.
+   */
   async morning(writers: number, messages: number): Promise<{ allMs: number; writtenMs: number }> {
     const mail = Array.from(
       { length: messages },

@@ -79,8 +79,9 @@ export const withAnswered = (contacts: readonly Contact[], did: Did): readonly C
   updateContact(contacts, did, (contact) => (contact.unconfirmed ? { ...contact, unconfirmed: false } : contact));
 
 /**
- * False for a group into which a stranger brought the user, until the user writes there. Until then their device sends nothing to it, so
- * that strangers cannot find out whether it is in use. If the chat was deleted, the group's record decides.
+ * Whether the user takes part in a group. False only if a stranger brought the user into it and the user has not written there yet. Until
+ * then the user's device sends nothing to the group, so that strangers cannot find out whether the device is in use. If the user has
+ * deleted the chat, the group's record has this information.
  */
 export function hasAnswered({ groups, contacts }: Pick<AppState, 'groups' | 'contacts'>, groupId: GroupId): boolean {
   const contact = findContact(contacts, groupId);
@@ -91,7 +92,8 @@ export function hasAnswered({ groups, contacts }: Pick<AppState, 'groups' | 'con
 function groupEntry(group: GroupRecord, me: Did | undefined, old?: Contact): Contact {
   const { name, avatarRef, isProvisional } = group;
   const isOut = !isProvisional && !group.members.length;
-  // The user may have just set a newer disappearing timer in the chat. It reaches the group's record a moment later.
+  // Use the disappearing timer of the group's record only if it is newer than that of the contact: the user may have just changed the timer
+  // in the chat, and the record learns of it a moment later.
   const timer = group.timer && { ...group.timer, setAt: Math.min(group.timer.setAt, sharedNow()) };
   const isNews = timer && timer.setAt > (old?.expireSetAt ?? 0);
   return {

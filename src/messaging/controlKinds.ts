@@ -103,8 +103,8 @@ const isChangeInTime = (control: Of<'recall' | 'edit'>, arrival: Arrival, state:
   const takenAt = arrival.delivery.is_doubted && isRecent ? 0 : arrival.relayedAt;
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
   if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;
-  // The change was accepted in time but encrypted for a former device or a lost session, so its writer's app has sent it again. Groups do
-  // not need this, because all devices can decrypt their messages.
+  // The gateway accepted this change in time, but it was encrypted for a former device or a lost session, so the writer's app has sent it
+  // again. That never happens in groups, because all devices can decrypt their messages.
   const madeAt = (control.kind === 'edit' ? control.editedAt : control.madeAt) ?? 0;
   return (
     !isGroupDid(arrival.threadDid) &&
@@ -139,7 +139,8 @@ export const controlKinds = {
     },
   },
   gap_closed: {
-    // The answer to a gap is accepted only if this device really lacks messages of its sender.
+    // The writer's app says that it cannot send missing messages any more. Accept this only if this device really lacks messages of that
+    // writer.
     from: ({ gaps, groupId }, { senderDid }) => gapsWithin(receiptKey(senderDid, groupId), gaps).length > 0,
     inGroups: false,
     waits: false,
@@ -172,7 +173,7 @@ export const controlKinds = {
     inGroups: true,
     waits: 'for good',
     changes({ ttlSec, setAt }, { threadDid, isSelf, rowId }, { services }) {
-      // A disappearing timer cannot have been chosen after the gateway accepted the signal.
+      // The disappearing timer was chosen before the gateway accepted the signal. A later date comes from a wrong clock.
       const chosenAt = Math.min(setAt ?? rowId, rowId);
       services.peerSignals.applyExpireSetting(threadDid, ttlSec, !isSelf, chosenAt, isSelf ? chosenAt : rowId);
     },
@@ -207,7 +208,7 @@ export const controlKinds = {
   call: { from: 'anybody', inGroups: false, waits: 'in memory', changes: 'feature' },
   group_meeting: { from: 'anybody', inGroups: true, waits: 'in memory', changes: 'feature' },
   link_over: {
-    // That an invite link has ended is believed only from the owner and admins of a group that the user has asked to join by this link.
+    // Only the owner and admins of a group may say that its invite link has ended, and only to a user who has asked to join by this link.
     from({ groupId, hash }, { senderDid }, { groups }) {
       const { standing, link, createdBy, admins = [] } = findGroup(groups, groupId) ?? {};
       return standing === 'asked' && link?.hash === hash && includesDid([createdBy ?? '', ...admins], senderDid);

@@ -15,8 +15,9 @@ export const MAX_NOTICES_PER_CONVERSATION = MAX_MESSAGES_BY_KIND.notices;
 export const MAX_MESSAGES_PER_CONVERSATION =
   MAX_MESSAGES_BY_KIND.read + MAX_MESSAGES_BY_KIND.unread + MAX_MESSAGES_BY_KIND.notices;
 /**
- * In characters, with all earlier versions of edited messages. A conversation is stored as a whole, which blocks the page meanwhile, and
- * one that is too large for the database would stop all others from being saved.
+ * Limits how many characters the messages of a conversation have together, with the earlier versions of edited ones. A conversation is
+ * stored as a whole. Storing a very long one would block the page, and one that is too large for the database would keep all conversations
+ * from being saved.
  */
 const MAX_CHARACTERS_PER_CONVERSATION = 4_000_000;
 

@@ -121,7 +121,7 @@ export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMes
   const there = own.filter(({ recalled }) => !recalled);
   const sent = there.filter(({ status }) => status !== 'sending' && status !== 'failed').map(sharedIdOf);
   if (sent.includes(id)) {
-    // This message is sent again because the reader lacks it, and maybe earlier ones. 0 tells the reader that this app has no earlier ones.
+    // The reader lacks this message, so it is sent again. They may lack earlier ones, too: 0 tells them that this app has no earlier ones.
     const known = sent.some((one) => one < id) ? sent : before;
     return Math.max(0, ...known.filter((one) => one < id));
   }
@@ -193,8 +193,8 @@ function without([after, last]: Gap, id: MessageId, former: MessageId): readonly
 /** Notes that a received message is stored, so that it cannot be lost with the page any more. Returns true if it was missing. */
 export function noteStored(from: string, id: MessageId, former: MessageId | undefined): boolean {
   const came = readReceived(from);
-  // A missing message that arrives without the id of the one before it was sent before its writer knew of the gap. It will be sent again
-  // with that id.
+  // If a missing message arrives without the id of the one before it, its writer's app did not know yet that messages are missing. It will
+  // send the message again with that id, so the gap stays open until then.
   const isNews = former !== undefined && former < id && isInGap(came.gaps, id);
   const gaps = isNews ? came.gaps.flatMap((gap) => (isInGap([gap], id) ? without(gap, id, former) : [gap])) : came.gaps;
   const maybeLost = came.maybeLost.filter((one) => one !== id);
@@ -229,7 +229,7 @@ export function membersWithGaps(since: Time, until: Time): (readonly [GroupId, D
   });
 }
 
-/** The user's gaps of missing messages that lie within the given ones. */
+/** The gaps of missing messages that this device has noted for a writer and that lie within the given `gaps`. */
 export const gapsWithin = (from: string, gaps: readonly Gap[]): readonly Gap[] =>
   readReceived(from).gaps.filter(([after, last]) => gaps.some(([start, end]) => after >= start && last <= end));
 

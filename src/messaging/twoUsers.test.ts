@@ -129,7 +129,7 @@ test.each([
   ['closes', 3],
   ['closes', 10],
 ])(
-  'a message unsent while the connection was broken is gone for both, though the page %s and %i minutes pass',
+  'a message that was unsent while the connection was broken is gone for both people, although the page %s and %i minutes pass',
   async (page, minutes) => {
     const { ann, bob, actions, comeBack } = await writeWhileDisconnected();
     await actions.sendRecall(bob.did, ann.thread(bob.did).at(-1)!);
@@ -192,7 +192,7 @@ test("messages that were encrypted for a user's old phone arrive on the new one"
   await eventually(() => expect(bodies(bob, ann)).toEqual(['one', 'two', 'three']));
 });
 
-test('messages go to the device in use, whatever an idle device or a new writer does', async () => {
+test('messages reach the device that the user touched last, even if another device reconnects or a person writes for the first time', async () => {
   const [laptop, ben, cal] = [await start('Ann'), await start('Ben'), await start('Cal')];
   await befriend(laptop, ben);
   const seedHex = await laptop.services.session!.crypto.exportPrivateKey();

@@ -134,7 +134,10 @@ function readRequest(value: unknown): FriendRequest | null {
   return { ...request, ...newerFields(fields, request) };
 }
 
-/** Sorts copies of one request by age. If they are equally old, the one that was sent counts as newer, so that it is not sent again. */
+/**
+ * Sorts copies of one friend request by age. If they are equally old, the copy that says "sent" counts as newer, so that the request is not
+ * sent twice.
+ */
 const inOrder = (a: FriendRequest, b: FriendRequest): number =>
   (a.updatedAt ?? 0) - (b.updatedAt ?? 0) || a.ts - b.ts || Number(!a.unsent) - Number(!b.unsent);
 
@@ -191,9 +194,9 @@ function storedPeople(name: 'declined' | 'withdrawn') {
     },
   };
 }
-/** People who have yet to be told that the user declined their friend request or withdrew the own one. */
+/** People who have yet to be told that the user declined their friend request, or withdrew the one sent to them. */
 export const declined = storedPeople('declined');
-/** People whose acceptance is ignored, because the user has withdrawn the friend request. */
+/** People whose acceptance is ignored, because the user has withdrawn the friend request to them. */
 export const withdrawn = storedPeople('withdrawn');
 
 const loadFriendGrace = () => readFields(readLocalJson(FRIEND_GRACE_KEY)) ?? {};

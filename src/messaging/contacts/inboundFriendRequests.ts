@@ -30,12 +30,12 @@ import type { QuorIdService } from './quorIdService';
 
 const FRIEND_REQUEST_TOAST_MS = 6_000;
 /**
- * For requests of strangers, the list of friend requests opens at most once in this time, and each stranger causes at most one
- * notification.
+ * Limits how often strangers can disturb the user: the list of friend requests opens at most once in this time, and each stranger causes at
+ * most one notification.
  */
 const STRANGER_REQUEST_INTERVAL_MS = 60_000;
 /** How long gateways keep envelopes. */
-const MAILBOX_LIFETIME_MS = 30 * 86_400_000;
+const ENVELOPE_LIFETIME_AT_GATEWAY_MS = 30 * 86_400_000;
 
 export type InboundFriendRequestsDeps = {
   store: Store;
@@ -123,7 +123,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
     accept(request, _me, isKnown) {
       // The user has withdrawn this friend request, so the acceptance is ignored. The other person is told.
       if (!isKnown && withdrawn.load().includes(normalizeDid(request.sender_did))) return;
-      // An acceptance without a known request: another device may have sent the request, so the user decides.
+      // This device knows of no friend request to this person. Another device may have sent one, so the user decides.
       if (!isKnown) return ask(request);
       markFriendGrace(request.sender_did, store.get().contacts);
       befriend(request);
@@ -147,16 +147,16 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   };
 
   /**
-   * True if this person has written since the friend request, so their app knows of the friendship. Then the request cannot be withdrawn,
-   * even if the gateway claims so.
+   * Whether it is too late for this person to withdraw their friend request: they have written since, so their app knows of the friendship.
+   * A withdrawal that arrives now may be forged by the gateway, because friend requests are not signed.
    */
   function hasAnswered(did: Did): boolean {
     const since = friendGraceOf(did) ?? 0;
     const isTheirs = ({ isSelf, isSystem, id }: ChatMessage) => !isSelf && !isSystem && id > since;
-    return now() - since > MAILBOX_LIFETIME_MS || messagesOf(store.get().conversations, did).some(isTheirs);
+    return now() - since > ENVELOPE_LIFETIME_AT_GATEWAY_MS || messagesOf(store.get().conversations, did).some(isTheirs);
   }
 
-  /** The keys in a friend request prove who sent it. Whether the handle is theirs, only the directory can tell. */
+  /** Uses the keys in a friend request if they belong to its sender. Whether the handle is the sender's, only the directory can tell. */
   function noteSender({ sender_did: did, bundle, quor_id }: FriendRequestEnvelope, isKnown: boolean) {
     const { session, quorIdService } = services;
     const ignore = () => undefined;

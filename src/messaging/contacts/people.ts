@@ -36,7 +36,10 @@ type One = Mergeable & { did: Did; since?: number; ts?: number };
 /** When a record about a person was made; for contacts, since when they are in the list. */
 const timeOf = ({ since, updatedAt, ts }: One) => since ?? updatedAt ?? ts ?? 0;
 
-/** Marks those `records` as deleted that are older than a contradicting one in `others`, such as a block after a friendship. */
+/**
+ * Marks those `records` as deleted that a later one in `others` contradicts: blocking a person ends the friendship, and befriending them
+ * ends the block.
+ */
 function endedBy<T extends One>(
   records: readonly T[],
   others: readonly One[],

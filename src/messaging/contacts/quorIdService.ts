@@ -258,7 +258,7 @@ export function createQuorIdService({ fetch }: Deps) {
         return somebody({ did: owner, quorId, nickname, avatarEmoji }, myDid);
       };
       let isSure = true;
-      /** Sends one request to the directory. If it gives no answer, others are still tried. */
+      /** Sends one request to the directory. Without an answer, the search continues with the next request. */
       async function ask(path: string, name: string): Promise<Entry> {
         const entry = await lookUp(path, name);
         isSure &&= entry !== 'unanswered';

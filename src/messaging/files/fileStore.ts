@@ -8,7 +8,10 @@ const P2P_MANIFESTS_STORE = 'file_manifests';
 const open = sharedIdb('halvex-p2p-files-v1', 1, createStores(P2P_CHUNKS_STORE, P2P_MANIFESTS_STORE));
 
 const chunkKey = (fileId: string, index: number) => `${fileId}_${index}`;
-/** The range of database keys of a file's chunks. No file id begins with another one. */
+/**
+ * The range of database keys of a file's chunks. It contains no chunks of other files, because no file id begins with the id of another
+ * file.
+ */
 const chunksOf = (fileId: string) => IDBKeyRange.bound(`${fileId}_`, `${fileId}_\uffff`);
 
 /** Runs a database transaction. Resolves when it has finished, because nothing is stored before. */

@@ -13,7 +13,7 @@ import { createMediaFiles, type MediaFiles } from './mediaFiles';
 import { uploadPicture } from './uploadPicture';
 
 const DAY = 86_400_000;
-const HOUR = 3_600_000;
+const HOUR_MS = 3_600_000;
 
 const upload = (client: TestClient, text: string) =>
   uploadPicture(
@@ -60,7 +60,7 @@ function device(httpBase: string) {
   };
 }
 
-test('a full device deletes a photo only if the gateway still has it, which then keeps it for longer', async () => {
+test('a full device deletes a photo only if the gateway still has it, and the gateway then keeps that photo for longer', async () => {
   const gateway = await runGateway({ blobQuotaBytes: 2 * storedLimits.files.bytes });
   const [bea, cal] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const [lost, there, unneeded] = [await upload(bea, '1998'), await upload(cal, '1999'), await upload(cal, '2000')];
@@ -73,7 +73,7 @@ test('a full device deletes a photo only if the gateway still has it, which then
   for (const photo of [lost, there]) await mediaFiles.contentOf(photo);
 
   await gateway.advance(89 * DAY);
-  world.now += HOUR + 1;
+  world.now += HOUR_MS + 1;
   expect(await (await mediaFiles.mayGo())(nameOf(there), 0)).toBe(true);
   await gateway.advance(2 * DAY);
   for (const client of [bea, bea, cal]) await upload(client, 'news');

@@ -35,7 +35,8 @@ test('an upload continues after a lost connection and a reload, and the file arr
   await vi.waitFor(async () => expect((await ann.services.mediaOutbox.getAll())[0]?.cids).toHaveLength(3), {
     timeout: 60_000,
   });
-  // Wait for the fourth chunk, because the answer that never comes must not hit the first chunk after the reload.
+  // The upload of the fourth chunk never gets an answer. Wait until it has begun; otherwise the first upload after the reload would get
+  // none.
   await eventually(() => expect([uploads(), gateway().switches.blobAnswers]).toEqual([4, []]));
   ann.close();
 
@@ -200,7 +201,7 @@ test('a file for a group is encrypted for its members after the upload', async (
   await eventually(() => expect(built.map((text) => messageContent({ text }).media?.name)).toEqual(['contract.pdf']));
 });
 
-test('a reaction to a file that is still being uploaded is sent after it, and does not delay messages', async () => {
+test('a reaction to a file that is still being uploaded is sent after the file, and does not delay messages', async () => {
   const [ann, bob] = await twoFriends();
   gateway().switches.blobAnswers = [{ delayMs: 1_500 }];
   await ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10))]);

@@ -103,7 +103,7 @@ const didsOf = (contacts: readonly Contact[]) => toDidSet(contacts.map((contact)
 export function joinKnown(copy: KnownPeople, own: KnownPeople, seen: 'copy' | 'own' = 'own'): KnownPeople {
   const contacts = mergeable.join(copy.contacts, own.contacts, (theirs, mine) => {
     const [knows, other] = seen === 'own' ? [mine, theirs] : [theirs, mine];
-    // Contacts from a backup or link have no date and little more than a name.
+    // A contact without a date comes from a backup or link and has little more than a name, so prefer the fields of the other copy.
     return joinContact(theirs, mine, knows.updatedAt || !other.updatedAt ? knows : other);
   });
   const byDid = new Map(contacts.map((contact) => [contact.did, contact]));

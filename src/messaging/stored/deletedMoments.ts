@@ -34,7 +34,7 @@ export function deletedName(me: Did, post: Ref, word?: Ref): string {
 
 /** A like is identified by its time, because a person may take back a like and give another one. */
 export const likeRef = (did: Did, at: Time): Ref => ({ id: `like_${at}`, authorDid: did });
-const DELETED_LIKE = / like_(\d+)$/;
+const DELETED_LIKE_PATTERN = / like_(\d+)$/;
 
 /** The deletions in Moments in a form that can be looked up quickly. */
 export type Deleted = {
@@ -53,7 +53,7 @@ export function describeDeleted(all: Iterable<string>): Deleted {
     const parts = name.split(' ');
     if (parts.length < 3) continue;
     thinned.add(parts.slice(0, -2).join(' '));
-    const [, at] = DELETED_LIKE.exec(name) ?? [];
+    const [, at] = DELETED_LIKE_PATTERN.exec(name) ?? [];
     const whose = parts.slice(0, -1).join(' ');
     if (at) likesUntil.set(whose, Math.max(Number(at), likesUntil.get(whose) ?? 0));
   }
@@ -89,7 +89,7 @@ function newest(names: readonly string[]): string[] {
         ];
     if (writer) shares.push([`${owner ?? 'own'} ${writer}`, MAX_REMEMBERED_DELETIONS_PER_COMMENTER]);
     // A deleted like includes all earlier ones of the same person under this post.
-    if (DELETED_LIKE.test(name)) shares.push([name.replace(DELETED_LIKE, ''), 1]);
+    if (DELETED_LIKE_PATTERN.test(name)) shares.push([name.replace(DELETED_LIKE_PATTERN, ''), 1]);
     if (shares.some(([share, most]) => (counts.get(share) ?? 0) >= most)) return false;
     for (const [share] of shares) counts.set(share, (counts.get(share) ?? 0) + 1);
     return true;

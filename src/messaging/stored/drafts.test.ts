@@ -88,7 +88,7 @@ test.each([
   ['dinner at 8', ''],
   ['dinner at 8 and bring wine', 'and bring wine'],
   ['dinners', 'dinners'],
-])('a composer with "%s" keeps "%s" after "dinner at 8" was sent in another way', (text, left) => {
+])('the draft "%s" becomes "%s" after the text "dinner at 8" was sent in another way', (text, left) => {
   const store = start({ text, replyTo });
   takeDraft(store, BEA, 'dinner at 8');
   expect(store.get().composer).toEqual({ ...emptyComposer, did: BEA, text: left });

@@ -68,7 +68,10 @@ export function createStateSaver({ store, historyStore }: Deps) {
   let staleContacts = false;
   let staleDrafts = false;
   let waiting: (() => void)[] = [];
-  /** Writes of signals about changes that are already shown, but could not be stored yet. They are tried again before each save. */
+  /**
+   * Functions that store a signal about a change that is already shown. They have failed or not run yet, and run before each save until
+   * they succeed.
+   */
   const first = new Set<() => Promise<unknown>>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let nextPassAt = Number.NEGATIVE_INFINITY;

@@ -66,7 +66,7 @@ export function createGateway() {
   return {
     bundleOf: (did: Did) => bundles.get(did),
     /**
-     * Whether the sender and the readers of an envelope go by different times, and cannot know it. Either the gateway forgot that it had
+     * Whether the sender and the readers know different times of an envelope, and cannot notice it. Either the gateway forgot that it had
      * accepted the envelope, and accepted it again minutes later. Or the gateway's clock was far ahead, and was corrected before the
      * delivery.
      */

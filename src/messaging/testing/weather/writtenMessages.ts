@@ -7,8 +7,10 @@ import { parsePeerControl } from '../../../protocol/controlMessage';
 import { decodeEnvelope } from '../../../protocol/messageEnvelope';
 import type { App } from './tab';
 
-/** Longer than a phone is offline or has a full disk while its user is awake. */
-const MAX_SENDING_DELAY_MS = 15_000;
+/**
+ * A change that is older than this has certainly left the phone. Longer than a phone is offline or has a full disk while its user is awake.
+ */
+const MAX_AGE_OF_UNSENT_CHANGES_MS = 15_000;
 
 type WrittenMessage = {
   by: string;
@@ -84,7 +86,7 @@ export function createTexts() {
      * the user had not seen arrive again.
      */
     movedBy(by: string, withChats: boolean) {
-      const isRecent = (at = 0) => Date.now() - at < MAX_SENDING_DELAY_MS;
+      const isRecent = (at = 0) => Date.now() - at < MAX_AGE_OF_UNSENT_CHANGES_MS;
       for (const { by: writer, seenBy, isGoneFor, changedAt } of all.values()) {
         const isLost = isRecent(changedAt.get(by)) || (writer === by && seenBy.size < 2);
         if (isLost || (!withChats && seenBy.has(by))) isGoneFor.add(by);
