@@ -3,7 +3,7 @@ import { defaultSettings } from '../server/settings';
 import { startPostgres } from '../server/testing/postgres';
 import { askAll, buildLoad, CLIENT_PROCESSES, withGateway, withoutClientLimits } from './load/withGateway';
 
-/** Fewer users, as in `PEOPLE=3000`, make this run on a small machine. */
+/** The number of simulated people. On a small machine, set it by an environment variable, as in `PEOPLE=3000`. */
 const PEOPLE_ONLINE = Number(process.env.PEOPLE) || Math.min(15_000, defaultSettings().connections);
 const SECONDS_PER_MEASUREMENT = 30;
 

@@ -27,7 +27,7 @@ export default async function bench(report: Report): Promise<void> {
     const mornings: number[] = [];
     const pauses: number[] = [];
     for (let day = 1; day <= MEASURED_APP_STARTS; day++) {
-      // The first morning has no messages of the stranger, for comparison.
+      // On the first morning the stranger has not written yet, for comparison.
       if (day === 2) await expensiveMessages.send(EXPENSIVE_MESSAGE_COUNT);
       await say(`Good morning ${day}`);
       await wake();

@@ -1,5 +1,6 @@
 /**
- * Measures the start of the app: what the first visit downloads, how soon the list of chats shows, and what each new message costs there.
+ * Measures the start of the app: what the first visit downloads, how soon the list of chats shows, and how much processor time that list
+ * takes for each new message.
  */
 import { type Browser, chromium, type Locator, type Page } from 'playwright';
 import { passWelcome, signUp } from '../e2e/steps';
@@ -82,7 +83,7 @@ async function measureFirstVisits(browser: Browser, gateway: Gateway, report: Re
   report('cheap phone, slow line: until a handle is checked', median(checks), 'ms');
 }
 
-/** Measures how soon a user with 100 friends sees the list of chats after a start, and then what each first tap costs. */
+/** Measures how soon a user with 100 friends sees the list of chats after a start, and then how long the first tap on each button takes. */
 async function measureColdStart(browser: Browser, gateway: Gateway, report: Report) {
   // Service workers are allowed on this address, as on a real host.
   const origin = `http://[::1]:${gateway.port}`;

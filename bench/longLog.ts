@@ -87,7 +87,7 @@ export default async function bench(report: Report): Promise<void> {
     await owner.next('GROUP_COMMIT', ({ data }) => data.group_id === group && data.seq === GROUP_CHANGE_COUNT + 2);
     const { port } = gateway;
     await gateway.stop();
-    // Restart with the default settings.
+    // Restart the gateway with its default settings.
     gateway = await startGateway({ host: '127.0.0.1', dataDir, port });
     await page.reload();
     await (await appIn(page)).evaluate(async ({ services }) => {

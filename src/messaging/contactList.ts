@@ -88,7 +88,10 @@ export function hasAnswered({ groups, contacts }: Pick<AppState, 'groups' | 'con
   return contact ? !contact.unconfirmed : findGroup(groups, groupId)?.standing !== 'unconfirmed';
 }
 
-/** The contact for a group. `memberDids` leaves out the user. A removed member keeps the last list of members. */
+/**
+ * Creates the contact for a group. `memberDids` leaves out the user. If the user was removed from the group, the contact keeps the last
+ * known members.
+ */
 function groupEntry(group: GroupRecord, me: Did | undefined, old?: Contact): Contact {
   const { name, avatarRef, isProvisional } = group;
   const isOut = !isProvisional && !group.members.length;

@@ -249,7 +249,7 @@ describe('finding a message when several have the same id', () => {
   });
 });
 
-test('an edited message is shown as it stood at a given time, whatever time its author claims', () => {
+test('the version of an edited message that was shown at a given time is found, whatever time its author claims', () => {
   const versions = ['two', 'three'].reduce<readonly ChatMessage[]>(
     // The author claims to have edited the message right after sending it.
     (all, text, i) => applyMessageEdit(all, T, text, T + 1 + i, BEA, T + 100 * (i + 1)),
@@ -297,7 +297,7 @@ test('ids of own messages increase, even if the clock stands still or goes back'
   expect(Array.from({ length: 6 }, next)).toEqual([100, 101, 102, 103, 104, 200]);
 });
 
-test('two tabs never create the same id, and ids are correct again after a clock that was ahead is corrected', () => {
+test('two tabs never create the same message id, and new ids fit the time again after a clock that was ahead is corrected', () => {
   let time = T + 3_600_000;
   const tabs = Array.from({ length: 8 }, (_, tab) =>
     createMessageClock(

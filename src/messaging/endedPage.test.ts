@@ -172,7 +172,7 @@ test.each(cases)(
   },
 );
 
-test('a message that is unsent while it waits stays unsent, with the lowest and highest random id for the unsending', async () => {
+test('a message that is unsent before it was sent stays unsent, whatever random id the unsending gets', async () => {
   const random = vi.spyOn(Math, 'random');
   onTestFinished(() => void random.mockRestore());
   for (const drawn of [0, 1 - 2 ** -53]) {

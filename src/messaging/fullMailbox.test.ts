@@ -16,7 +16,7 @@ const bodies = (user: TestUser, other: TestUser, status?: string) =>
     .filter((message) => !message.isSystem && (!status || message.status === status))
     .map(({ text, recalled }) => (recalled ? null : decodeEnvelope(text).body));
 
-test('an unsending, an edit and a timer reach a friend whose mailbox was full', async () => {
+test('an unsending, an edit and a disappearing timer reach a friend whose mailbox was full', async () => {
   const [ann, old] = [await open('Ann'), await open('Bob')];
   ann.store.set('contacts', [person(old.did, 'Bob')]);
   old.store.set('contacts', [person(ann.did, 'Ann')]);

@@ -23,13 +23,13 @@ import { sharedIdOf } from './messageReducers';
 
 const MESSAGE_GAPS_KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
 /** How many ids of received messages are kept for each friend. */
-const MAX_RECEIVED_IDS_PER_FRIEND = 100;
+const MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND = 100;
 /** The most gaps of missing messages that are kept for a writer. If there are more, the oldest two are joined. */
-const MAX_GAPS_PER_WRITER = 30;
-const GAP_REMINDER_INTERVAL_MS = 86_400_000;
+const MAX_MESSAGE_GAPS_PER_WRITER = 30;
+const MISSING_MESSAGES_REMINDER_INTERVAL_MS = 86_400_000;
 /** How many ids of received messages are kept for each member of a group. Lower than for a friend, because a group has many members. */
-const MAX_RECEIVED_IDS_PER_MEMBER = 10;
-const MAX_SENT_IDS_PER_CONVERSATION = 30;
+const MAX_RECEIVED_MESSAGE_IDS_PER_MEMBER = 10;
+const MAX_SENT_MESSAGE_IDS_PER_CONVERSATION = 30;
 /** How many blocked periods are kept for each writer, as ranges of message ids. */
 const MAX_BLOCKED_PERIODS_PER_WRITER = 20;
 /**
@@ -98,14 +98,14 @@ const readIds = (value: unknown, most: number) => readList(value, most, readTime
 
 /** Reads the ids of the latest messages that were sent to this person or group in the present session, in their order. */
 const readSentIds = (did: Did) =>
-  readIds(readLocalJson(nameOf('left', normalizeDid(did))), MAX_SENT_IDS_PER_CONVERSATION);
+  readIds(readLocalJson(nameOf('left', normalizeDid(did))), MAX_SENT_MESSAGE_IDS_PER_CONVERSATION);
 
 function readReceived(from: string): ReceivedMessages {
   const { known, maybeLost, gaps, askedAt } = readFields(readLocalJson(nameOf('came', from))) ?? {};
   return {
-    known: readIds(known, MAX_RECEIVED_IDS_PER_FRIEND),
-    maybeLost: readIds(maybeLost, MAX_RECEIVED_IDS_PER_FRIEND),
-    gaps: readList(gaps, MAX_GAPS_PER_WRITER, readGap) ?? [],
+    known: readIds(known, MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND),
+    maybeLost: readIds(maybeLost, MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND),
+    gaps: readList(gaps, MAX_MESSAGE_GAPS_PER_WRITER, readGap) ?? [],
     askedAt: readTime(askedAt),
   };
 }
@@ -125,7 +125,7 @@ export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMes
     const known = sent.some((one) => one < id) ? sent : before;
     return Math.max(0, ...known.filter((one) => one < id));
   }
-  if (place < 0) writeRecord('left', normalizeDid(did), [...left, id].slice(-MAX_SENT_IDS_PER_CONVERSATION));
+  if (place < 0) writeRecord('left', normalizeDid(did), [...left, id].slice(-MAX_SENT_MESSAGE_IDS_PER_CONVERSATION));
   return before.findLast((one) => there.some((row) => sharedIdOf(row) === one));
 }
 
@@ -154,8 +154,10 @@ export function noteArrived(
   const found = isNoted ? [] : findGaps(former).filter(([, last]) => last > newest);
   writeRecord('came', from, {
     ...came,
-    known: [...known, id].slice(isGroupDid(from) ? -MAX_RECEIVED_IDS_PER_MEMBER : -MAX_RECEIVED_IDS_PER_FRIEND),
-    maybeLost: [...maybeLost, id].slice(-MAX_RECEIVED_IDS_PER_MEMBER),
+    known: [...known, id].slice(
+      isGroupDid(from) ? -MAX_RECEIVED_MESSAGE_IDS_PER_MEMBER : -MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND,
+    ),
+    maybeLost: [...maybeLost, id].slice(-MAX_RECEIVED_MESSAGE_IDS_PER_MEMBER),
     gaps: found.reduce<ReceivedMessages['gaps']>(
       (all, [after, last]) => withGap(all, [Math.max(after, newest), last]),
       gaps,
@@ -173,7 +175,7 @@ function withGap(gaps: readonly Gap[], gap: Gap): readonly Gap[] {
     else all.push([after, last]);
   }
   const [first, second, ...others] = all;
-  return all.length > MAX_GAPS_PER_WRITER ? [[first![0], second![1]], ...others] : all;
+  return all.length > MAX_MESSAGE_GAPS_PER_WRITER ? [[first![0], second![1]], ...others] : all;
 }
 
 /**
@@ -211,7 +213,7 @@ export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
   return localNames(start).flatMap((name) => {
     const from = name.slice(start.length);
     const came = readReceived(from);
-    if (!came.gaps.length || Math.abs(now - (came.askedAt ?? 0)) < GAP_REMINDER_INTERVAL_MS) return [];
+    if (!came.gaps.length || Math.abs(now - (came.askedAt ?? 0)) < MISSING_MESSAGES_REMINDER_INTERVAL_MS) return [];
     writeRecord('came', from, { ...came, askedAt: now });
     return [{ from, latest: Math.max(...came.known) }];
   });
@@ -242,7 +244,7 @@ export function closeGaps(from: string, gaps: readonly Gap[]): void {
 
 /** Messages that arrived late, after the user had read newer ones. They are unread, although receipts cover them. */
 export const unseenFrom = (from: string): readonly Gap[] =>
-  readList(readLocalJson(nameOf('unseen', from)), MAX_GAPS_PER_WRITER, readGap) ?? [];
+  readList(readLocalJson(nameOf('unseen', from)), MAX_MESSAGE_GAPS_PER_WRITER, readGap) ?? [];
 export function noteUnseen(from: string, id: MessageId, former: MessageId | undefined): void {
   const unseen = unseenFrom(from);
   const follows = former !== undefined && former < id && unseen.some(([, last]) => last === former);
@@ -252,7 +254,7 @@ export function noteUnseen(from: string, id: MessageId, former: MessageId | unde
 function readRefused(from: string): BlockedMessages {
   const { ids, stretches } = readFields(readLocalJson(nameOf('refused', from))) ?? {};
   return {
-    ids: readIds(ids, MAX_RECEIVED_IDS_PER_FRIEND),
+    ids: readIds(ids, MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND),
     stretches: readList(stretches, MAX_BLOCKED_PERIODS_PER_WRITER, readGap) ?? [],
   };
 }
@@ -282,7 +284,7 @@ export function noteRefused(from: string, id: MessageId): void {
   const goesOn = last && id > last[1] && readReceived(from).known.at(-1) === ids.at(-1);
   const next: readonly Gap[] = goesOn ? stretches.with(-1, [last[0], id]) : [...stretches, [id - 1, id]];
   writeRecord('refused', from, {
-    ids: [...ids, id].slice(-MAX_RECEIVED_IDS_PER_FRIEND),
+    ids: [...ids, id].slice(-MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND),
     stretches: next.slice(-MAX_BLOCKED_PERIODS_PER_WRITER),
   });
 }
@@ -304,7 +306,7 @@ export const isMissing = (from: string, id: MessageId): boolean => isInGap(readR
 
 const readLostChanges = (from: string): LostChanges => {
   const { takenAt, until } = readFields(readLocalJson(nameOf('lost changes', from))) ?? {};
-  return { takenAt: readIds(takenAt, MAX_SENT_IDS_PER_CONVERSATION), until: readTime(until) };
+  return { takenAt: readIds(takenAt, MAX_SENT_MESSAGE_IDS_PER_CONVERSATION), until: readTime(until) };
 };
 /** When the gateway accepted the edits and unsendings that this device could not decrypt. Empty if it is too late to send them again. */
 export function lostChangesFrom(from: string, at: Time): readonly Time[] {
@@ -319,7 +321,7 @@ export function noteLostChange(from: string, at: Time, isDoubted = false): void 
   const [known, takenAt] = [lostChangesFrom(from, at), isDoubted ? 0 : at];
   // An envelope that stays at the gateway for another device arrives again at each login.
   if (!known.includes(takenAt))
-    writeRecord('lost changes', from, { takenAt: [...known, takenAt].slice(-MAX_SENT_IDS_PER_CONVERSATION) });
+    writeRecord('lost changes', from, { takenAt: [...known, takenAt].slice(-MAX_SENT_MESSAGE_IDS_PER_CONVERSATION) });
 }
 /** The writer's app knows the new session now, so from here on it has a day to send lost edits and unsendings again. */
 export function noteWriterKnowsSession(from: string, at: Time): void {

@@ -15,8 +15,8 @@ const MAX_SORTED_BEFORE_SENDING_MS = 5_000;
 export const placeOf = (id: MessageId, leftAt: Time): Time => Math.max(id, leftAt - MAX_SORTED_BEFORE_SENDING_MS);
 
 /**
- * Like `placeOf`, after the gateway has accepted the message. If that was long after it was sent, the message moves to shortly before the
- * time of acceptance, because readers see it there.
+ * The time by which a message is sorted once the gateway has accepted it. If the gateway accepted it long after it was sent, the message
+ * moves to shortly before the time of acceptance, because readers see it there.
  */
 export const placeTaken = (place: Time, takenAt: Time): Time =>
   takenAt - place > MAX_MESSAGE_ID_SKEW_MS ? takenAt - 2 * MAX_SORTED_BEFORE_SENDING_MS : Math.min(place, takenAt);

@@ -60,7 +60,7 @@ test('a message to a friend whose chat is open becomes read, and the gateway nev
   expect(JSON.stringify(gateway().frames)).not.toContain(secret);
 });
 
-test('sixty messages that waited ten minutes arrive in order with their ids, and the last one unsent', async () => {
+test('sixty messages arrive in order with their ids at a friend who was offline for ten minutes, and the last one arrives as unsent', async () => {
   const [bob, ann] = [await start('Bob'), await start('Ann')];
   const { disk } = bob;
   await befriend(ann, bob);
@@ -219,7 +219,7 @@ test('messages reach the device that the user touched last, even if another devi
     await eventually(() => sentBy(ben, device).toEqual(expect.arrayContaining(answers)));
   };
   await talk(laptop, 'laptop');
-  // All devices share one local storage in this test, so each would send the other's receipts shortly after.
+  // Wait until the laptop has sent its receipts. All devices share one local storage in this test, so the phone would otherwise send them.
   await new Promise((done) => setTimeout(done, 2_000));
   await talk(phone, 'phone');
   expect(framesOf('SESSION_RESET')).toBe(0);

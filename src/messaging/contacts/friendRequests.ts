@@ -38,7 +38,7 @@ export type FriendRequestAction = (typeof FRIEND_REQUEST_ACTIONS)[number];
 
 export type FriendRequestEnvelope = {
   type: 'FRIEND_REQUEST';
-  /** If the gateway refuses a friend request, its answer contains this id. */
+  /** The id of the friend request. If the gateway refuses the request, its answer contains this id. */
   id?: string;
   sender_did: Did;
   recipient_did: Did;

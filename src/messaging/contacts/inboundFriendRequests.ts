@@ -121,7 +121,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
       return sendAcceptance(me, request.sender_did);
     },
     accept(request, _me, isKnown) {
-      // The user has withdrawn this friend request, so the acceptance is ignored. The other person is told.
+      // The user has withdrawn their friend request to this person, so ignore that it is accepted now.
       if (!isKnown && withdrawn.load().includes(normalizeDid(request.sender_did))) return;
       // This device knows of no friend request to this person. Another device may have sent one, so the user decides.
       if (!isKnown) return ask(request);

@@ -38,14 +38,14 @@ import { isInThread, type OfferedFile, type TransferProgress } from './transferP
 
 const FILE_TRANSFERS_CHANNEL = 'halvex-file-transfers-v1';
 /** A person who has requested no chunk of a file for this long is not receiving it any more. A closed app cannot say so. */
-const RECEIVER_TIMEOUT_MS = 120_000;
+const FILE_RECEIVER_TIMEOUT_MS = 120_000;
 
 /** The messages about file transfers that the tabs of one device send each other. */
 type Post =
   | { type: 'source'; source: Source; offered: OfferedFile }
   /** The offered file cannot be read any more, so all tabs withdraw it. */
   | { type: 'lost'; fileId: string }
-  /** Sent by a new tab. The others answer with their file transfers. */
+  /** Sent by a new tab. The other tabs answer with the file transfers that they know. */
   | { type: 'opened' }
   /** Sent by the leading tab when a file transfer makes progress. */
   | { type: 'progress'; progress: TransferProgress }
@@ -124,7 +124,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
     if (share !== null && share < 1)
       fetchEnds.set(
         key,
-        setTimeout(() => noteFetched(did, fileId, null), RECEIVER_TIMEOUT_MS),
+        setTimeout(() => noteFetched(did, fileId, null), FILE_RECEIVER_TIMEOUT_MS),
       );
   }
 

@@ -6,7 +6,7 @@ import type { Did } from '../../foundation/records';
 import type { DirectLinks } from '../../gateway/direct/directLink';
 import type { SendControl } from '../sending/sendControl';
 
-const MAX_CHUNKS_ON_WAY_TO_GATEWAY = 16;
+const MAX_FILE_CHUNKS_ON_WAY_TO_GATEWAY = 16;
 /**
  * If the gateway confirms a chunk in less than the first time, more chunks are sent at once. If it takes longer than the second time, fewer
  * are sent. A confirmation takes about 100 ms even when the connection is idle.
@@ -33,7 +33,7 @@ export function createPacketSender({ services, now }: Deps) {
     const beganAt = now();
     const { outcome } = await services.sendControl(did, text);
     const tookMs = now() - beganAt;
-    if (tookMs < FAST_CHUNK_CONFIRMATION_MS) most = Math.min(MAX_CHUNKS_ON_WAY_TO_GATEWAY, most + 1);
+    if (tookMs < FAST_CHUNK_CONFIRMATION_MS) most = Math.min(MAX_FILE_CHUNKS_ON_WAY_TO_GATEWAY, most + 1);
     else if (tookMs > SLOW_CHUNK_CONFIRMATION_MS) most = Math.max(1, Math.floor(most / 2));
     return outcome === 'sent';
   }

@@ -59,7 +59,7 @@ async function fetchOnce(url: string): Promise<Bytes> {
     return whole;
   } finally {
     clearTimeout(timer);
-    // If the download was given up half-way, end it.
+    // If reading the answer has failed half-way, end the request.
     silence.abort();
   }
 }

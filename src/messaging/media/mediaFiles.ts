@@ -15,7 +15,7 @@ import { chunksOf, openChunk } from './sealedChunks';
 /**
  * How long an unused file stays in the cache. A new file is cached a moment before the message, post or profile that shows it is stored.
  */
-const UNUSED_FILE_LIFETIME_MS = 3_600_000;
+const UNUSED_CACHED_FILE_LIFETIME_MS = 3_600_000;
 
 type Deps = {
   store: Store;
@@ -160,8 +160,8 @@ export function createMediaFiles({ store, services, now }: Deps) {
     ownNames,
 
     /**
-     * Returns a check that says which files the cache may delete. Of the files that are shown somewhere, these are only those that others
-     * have sent and that the gateway still has.
+     * Returns a check that says whether the cache may delete a file. It refuses files that the user has sent. Others may go if nothing
+     * shows them any more, or if the gateway still has them.
      */
     async mayGo(): Promise<MayGo> {
       // Before all messages have loaded, it is unknown which files are needed, so none may be deleted.
@@ -173,7 +173,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
       return async (name, lastAccess) => {
         if (own.has(name)) return false;
         const media = byName.get(name);
-        if (!media) return Math.abs(now() - lastAccess) > UNUSED_FILE_LIFETIME_MS;
+        if (!media) return Math.abs(now() - lastAccess) > UNUSED_CACHED_FILE_LIFETIME_MS;
         const chunks = await chunksOf(media).catch(() => null);
         for (const cid of chunks?.cids ?? []) if (!(await isBlobThere(httpBase, cid))) return false;
         return chunks !== null;

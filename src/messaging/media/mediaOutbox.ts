@@ -183,7 +183,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     const { myIdentity: me } = store.get();
     const job = chosen.isRaw ? await prepared(chosen) : chosen;
     if (!job) return;
-    // Save the state first, because another tab may have just changed this message.
+    // Saving also takes over changes from other tabs, and one of them may have just changed or deleted this message.
     await services.stateSaver.save();
     const content = await contentOf(job.id);
     // If the content is missing, the file may have just been deleted. Then its message must not be shown again.
@@ -196,7 +196,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     const { pendingMedia } = messageContent(job);
     if (pendingMedia) services.shownMedia.hasArrived(pendingMedia, media);
     await services.messageSender.complete(job.conversationId, job.id, serializeMediaDescriptor(media));
-    // People who get a photo also get the sender's profile.
+    // With each file, the other person also gets the user's present profile.
     services.peerSignals.maybeExchangeProfile(job.conversationId, true);
   }
 
@@ -303,7 +303,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       showState(did, id, 'failed');
     },
 
-    /** Removes a file from the outbox. Returns true if it was still there. A chunk that is being uploaded is finished. */
+    /** Removes a file from the outbox. Returns true if it was still there. If a chunk is being uploaded, that chunk is still completed. */
     takeBack: async (id: MessageId): Promise<boolean> =>
       unstored.delete(id) || (await queue.dequeue(id, [[contentKey(id), null]])) !== undefined,
 

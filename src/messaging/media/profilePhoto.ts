@@ -105,7 +105,10 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
     next(() => flush().catch((error) => console.warn('[ProfilePhoto] not uploaded yet', error)));
 
   return {
-    /** Called regularly while a profile photo waits, and when another tab has uploaded one, because it may have been this tab's choice. */
+    /**
+     * Uploads the waiting profile photo. Called regularly while one waits, and when another tab has uploaded a photo: if it was the one
+     * that was chosen in this tab, this tab stops waiting.
+     */
     sendWaiting,
 
     /**

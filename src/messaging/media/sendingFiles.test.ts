@@ -64,7 +64,7 @@ test('an upload continues after a lost connection and a reload, and the file arr
   expect((await back.disk.app.getMany({ prefix: 'halvex_media_outbox_v1' })).size).toBe(1);
 });
 
-test('a file counts as unstored from sending until it is in the outbox', async () => {
+test('a file that the user sends counts as not yet stored until it is in the outbox', async () => {
   const [ann, bob] = await twoFriends();
   const { attachments, mediaOutbox } = ann.services;
   const counts: [unstored: number, kept: number][] = [];

@@ -46,8 +46,8 @@ export const joinContacts = records.join;
 
 const isKnown = (contact: Contact) => !contact.unconfirmed;
 /**
- * Whether a mark remains when the contact is deleted. Strangers leave none. Groups always do, because the user stays a member when only the
- * chat is deleted.
+ * Whether a deleted contact stays in the stored list, marked as deleted. Strangers do not. Groups always do, because the user stays a
+ * member when only the chat is deleted.
  */
 const leavesMark = (contact: Contact) => isKnown(contact) || contact.isGroup === true;
 const mergeable = mergeableRecords<Contact>(

@@ -19,13 +19,13 @@ import { joinConversations } from './storedConversations';
 import { applyOwnChanges } from './storedRecords';
 
 /** The shortest time from the beginning of one save to the next. */
-const MIN_SAVE_INTERVAL_MS = 400;
+const MIN_STATE_SAVE_INTERVAL_MS = 400;
 /**
  * After a slow save, the page pauses as long as the save took, but not longer than this. The save may only seem slow because the device
  * slept.
  */
-const MAX_PAUSE_AFTER_SAVE_MS = 2_000;
-const SAVE_RETRY_DELAY_MS = 5_000;
+const MAX_PAUSE_AFTER_STATE_SAVE_MS = 2_000;
+const STATE_SAVE_RETRY_DELAY_MS = 5_000;
 const STORED_STATE_CHANNEL = 'halvex-stored-state-v1';
 
 /** Tells other tabs what this one has written, deleted, restored or changed. */
@@ -130,7 +130,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
   async function pass() {
     clearTimeout(timer);
     const beganAt = performance.now();
-    nextPassAt = beganAt + MIN_SAVE_INTERVAL_MS;
+    nextPassAt = beganAt + MIN_STATE_SAVE_INTERVAL_MS;
     if (!store.get().storedStateLoaded) return;
     composer = store.get().composer;
     keepComposer(store);
@@ -149,11 +149,11 @@ export function createStateSaver({ store, historyStore }: Deps) {
       console.error('[StateSaver] not saved, trying again', error);
       problem = error;
       waiting = [...stored, ...waiting];
-      timer = setTimeout(save, SAVE_RETRY_DELAY_MS);
+      timer = setTimeout(save, STATE_SAVE_RETRY_DELAY_MS);
     }
     // Pause as long as the save took, so that the page stays responsive in a long conversation.
     const endedAt = performance.now();
-    nextPassAt = Math.max(nextPassAt, endedAt + Math.min(endedAt - beganAt, MAX_PAUSE_AFTER_SAVE_MS));
+    nextPassAt = Math.max(nextPassAt, endedAt + Math.min(endedAt - beganAt, MAX_PAUSE_AFTER_STATE_SAVE_MS));
     isPassing = false;
     if (isDue) schedule();
   }

@@ -105,7 +105,7 @@ test('an own message to which two tabs gave different ids is kept once, and a re
     ['mine', 'sent'],
     ['theirs', undefined],
   ];
-  // One tab has just received a message with the id that the other tab used for its own.
+  // One tab has just received a message with the id that the other tab has given to a message of the user.
   const writer = [own(T, 'sent'), text(T + 1, 'theirs')];
   expect(shown(joinThread([], [text(T, 'theirs')], writer))).toEqual(both);
   // Both tabs have given the message another id.

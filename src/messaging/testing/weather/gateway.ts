@@ -11,8 +11,8 @@ type StoredDelivery = InboundDelivery & { delivery_id: string; at: number };
 /** What the simulated gateway has stored on its disk. */
 type DiskContents = { boxes: Map<Did, StoredDelivery[]>; known: Map<string, StoredDelivery> };
 /**
- * Whether an envelope has a message. Apps notice missing messages and ask for them. Signals such as edits are sent only once, so this
- * gateway never loses them.
+ * Whether an envelope contains a message and not a signal. This gateway loses only messages, because apps notice missing ones and ask for
+ * them, but send a signal, such as an edit, only once.
  */
 const isMessage = ({ envelope }: StoredDelivery) => envelope.notify !== false && !envelope.service;
 
@@ -75,7 +75,7 @@ export function createGateway() {
     /** Opens a connection. `tell` brings events to the app, and the returned function takes the app's frames. */
     connect(tell: (event: GatewayEvent) => void) {
       let me: Did = '';
-      /** Messages that were accepted since the last heartbeat. */
+      /** What this person has sent and the gateway has accepted since the last heartbeat. */
       let taken: [id: string, at: number][] = [];
       function takeAll(recipients: readonly Did[], envelope: RelayEnvelope) {
         const at = Math.min(...recipients.map((did) => take(did, envelope)));
