@@ -83,7 +83,10 @@ async function measureFirstVisits(browser: Browser, gateway: Gateway, report: Re
   report('cheap phone, slow line: until a handle is checked', median(checks), 'ms');
 }
 
-/** Measures how soon a user with 100 friends sees the list of chats after a start, and then how long the first tap on each button takes. */
+/**
+ * Measures how soon a user with 100 friends sees the list of chats after a start, and then how long some screens take to open for the first
+ * time.
+ */
 async function measureColdStart(browser: Browser, gateway: Gateway, report: Report) {
   // Service workers are allowed on this address, as on a real host.
   const origin = `http://[::1]:${gateway.port}`;

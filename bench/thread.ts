@@ -20,7 +20,10 @@ async function scrollUp(page: Page) {
 
 type TraceEvent = { name: string; ph: string; args: { frame_reporter?: { state: string } } };
 
-/** Returns the frames per second that the browser shows while `work` runs. Its trace contains the shown frames and the dropped ones. */
+/**
+ * Returns the frames per second that the browser shows while `work` runs. The browser's trace lists the frames that were shown and those
+ * that came too late.
+ */
 async function framesPerSecond(browser: Browser, page: Page, work: () => Promise<unknown>): Promise<number> {
   await browser.startTracing(page, { categories: ['cc', 'benchmark'] });
   await work();

@@ -30,7 +30,7 @@ export type LoadCommand =
   | { do: 'live on'; perSecond: number; seconds: number }
   /** Asks `count` times for the list of online friends. */
   | { do: 'list online'; count: number }
-  /** Connects people who stay online. When their gateway stops, they connect to the other ones. */
+  /** Connects people who stay online. When their gateway stops, they connect to the gateways in `others`. */
   | { do: 'move in'; origin: string; count: number; others: string[] }
   /**
    * Watches people for some seconds. For those who stay at their gateway, returns how many milliseconds each heartbeat took; for those who

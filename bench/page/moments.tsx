@@ -80,7 +80,7 @@ const page = {
   },
   close: () => show(false),
   photosAsked: () => asked,
-  /** Receives 20 posts of a friend, most of them new. */
+  /** Receives 20 posts of a friend. */
   async takeAnswer(round: number): Promise<void> {
     const sender = { did: didOf(round), name: `Friend ${round}` };
     const posts = Array.from({ length: 20 }, (_, i) => ({

@@ -79,9 +79,9 @@ export const withAnswered = (contacts: readonly Contact[], did: Did): readonly C
   updateContact(contacts, did, (contact) => (contact.unconfirmed ? { ...contact, unconfirmed: false } : contact));
 
 /**
- * Whether the user takes part in a group. False only if a stranger brought the user into it and the user has not written there yet. Until
- * then the user's device sends nothing to the group, so that strangers cannot find out whether the device is in use. If the user has
- * deleted the chat, the group's record has this information.
+ * Whether the user takes part in a group. False only if a stranger brought the user into the group and the user has not written there yet.
+ * Until then the user's device sends nothing to the group, so that strangers cannot find out whether the device is in use. If the user has
+ * deleted the chat, the answer is in the group's record.
  */
 export function hasAnswered({ groups, contacts }: Pick<AppState, 'groups' | 'contacts'>, groupId: GroupId): boolean {
   const contact = findContact(contacts, groupId);

@@ -132,7 +132,7 @@ test('messages of one writer keep their order, and messages that wait to be sent
   const answers = [theirs(T + HOUR / 2), theirs(T + HOUR + 1_000)];
   const order = (...rows: ChatMessage[]) => sortMessagesCausally(rows).map(({ id }) => id - T);
   expect(order(...waited, ...answers)).toEqual([HOUR / 2, HOUR + 1_000, 0, HOUR - 9_000, HOUR]);
-  // The gateway accepts one message after the other, while the friend writes more.
+  // The gateway accepts the waiting messages one after the other. They keep their order meanwhile.
   const taken = waited.map(({ id }, i) => own(id, T + HOUR + 2_000 + i));
   for (const count of [1, 2, 3])
     expect(order(...taken.slice(0, count), ...waited.slice(count))).toEqual([0, HOUR - 9_000, HOUR]);

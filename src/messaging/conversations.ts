@@ -1,6 +1,6 @@
 /**
- * The map of all conversations, and pure functions to read and change it. Each function returns the same object if nothing changed. Keys
- * are normalised DIDs, and are also found in another letter case.
+ * The map of all conversations, and pure functions to read and change it. Each function returns the same object if nothing changed. The
+ * keys are normalised DIDs, but a conversation is also found by its DID in upper case.
  */
 import { normalizeDid } from '../foundation/did';
 import { entryOf } from '../foundation/entryOf';
@@ -155,7 +155,7 @@ export const markUnread = (conversations: Conversations, did: Did, msgId?: Messa
     return message && !message.isUnread ? messages.with(index, { ...message, isUnread: true }) : messages;
   });
 
-/** Removes all messages of a conversation but keeps the empty one, so that the chat stays in the list. */
+/** Removes all messages of a conversation. The empty conversation stays, so that its chat is still in the list. */
 export const clearConversation = (conversations: Conversations, did: Did): Conversations => ({
   ...removeDidEntry(conversations, did),
   [normalizeDid(did)]: [],
@@ -185,7 +185,10 @@ export const setOutgoingStatus = (
 
 const INTERRUPTED_SEND_FAILS_AFTER_MS = 60_000;
 
-/** Marks own messages as failed that were interrupted by a reload and are in no outbox. `waiting`: the ids of all messages in outboxes. */
+/**
+ * Marks messages of the user as failed if a reload interrupted their sending and they are in no outbox. `waiting`: the ids of all messages
+ * in outboxes.
+ */
 export function failLostSends(
   conversations: Conversations,
   waiting: ReadonlySet<MessageId>,

@@ -1,4 +1,4 @@
-/** A friend's mailbox is full of messages when some of them are unsent or edited, and a timer is set. */
+/** A friend's mailbox is full. Then some of the messages in it are unsent or edited, and a disappearing timer is set. */
 import { expect, test } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';

@@ -4,7 +4,10 @@ import { sharedNow } from '../foundation/clock';
 import type { MessageId, Time } from '../foundation/records';
 import { MAX_MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
 
-/** How far message ids may run ahead of the clock when many are needed at once. If the clock falls behind by more, it was set back. */
+/**
+ * How far message ids may run ahead of the clock when the user sends many messages at once. If the clock is further behind the last id, it
+ * was set back.
+ */
 export const MAX_ID_LEAD_OVER_CLOCK_MS = 1_000;
 /**
  * How many tabs have message ids of their own. Each tab has half as many ids as the one before it, and all later tabs share those of the
@@ -51,8 +54,8 @@ export const sharedIdAfter = (newest: MessageId, id: MessageId): MessageId =>
 export const signalIdAfter = (id: MessageId): MessageId => id + 0.25 + Math.random() / 2;
 
 /**
- * The latest time that a message may have. The device's own clock counts, too: if the gateway's clock was set back since, writer and
- * readers would otherwise see the message in different places.
+ * The latest time that a message may have, with a tolerance. It is the later one of the gateway's time and the device's own. If the
+ * gateway's clock was set back, writer and readers would otherwise see the message in different places.
  */
 export const latestTime = (now: Time): Time => Math.max(now, Date.now()) + MAX_MESSAGE_ID_SKEW_MS;
 

@@ -24,7 +24,7 @@ import { sharedIdOf } from './messageReducers';
 const MESSAGE_GAPS_KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
 /** How many ids of received messages are kept for each friend. */
 const MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND = 100;
-/** The most gaps of missing messages that are kept for a writer. If there are more, the oldest two are joined. */
+/** How many gaps of missing messages are kept for each writer. If there are more, the two oldest are joined. */
 const MAX_MESSAGE_GAPS_PER_WRITER = 30;
 const MISSING_MESSAGES_REMINDER_INTERVAL_MS = 86_400_000;
 /** How many ids of received messages are kept for each member of a group. Lower than for a friend, because a group has many members. */
@@ -59,8 +59,8 @@ type BlockedMessages = { ids: readonly MessageId[]; stretches: readonly Gap[] };
 type LostChanges = { takenAt: readonly Time[]; until?: Time };
 const LOST_EDITS_RESEND_WINDOW_MS = 86_400_000;
 /**
- * The writer's app may have been offline for this long before it sends lost edits again. Without this limit, a writer could send something
- * undecryptable in order to edit a message long after it was read.
+ * For how long the writer's app may have been offline before it sends lost edits again. Without this limit, a writer could first send an
+ * edit that nobody can decrypt, and later use it as an excuse to change a message that was read long ago.
  */
 const MAX_WRITER_ABSENCE_FOR_LOST_EDITS_MS = 7 * 86_400_000;
 
@@ -132,7 +132,9 @@ export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMes
 /** Whether any tab has already encrypted this message in the present session. */
 export const hasLeft = (did: Did, id: MessageId): boolean => readSentIds(did).includes(id);
 
-/** When a new session begins, forgets which messages were sent, so that the reader does not miss any from before. */
+/**
+ * When a new session begins, forgets which messages were sent. Otherwise the reader would notice missing messages from before the session.
+ */
 export const forgetSentIds = (did: Did): void => writeRecord('left', normalizeDid(did), []);
 
 /**
@@ -205,8 +207,8 @@ export function noteStored(from: string, id: MessageId, former: MessageId | unde
 }
 
 /**
- * The writers whose apps have to be reminded of missing messages, at most once a day, each with the id of their latest message. Their last
- * answer may be lost, or they were away for longer than gateways keep envelopes.
+ * The writers whose apps have to be reminded that this device lacks messages of them, each with the id of their latest message. Each is
+ * reminded at most once a day. Their last answer may be lost, or they were away for longer than gateways keep envelopes.
  */
 export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
   const start = nameOf('came', '');

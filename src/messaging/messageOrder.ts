@@ -4,7 +4,7 @@ import { MAX_MESSAGE_ID_SKEW_MS, type SendingDetails } from '../protocol/message
 
 /** Message ids are times in milliseconds. Smaller ids are no times, and such messages come first. */
 const MIN_ID_THAT_IS_A_TIME = 1e9;
-/** A message that waited for longer than this before it was sent is not sorted by its id, but by this long before it was sent. */
+/** A message that waited before it was sent is sorted by the time of sending minus this, and not by the time at which it was written. */
 const MAX_SORTED_BEFORE_SENDING_MS = 5_000;
 
 /**
@@ -33,7 +33,7 @@ export const sendingDetailsOf = (row: ChatMessage): SendingDetails => ({
   editedAt: row.isEdited ? row.editedAt : undefined,
 });
 
-/** True for an own message that the gateway has not accepted yet. It stands below all others. */
+/** True for a message of the user that the gateway has not accepted yet. It is shown below all other messages. */
 export const isWaiting = ({ isSelf, isSystem, recalled, status, takenAt }: ChatMessage) =>
   status === 'sending' && isSelf && !isSystem && !recalled && takenAt === undefined;
 
@@ -45,7 +45,7 @@ function wallTime(message: ChatMessage): number {
 
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;
 
-/** The sorting data for a message that stands at another time than its id says. */
+/** The sorting data for a message that is shown at another place than the time in its id says. */
 export const standingAt = (place: Time, senderDid: Did): CausalEntry => ({
   wallTime: place,
   logicalCounter: 0,

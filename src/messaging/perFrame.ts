@@ -1,4 +1,4 @@
-/** The duration of one frame at 60 Hz. A timer measures it, because browsers stop frames in hidden pages. */
+/** The duration of one frame at 60 Hz. Measured by a timer and not by the browser's frames, because hidden pages have none. */
 const FRAME_DURATION_MS = 16;
 
 /**

@@ -15,7 +15,7 @@ export const MAX_QUOTE_LENGTH = 160;
 
 type State = Pick<AppState, 'conversations' | 'contacts' | 'nicknames' | 'myIdentity'>;
 
-/** Whether others may get this message's text in a quote. Text that disappears must not last longer in a quote. */
+/** Whether others may get this message's text in a quote. Text that will disappear may not, because the quote would stay. */
 const mayBeTold = (message: ChatMessage, expireAfterSec = 0): boolean =>
   !isTemporary(message) && !(isFilePending(message) && expireAfterSec);
 

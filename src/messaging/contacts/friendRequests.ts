@@ -1,6 +1,6 @@
 /**
- * Friend requests: one person asks, the other accepts or declines. They are not encrypted, because there is no session yet. Each may
- * contain the public keys of its sender, so that the other can begin one.
+ * Friend requests: one person asks, the other accepts or declines. Requests are not encrypted, because the two have no session yet. Each
+ * may contain the public keys of its sender, so that the receiver can begin a session.
  */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
@@ -143,7 +143,7 @@ const inOrder = (a: FriendRequest, b: FriendRequest): number =>
 
 const keyOf = ({ did, direction }: FriendRequest) => `${direction} ${did}`;
 
-/** Adds a request, or replaces the one of the same person and direction. */
+/** Adds a friend request. Replaces an earlier one that went from or to the same person. */
 export function upsertFriendRequest(list: Requests, request: FriendRequest): Requests {
   const next = readRequest(request);
   if (!next) return list;

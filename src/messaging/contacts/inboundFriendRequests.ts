@@ -1,6 +1,6 @@
 /**
- * Handles friend requests, acceptances and refusals. None of these is signed, so they can ask the user and answer the user's requests, but
- * never change what is known of a friend.
+ * Handles friend requests, acceptances and refusals. None of these is signed, so anybody could forge them. They can create and answer
+ * requests, but never change what this device knows of a friend.
  */
 
 import type { Services, Store } from '../../foundation/app';
@@ -76,7 +76,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   }
 
   async function sendAcceptance(me: Identity, recipientDid: Did) {
-    // An acceptance with keys makes the friend write to this device. Without them, the friend's app fetches the keys of the device in use.
+    // Send keys only if the user is using this device: the friend's app then writes to this device. Without keys, it asks the gateway for
+    // those of the device in use.
     const answer = services.otherDevice.mayTell() ? await services.session?.crypto.publicBundle() : undefined;
     const acceptance = buildFriendRequestEnvelope({
       action: 'accept',
@@ -94,7 +95,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   function ask({ sender_did: did, nickname, avatar, quor_id }: FriendRequestEnvelope) {
     const request = { did, name: nickname, avatarEmoji: avatar, quorId: quor_id, ts: now() };
     const asked: FriendRequest = { ...request, direction: 'in', status: 'pending' };
-    // If there is no room to store the friend request, throw, so that it stays at the gateway.
+    // If the device has no space to store the friend request, throw, so that the gateway keeps it and delivers it again.
     if (!changeKeptList(store, 'friendReqs', (list) => upsertFriendRequest(list, asked)))
       throw new Error('There is no room for a friend request');
     const view = { label: translate('toast.friendActionView'), onPress: openRequests };
@@ -135,7 +136,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
       const { contacts, conversations } = store.get();
       const friend = findContact(contacts, did);
       if (!friend || friend.unconfirmed || hasAnswered(did)) return;
-      // The other person withdrew their friend request while the user accepted it. If there are messages already, the chat stays.
+      // The other person withdrew their friend request while the user accepted it, so they are no friends. If they have exchanged messages
+      // already, the chat stays.
       if (messagesOf(conversations, did).some(({ isSystem }) => !isSystem))
         store.set('contacts', (all) => updateContact(all, did, (contact) => ({ ...contact, unconfirmed: true })));
       else await services.conversationActions.purgePeerLocal(did, false);

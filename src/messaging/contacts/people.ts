@@ -22,7 +22,7 @@ export function readPeople(value: unknown): People {
   const profile = readOwnProfile(Array.isArray(self) ? self[0] : null);
   const known = mergeContacts(Array.isArray(contacts) ? contacts : []).filter(travels);
   return {
-    // Short copies of a contact leave out fields that follow from the DID.
+    // Short copies of a contact leave out fields that can be derived from the DID.
     contacts: known.map((one) => (isGroupDid(one.did) && !one.isGroup ? { ...one, isGroup: true } : one)),
     blocked: storedBlocklist.read(blocked),
     requests: storedRequests.read(requests),

@@ -199,7 +199,10 @@ export function createFileDownloads(deps: Deps) {
     return stored.size < totalChunks ? Math.ceil(left * BASE64_SIZE_FACTOR + fileSize) : 0;
   }
 
-  /** Counts the stored chunks of a file. Adds them to the known ones, because more may arrive meanwhile. */
+  /**
+   * Notes which chunks of a file are stored, in addition to those that are known already, because more may arrive while this reads the
+   * database.
+   */
   async function count({ manifest: { fileId, totalChunks }, stored }: Download) {
     for (const index of await store.getDownloadedChunkIndices(fileId, totalChunks)) stored.add(index);
   }

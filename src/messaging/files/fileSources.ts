@@ -1,4 +1,4 @@
-/** Sends large files: reads a file that the user offers in chunks, as others request them. */
+/** Sends large files that the user offers. Reads them in chunks, when other people request these. */
 import { type Bytes, checksum32 } from '../../foundation/bytes';
 import { sameDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
@@ -7,8 +7,8 @@ import { encryptChunk } from './chunkCipher';
 import type { PacketSender, Way } from './packetSender';
 
 /**
- * If a chunk of a file was sent longer ago than this, it is sent again on request. The gateway may have lost it, or the receiver had no
- * room for it.
+ * If a chunk of a file was sent longer ago than this and is requested again, it is sent again. The gateway may have lost it, or the
+ * receiver's disk was full.
  */
 const SENT_FILE_CHUNK_TIMEOUT_MS = 10_000;
 

@@ -19,7 +19,7 @@ async function transact<T>(
   mode: IDBTransactionMode,
   work: (chunks: IDBObjectStore, manifests: IDBObjectStore) => IDBRequest<T>,
 ): Promise<T> {
-  // 'relaxed' makes writing faster. A chunk that is lost in a power cut is requested again.
+  // 'relaxed' makes writing faster, because it does not wait for the disk. A chunk that is lost in a power cut is requested again.
   const begin = async () =>
     (await open()).transaction([P2P_CHUNKS_STORE, P2P_MANIFESTS_STORE], mode, { durability: 'relaxed' });
   // The database connection may be closed while this waits, so try once more with a new one.

@@ -81,7 +81,7 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
     try {
       return await work;
     } finally {
-      // If the user has signed out meanwhile, the counter of unstored files was reset to 0.
+      // Signing out resets the counter of unstored files, so it must not become negative here.
       store.set('unstoredFiles', (all) => Math.max(0, all - count));
     }
   }
@@ -90,8 +90,8 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
     send: (did: Did, files: readonly File[], notice?: string) => untilStored(files.length, send(did, files, notice)),
 
     /**
-     * Sends a voice note. There is no other copy of it, so if the recording was interrupted or the user may not write any more, it is shown
-     * with the reason until the user sends or deletes it.
+     * Sends a voice note. The recording exists nowhere else. So if it was interrupted, or the user may not write any more, the chat shows
+     * it with the reason until the user sends or deletes it.
      */
     async sendVoice(did: Did, file: File, interruption?: string): Promise<void> {
       const add = async () => {

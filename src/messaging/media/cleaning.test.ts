@@ -67,7 +67,7 @@ test('a full device deletes a photo only if the gateway still has it, and the ga
   const { mediaFiles, mediaCache, world, store, show, kept } = device(gateway.origin);
   show([lost, there]);
   for (const photo of [lost, there, unneeded]) await mediaFiles.contentOf(photo);
-  // A photo that no message shows may be about to be used in one, so it stays for an hour.
+  // A new photo is cached before the message that shows it is stored, so photos without a message stay for an hour.
   expect(await mediaCache.clear()).toMatchObject({ count: 2, left: { count: 1 } });
   expect(await kept(unneeded)).toEqual(['2000']);
   for (const photo of [lost, there]) await mediaFiles.contentOf(photo);

@@ -13,7 +13,8 @@ import { pictureType } from './pictureType';
 import { chunksOf, openChunk } from './sealedChunks';
 
 /**
- * How long an unused file stays in the cache. A new file is cached a moment before the message, post or profile that shows it is stored.
+ * How long a file stays in the cache although no message, post or profile shows it. A new file is cached a moment before the message with
+ * it is stored.
  */
 const UNUSED_CACHED_FILE_LIFETIME_MS = 3_600_000;
 
@@ -28,7 +29,7 @@ type Deps = {
   };
 };
 
-/** Files from others are shown only as the type that they really have. */
+/** A file from another person is shown as the type that its content has, whatever type the message claims. */
 async function showable(media: AnyMedia, content: Blob): Promise<Blob | 'file'> {
   const types = { picture: () => pictureType(content), sound: () => safeMimeType(media.mime), file: () => null };
   const type = await types[mediaKind(media)]();
@@ -46,7 +47,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
     media.type === 'media_v1' ? services.mediaCache.get(media) : services.mediaOutbox.contentOf(media.id);
 
   async function fetchWhole(media: AnyMedia): Promise<Blob> {
-    // The content of an own file is missing, and it was never uploaded, so it cannot be downloaded.
+    // A file of the user that was never uploaded cannot be downloaded if its content is missing here.
     if (media.type !== 'media_v1') throw new Error('The content is gone');
     const { session } = services;
     forgotten.delete(media.cid);
@@ -135,7 +136,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
     /** The content of a file, from the cache or the gateway. Throws if it cannot be fetched. */
     contentOf,
 
-    /** Loads a file for a screen, or says that it has to be requested by the user. */
+    /** Loads a file for a screen. Large files are not loaded automatically; then the result says that the user has to request the file. */
     async load(media: AnyMedia, isWanted: boolean): Promise<Blob | 'onRequest' | 'file'> {
       const here = await onDevice(media);
       if (here) {

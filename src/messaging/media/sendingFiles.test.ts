@@ -79,7 +79,7 @@ test('a file that the user sends counts as not yet stored until it is in the out
   ]);
 });
 
-test('a photo in a disappearing message is deleted in time, even if the page closed before the message was stored', async () => {
+test('a photo in a disappearing message is deleted when its time is over, even if the page closed before the message was stored', async () => {
   const [ann, bob] = await twoFriends();
   ann.store.set('contacts', [{ ...person(bob.did, 'Bob'), expireAfterSec: 300 }]);
   // From here on, Bob's app stores no messages.
@@ -135,7 +135,7 @@ test('the upload of a file stops when its message is unsent or deleted, and its 
     void ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10 * CHUNK_BYTES))]);
     await eventually(() => expect(uploads()).toBe(before + 2));
     await stop(rowOf(ann, bob)!.id);
-    // Files are sent in order, so when the next one has arrived, the stopped one is certainly not coming.
+    // Files are sent in order. So when the next file has arrived, the one whose upload was stopped will never arrive.
     await ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10), 'next.pdf')]);
     await eventually(() => expect(messageContent(rowOf(bob, ann)!).media?.name).toBe('next.pdf'));
     expect(uploads()).toBe(before + 3);

@@ -190,8 +190,9 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
     },
 
     /**
-     * Joins the stored contacts with a copy. Friends replace strangers, but the later disappearing timer is kept. A person who was deleted
-     * on another device stays as a stranger if `isKept` says that this device has a chat with them. Writes nothing if there is no change.
+     * Joins the stored contacts with the account copy or a backup. Friends replace strangers, but the later disappearing timer is kept. A
+     * person who was deleted on another device stays as a stranger if `isKept` says that this device has a chat with them. Writes nothing
+     * if there is no change.
      */
     async restoreKnown(copy: KnownPeople, isKept: (did: Did) => boolean = () => false): Promise<void> {
       let isNews = false;

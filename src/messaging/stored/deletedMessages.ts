@@ -41,7 +41,7 @@ const write = ({ ids, stretches }: Deleted, most: number) => [
   ...[...ids].slice(-most),
 ];
 
-/** Joins ranges of deleted message ids if they overlap or if no message is `left` between them. */
+/** Joins ranges of deleted message ids that overlap, and those between which no message is left. `left` has the remaining ids. */
 function joinRanges(stretches: readonly IdRange[], left: readonly MessageId[] | null): IdRange[] {
   const joined: IdRange[] = [];
   for (const [from, to] of [...stretches].sort(([a], [b]) => a - b)) {
@@ -108,7 +108,7 @@ export function createDeletedMessages() {
       save();
     },
 
-    /** The deleted messages of these conversations are gone from the disk now. */
+    /** To be called when the deleted messages of these conversations are gone from the disk. */
     settle(dids: readonly Did[]): void {
       const settled = dids.filter((did) => unstored.delete(did));
       if (settled.some((did) => (byDid.get(did)?.ids.size ?? 0) > DELETED_MESSAGE_IDS_KEPT_PER_CONVERSATION)) save();

@@ -41,7 +41,7 @@ export type Deleted = {
   names: ReadonlySet<string>;
   /** Posts with deleted comments or likes. */
   thinned: ReadonlySet<string>;
-  /** By post and person: likes that were given up to this time are deleted. */
+  /** For each post and person, a time: older likes of this person under the post are deleted. */
   likesUntil: ReadonlyMap<string, Time>;
 };
 
@@ -60,7 +60,7 @@ export function describeDeleted(all: Iterable<string>): Deleted {
   return { names, thinned, likesUntil };
 }
 
-/** Until when likes of this person under this post are deleted. */
+/** The time up to which this person's likes under this post are deleted. */
 export const likesEndedAt = ({ likesUntil }: Deleted, me: Did, post: Ref, did: Did): Time | undefined =>
   likesUntil.get(deletedName(me, post, { id: '', authorDid: did }).trimEnd());
 
@@ -115,7 +115,9 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
   let text: string | null = null;
   let deleted = describeDeleted([]);
   let own: readonly string[] = [];
-  /** Deletions that this tab has noted lately. Another tab may write at the same moment without having seen them. */
+  /**
+   * Deletions that this tab has noted lately. Another tab may overwrite them, because it has not seen them yet; then they are added again.
+   */
   let latest: readonly string[] = [];
   let isStored = true;
 
@@ -135,7 +137,7 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
   /** Reads what was deleted in Moments, in all tabs. */
   function load(): Deleted {
     const stored = read(DELETED_MOMENTS_KEY);
-    // If there was no room to store the deletions, try again.
+    // If the disk had no space for the deletions of this tab, try to store them again.
     if (stored === text && !isStored) keep([...deleted.names]);
     if (stored === text) return deleted;
     text = stored;

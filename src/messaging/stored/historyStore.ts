@@ -172,7 +172,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
         const keys = [threadKey, removedMessageIdsKey].flatMap((keyOf) => dids.map(keyOf));
         await kv.updateMany(keys, joinThreads).catch((error) => {
           if (!isQuotaExceeded(error) || !isNoting) throw error;
-          // If there is no room to note the ids of removed messages, remove the messages all the same.
+          // If the disk has no space to note the ids of removed messages, remove the messages all the same.
           const isNote = ([key]: [KvRecordKey, unknown]) => key.startsWith(REMOVED_MESSAGE_IDS_KEY);
           return kv.updateMany(keys, (records) => joinThreads(records).filter((change) => !isNote(change)));
         });

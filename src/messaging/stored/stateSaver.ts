@@ -21,8 +21,8 @@ import { applyOwnChanges } from './storedRecords';
 /** The shortest time from the beginning of one save to the next. */
 const MIN_STATE_SAVE_INTERVAL_MS = 400;
 /**
- * After a slow save, the page pauses as long as the save took, but not longer than this. The save may only seem slow because the device
- * slept.
+ * After a slow save, the page pauses as long as the save took, but not longer than this. A save that took even longer may only seem slow,
+ * because the device slept meanwhile.
  */
 const MAX_PAUSE_AFTER_STATE_SAVE_MS = 2_000;
 const STATE_SAVE_RETRY_DELAY_MS = 5_000;
@@ -136,7 +136,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
     keepComposer(store);
     const stored = waiting;
     waiting = [];
-    // If a signal cannot be stored for lack of room, continue, because the save may delete something.
+    // If the disk has no space for a signal, continue, because this save may delete something.
     for (const write of first) await write().catch(() => undefined);
     [isPassing, isDue] = [true, false];
     try {
@@ -205,7 +205,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
       return store.get().storedStateLoaded;
     },
 
-    /** Takes over contacts, and these conversations, after they were written directly to the storage. */
+    /** Loads the contacts and the given conversations again, after other code has written them directly to the storage. */
     reread(threads: readonly Did[] = []): Promise<void> {
       staleContacts = true;
       for (const did of threads) staleThreads.add(normalizeDid(did));

@@ -1,4 +1,7 @@
-/** A device's connection to the gateway. Frames arrive in order in both directions, and are lost if the connection breaks meanwhile. */
+/**
+ * A device's connection to the gateway. Frames arrive in order in both directions. If the connection breaks, the frames on their way are
+ * lost.
+ */
 import type { Chance } from '../../../crypto/core/testing/chance';
 import { type GatewaySocket, SOCKET_CONNECTING, SOCKET_OPEN } from '../../../gateway/gatewayPorts';
 import type { GatewayEvent } from '../../../gateway/wire';

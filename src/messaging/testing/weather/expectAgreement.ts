@@ -95,7 +95,7 @@ export function expectAgreement(world: World): void {
   expectTrueMarks(world, views);
 }
 
-/** Checks that "sending", "sent", "delivered" and "read" are true. */
+/** Checks that the status of each message is true: "sending", "sent", "delivered" or "read". */
 function expectTrueMarks(world: World, views: readonly View[]): void {
   const readers = (name: string) => world.all.filter((person) => person.name !== name);
   const isNewFor = (reader: string, name: string) =>

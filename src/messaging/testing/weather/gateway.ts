@@ -115,11 +115,11 @@ export function createGateway() {
         waiting.has(delivery) || Date.now() - delivery.at > DISK_COMMIT_DELAY_MS;
       kept.known = new Map([...kept.known].filter(([, delivery]) => isKept(delivery)));
     },
-    /** The gateway no longer recognises any duplicate, as after a day. */
+    /** Makes the gateway forget which envelopes it has accepted, as it does after a day. It no longer recognises duplicates then. */
     forget: () => kept.known.clear(),
     /**
-     * Loses some messages of a mailbox, also from the backup. If a restore brought such a message back, its reader would see the old text,
-     * because they had already dropped its edit. The writer's app sends it again with the new text.
+     * Loses some messages of a mailbox, also from the gateway's backup. Otherwise a restored backup could deliver a message whose edit the
+     * reader had ignored, because the message was missing. The writer's app sends the lost message again with its edited text.
      */
     lose(did: Did, chance: Chance) {
       const isLost = (delivery: StoredDelivery) => isMessage(delivery) && chance.below(3) === 0;
