@@ -29,7 +29,10 @@ type Deps = {
   };
 };
 
-/** A file from another person is shown as the type that its content has, whatever type the message claims. */
+/**
+ * Prepares a file from another person for a screen. A picture gets the type that its content really has, and a sound a type that is safe to
+ * play. Anything else can only be saved as a file.
+ */
 async function showable(media: AnyMedia, content: Blob): Promise<Blob | 'file'> {
   const types = { picture: () => pictureType(content), sound: () => safeMimeType(media.mime), file: () => null };
   const type = await types[mediaKind(media)]();
