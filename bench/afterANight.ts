@@ -14,13 +14,16 @@ type Reader = {
   /** Opens the app in a new page. */
   wake(): Promise<void>;
   /**
-   * Waits until the app has `count` messages: all of them, or those of one writer. Returns the milliseconds since the page began to load,
-   * and the longest time without a new frame.
+   * Waits until the app has `count` decrypted messages, from anybody or from one writer. Returns the milliseconds since the page began to
+   * load, and the longest time in which the page drew no frame.
    */
   until(count: number, writer?: Did): Promise<readonly [sinceTheTapMs: number, pauseMs: number]>;
 };
 
-/** `meet` creates the user's friends and returns them as contacts, before the app is closed. */
+/**
+ * Starts a gateway and a browser with the app. `meet` creates the user's friends and returns them as contacts, before the app is closed for
+ * the night.
+ */
 export async function withOfflineReader<T>(
   meet: (origin: string) => Promise<readonly Contact[]>,
   run: (reader: Reader) => Promise<T>,

@@ -10,8 +10,8 @@ import { buildAll } from '../scripts/build.mjs';
 import { backUp, openCloud, restoreBackup } from './cloudBackup';
 import { longestHalt, watchTasks } from './watchTasks';
 
-const CHATS = 100;
-const MESSAGES = 1_000;
+const CHAT_COUNT = 100;
+const MESSAGES_PER_CHAT = 1_000;
 const BACKUP_PASSWORD = 'long enough';
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
@@ -32,13 +32,13 @@ const fill = async (page: Page) =>
         }));
         return [did, rows];
       });
-      // Unconfirmed, so that the app sends nothing to these invented people.
+      // These invented friends are marked as unconfirmed, so that the app sends nothing to them.
       const contacts = dids.map((did, i) => ({ did, name: `Friend ${i}`, unconfirmed: true }));
       store.set('contacts', (all) => [...all, ...contacts]);
       store.set('conversations', (all) => ({ ...all, ...Object.fromEntries(threads) }));
       await services.stateSaver.save();
     },
-    [CHATS, MESSAGES],
+    [CHAT_COUNT, MESSAGES_PER_CHAT],
   );
 
 async function openFiles(page: Page): Promise<Locator> {
@@ -66,7 +66,7 @@ export default async function bench(report: Report): Promise<void> {
     await files.getByLabel('Backup password').fill(BACKUP_PASSWORD);
     await files.getByLabel('I have saved this password somewhere safe').check();
     const downloaded = ada.page.waitForEvent('download');
-    await measured(`${CHATS * MESSAGES} messages into a file`, ada.page, async () => {
+    await measured(`${CHAT_COUNT * MESSAGES_PER_CHAT} messages into a file`, ada.page, async () => {
       await files.getByRole('button', { name: 'Export chat backup' }).click();
       await files.getByText('Chat backup downloaded').waitFor();
     });

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright';
 
 /**
- * Milliseconds of CPU time that `work` takes on the page's main thread, so other load on this machine does not count. Includes the
- * browser's own tasks there, or only the page's scripts.
+ * Milliseconds of CPU time that `work` takes on the page's main thread, so other load on this machine does not count. 'TaskDuration'
+ * includes the browser's own tasks, such as drawing; 'ScriptDuration' counts only the page's scripts.
  */
 export async function busyMs(
   page: Page,

@@ -1,4 +1,4 @@
-/** Steps in the sheet for backups at the gateway. */
+/** Clicks through the sheet for backups at the gateway. */
 import type { Locator, Page } from 'playwright';
 
 const BACKUP_PASSWORD = 'long enough';

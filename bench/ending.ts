@@ -3,9 +3,9 @@ import { defaultSettings } from '../server/settings';
 import { startPostgres } from '../server/testing/postgres';
 import { askAll, buildLoad, CLIENT_PROCESSES, withGateway, withoutClientLimits } from './load/withGateway';
 
-/** Fewer users, as in `PEOPLE=3000`, make this run on a small machine. */
-const PEOPLE = Number(process.env.PEOPLE) || Math.min(15_000, defaultSettings().connections);
-const MEASURED_SECONDS = 30;
+/** The number of simulated people. On a small machine, set it by an environment variable, as in `PEOPLE=3000`. */
+const PEOPLE_ONLINE = Number(process.env.PEOPLE) || Math.min(15_000, defaultSettings().connections);
+const SECONDS_PER_MEASUREMENT = 30;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -14,7 +14,7 @@ export default async function bench(report: Report) {
   const postgres = await startPostgres({ durable: true });
   if (!postgres) return console.log('  PostgreSQL is not installed (Debian: apt-get install postgresql)');
   const shared = { ...withoutClientLimits, HALVEX_DATABASE: postgres.url, HALVEX_STUN_PORT: '0' };
-  const count = Math.floor(PEOPLE / 2 / CLIENT_PROCESSES);
+  const count = Math.floor(PEOPLE_ONLINE / 2 / CLIENT_PROCESSES);
   const longest = (values: number[]) => values.reduce((most, one) => Math.max(most, one), 0);
   try {
     await withGateway(folder, shared, (origin, _gateway, staying) =>
@@ -23,12 +23,12 @@ export default async function bench(report: Report) {
           askAll(staying, { do: 'move in', origin, count, others: [] }),
           askAll(moving, { do: 'move in', origin: endingOrigin, count, others: [origin] }),
         ]);
-        const before = await askAll(staying, { do: 'watch', seconds: MEASURED_SECONDS / 3, who: 'staying' });
-        report(`${PEOPLE} people on two gateways: the longest wait`, longest(before), 'ms');
+        const before = await askAll(staying, { do: 'watch', seconds: SECONDS_PER_MEASUREMENT / 3, who: 'staying' });
+        report(`${PEOPLE_ONLINE} people on two gateways: the longest wait`, longest(before), 'ms');
         ending.kill('SIGTERM');
         const [waits, moves] = await Promise.all([
-          askAll(staying, { do: 'watch', seconds: MEASURED_SECONDS, who: 'staying' }),
-          askAll(moving, { do: 'watch', seconds: MEASURED_SECONDS, who: 'moving' }),
+          askAll(staying, { do: 'watch', seconds: SECONDS_PER_MEASUREMENT, who: 'staying' }),
+          askAll(moving, { do: 'watch', seconds: SECONDS_PER_MEASUREMENT, who: 'moving' }),
         ]);
         report('one of them ends: the longest wait on the other', longest(waits), 'ms', '< 1000');
         report(`${moves.length} of its people move there, the last within`, longest(moves), 'ms');

@@ -3,9 +3,9 @@ import { createExpensiveMessages } from '../src/messaging/testing/expensiveMessa
 import { startTestUser, type TestUser } from '../src/messaging/testing/testUser';
 import { withOfflineReader } from './afterANight';
 
-const EXPENSIVE_MESSAGES = 2_000;
-const MORNINGS = 4;
-const FRIEND_MESSAGES = 10;
+const EXPENSIVE_MESSAGE_COUNT = 2_000;
+const MEASURED_APP_STARTS = 4;
+const MEASURED_FRIEND_MESSAGES = 10;
 const PAUSE_BETWEEN_MESSAGES_MS = 200;
 
 type Report = (name: string, value: number | number[], unit: string, target?: string) => void;
@@ -26,9 +26,9 @@ export default async function bench(report: Report): Promise<void> {
 
     const mornings: number[] = [];
     const pauses: number[] = [];
-    for (let day = 1; day <= MORNINGS; day++) {
-      // The first morning has no messages of the stranger, for comparison.
-      if (day === 2) await expensiveMessages.send(EXPENSIVE_MESSAGES);
+    for (let day = 1; day <= MEASURED_APP_STARTS; day++) {
+      // On the first morning the stranger has not written yet, for comparison.
+      if (day === 2) await expensiveMessages.send(EXPENSIVE_MESSAGE_COUNT);
       await say(`Good morning ${day}`);
       await wake();
       const [shownMs, pauseMs] = await until(day, friend.did);
@@ -36,19 +36,19 @@ export default async function bench(report: Report): Promise<void> {
       pauses.push(pauseMs);
     }
     report(
-      `from the tap to a friend’s text: alone, and behind ${EXPENSIVE_MESSAGES} letters`,
+      `from the tap to a friend’s text: alone, and behind ${EXPENSIVE_MESSAGE_COUNT} letters`,
       mornings,
       'ms',
       '2,000 more',
     );
     report('the longest wait for a frame meanwhile', pauses, 'ms', '< 100');
 
-    const areSent = expensiveMessages.send(EXPENSIVE_MESSAGES / 10);
+    const areSent = expensiveMessages.send(EXPENSIVE_MESSAGE_COUNT / 10);
     const waits: number[] = [];
-    for (let i = 1; i <= FRIEND_MESSAGES; i++) {
+    for (let i = 1; i <= MEASURED_FRIEND_MESSAGES; i++) {
       const startedAt = performance.now();
       await say(`Are you there? ${i}`);
-      await until(MORNINGS + i, friend.did);
+      await until(MEASURED_APP_STARTS + i, friend.did);
       waits.push(performance.now() - startedAt);
       await new Promise((done) => setTimeout(done, PAUSE_BETWEEN_MESSAGES_MS));
     }

@@ -8,12 +8,12 @@ import { buildAll } from '../scripts/build.mjs';
 import { busyMs } from './busyMs';
 
 const PIECE_BYTES = 65_536;
-/** Enough for 200 pieces after the ten thousandth, which must not take longer than the early ones. */
-const FILE_PIECES = 10_250;
+/** The length of the sent file. The speed is measured after the first 10,000 pieces, because late pieces must be as fast as early ones. */
+const FILE_PIECE_COUNT = 10_250;
 const MEASURED_PIECES = 200;
-const BARE_MESSAGES = 2_000;
+const PLAIN_CHANNEL_MESSAGE_COUNT = 2_000;
 /** Length of a 64 kB piece after encryption and encoding. */
-const MESSAGE_LENGTH = 87_600;
+const ENCODED_PIECE_LENGTH = 87_600;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -61,12 +61,14 @@ async function bareRate(from: Page, to: Page): Promise<number> {
         channel.send(text);
       }
     },
-    [BARE_MESSAGES, MESSAGE_LENGTH] as const,
+    [PLAIN_CHANNEL_MESSAGE_COUNT, ENCODED_PIECE_LENGTH] as const,
   );
-  await to.waitForFunction((all) => bare.received >= all, BARE_MESSAGES * MESSAGE_LENGTH, { polling: 10 });
+  await to.waitForFunction((all) => bare.received >= all, PLAIN_CHANNEL_MESSAGE_COUNT * ENCODED_PIECE_LENGTH, {
+    polling: 10,
+  });
   const seconds = (Date.now() - startedAt) / 1_000;
   await from.evaluate(() => bare.pc.close());
-  return (BARE_MESSAGES * PIECE_BYTES) / seconds;
+  return (PLAIN_CHANNEL_MESSAGE_COUNT * PIECE_BYTES) / seconds;
 }
 
 export default async function bench(report: Report): Promise<void> {
@@ -85,7 +87,7 @@ export default async function bench(report: Report): Promise<void> {
         const file = new File(new Array(pieces).fill(part), 'wedding.mov');
         await services.fileTransfers.offer(store.get().activeContactDid, file);
       },
-      [FILE_PIECES, PIECE_BYTES] as const,
+      [FILE_PIECE_COUNT, PIECE_BYTES] as const,
     );
     const benApp = await appIn(ben.page);
     const until = (count: number) =>
@@ -102,7 +104,8 @@ export default async function bench(report: Report): Promise<void> {
       return ms / (after - before);
     };
 
-    // Make the file system unavailable, so that the app stores the pieces in IndexedDB. This browser has a file system only in memory.
+    // Make the file system unavailable, so that the app stores the received pieces in IndexedDB. This browser's file system exists only in
+    // memory, so it says nothing about real ones.
     await ben.page.evaluate(() => {
       navigator.storage.getDirectory = () => Promise.reject(new Error('Not here'));
     });
@@ -115,8 +118,8 @@ export default async function bench(report: Report): Promise<void> {
     const first = 1_000;
     await until(first);
     const from = Date.now();
-    await until(first + BARE_MESSAGES);
-    const rate = (BARE_MESSAGES * PIECE_BYTES) / ((Date.now() - from) / 1_000);
+    await until(first + PLAIN_CHANNEL_MESSAGE_COUNT);
+    const rate = (PLAIN_CHANNEL_MESSAGE_COUNT * PIECE_BYTES) / ((Date.now() - from) / 1_000);
     await ben.page.getByRole('button', { name: 'Pause' }).click();
     const bareMean = (bareBefore + (await bareRate(ada.page, ben.page))) / 2;
     report('a file from device to device', rate / 1_048_576, 'MB/s');

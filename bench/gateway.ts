@@ -15,14 +15,14 @@ import {
 } from './load/withGateway';
 import { median } from './median';
 
-const MEASURED_SECONDS = 4;
+const SECONDS_PER_MEASUREMENT = 4;
 const PEOPLE_ONLINE = 5_000;
-const WAITING_ENVELOPES = 50_000;
+const WAITING_ENVELOPE_COUNT = 50_000;
 /** Users and messages of an ordinary day. */
 const ORDINARY_DAY = { people: 2_000, messagesPerSecond: 100, seconds: 20 };
 
-const ONLINE_LIST_REQUESTS = 500;
-const ROUNDS = 3;
+const ONLINE_LIST_REQUEST_COUNT = 500;
+const MEASURED_ROUNDS = 3;
 const WARM_UP_SECONDS = 15;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
@@ -35,8 +35,8 @@ async function benchRates(report: Report, folder: string) {
     await withGateway(folder, withoutClientLimits, async (origin, _gateway, people) => {
       await askAll(people, { do: 'relay', origin });
       await askAll(others, { do: 'echo', origin: echoOrigin });
-      // Both run at the same time, so that other programs on this machine slow both equally.
-      const flow: LoadCommand = { do: 'flow', seconds: MEASURED_SECONDS };
+      // Measure the gateway and the plain server at the same time, so that other programs on this machine slow both equally.
+      const flow: LoadCommand = { do: 'flow', seconds: SECONDS_PER_MEASUREMENT };
       const [relay, echo] = await Promise.all([sumOf(people, flow), sumOf(others, flow)]);
       report(
         'relay between people online',
@@ -44,7 +44,7 @@ async function benchRates(report: Report, folder: string) {
         'envelopes/s',
         `≥ ${Math.round(echo / 2)}, half of a bare echo beside it`,
       );
-      const stored = await sumOf(people, { do: 'store', origin, count: WAITING_ENVELOPES / CLIENT_PROCESSES });
+      const stored = await sumOf(people, { do: 'store', origin, count: WAITING_ENVELOPE_COUNT / CLIENT_PROCESSES });
       report('mail stored for people who are away', stored, 'envelopes/s', '≥ 5000');
     });
   } finally {
@@ -52,7 +52,10 @@ async function benchRates(report: Report, folder: string) {
   }
 }
 
-/** Runs before any messages are sent: the gateway remembers each message for a day, which would count as memory of its users. */
+/**
+ * Measures how much memory the gateway needs for people who are online. Call this before any messages are sent: the gateway remembers each
+ * message for a day, and that memory would be counted, too.
+ */
 const benchMemory = (report: Report, folder: string) =>
   withGateway(folder, withoutClientLimits, async (origin, gateway, people) => {
     await askAll(people, { do: 'log in', origin, count: PEOPLE_ONLINE / CLIENT_PROCESSES });
@@ -60,7 +63,7 @@ const benchMemory = (report: Report, folder: string) =>
     report(`memory with ${PEOPLE_ONLINE} people online`, kilobytes / 1024, 'MB', '< 300');
   });
 
-/** Measures how long messages take on an ordinary day. The people have to be online already. */
+/** Measures how long messages take on an ordinary day. `people` are the client processes, whose people have to be online already. */
 async function reportWaits(report: Report, name: string, people: ChildProcess[], half: number) {
   const perSecond = ORDINARY_DAY.messagesPerSecond / CLIENT_PROCESSES;
   const waits = await askAll(people, { do: 'live on', perSecond, seconds: ORDINARY_DAY.seconds });
@@ -69,7 +72,7 @@ async function reportWaits(report: Report, name: string, people: ChildProcess[],
   report(`${name}: 99 in 100 take less than`, waits[Math.floor(waits.length * 0.99)]!, 'ms', '< 150');
 }
 
-/** Runs with the default settings of the gateway. */
+/** Measures an ordinary day. The gateway has its default settings, also its rate limits. */
 const benchDay = (report: Report, folder: string) =>
   withGateway(folder, {}, async (origin, gateway, people) => {
     const perSecond = ORDINARY_DAY.messagesPerSecond / CLIENT_PROCESSES;
@@ -89,8 +92,13 @@ const benchDay = (report: Report, folder: string) =>
     const share = ((await busyMs()) - busyBefore) / (performance.now() - startedAt);
     report('share of a core meanwhile', share * 100, '%', '< 33');
     const before = await busyMs();
-    await ask(people[0]!, { do: 'list online', count: ONLINE_LIST_REQUESTS });
-    report('work for a list of 200 friends online', ((await busyMs()) - before) / ONLINE_LIST_REQUESTS, 'ms', '< 0.3');
+    await ask(people[0]!, { do: 'list online', count: ONLINE_LIST_REQUEST_COUNT });
+    report(
+      'work for a list of 200 friends online',
+      ((await busyMs()) - before) / ONLINE_LIST_REQUEST_COUNT,
+      'ms',
+      '< 0.3',
+    );
   });
 
 /**
@@ -108,11 +116,14 @@ async function benchSharing(report: Report, folder: string) {
           { name: 'one on SQLite', origin: oneOrigin, people: itsPeople, rates: [] as number[], half: 20 },
           { name: 'four on PostgreSQL', origin: sharedOrigin, people: theirPeople, rates: [] as number[], half: 30 },
         ];
-        for (let round = 0; round <= ROUNDS; round++)
+        for (let round = 0; round <= MEASURED_ROUNDS; round++)
           for (const { origin, people, rates } of sides) {
             await askAll(people, { do: 'relay', origin });
             // The first round is a warm-up, in which Node compiles the code that runs often.
-            const rate = await sumOf(people, { do: 'flow', seconds: round ? MEASURED_SECONDS : WARM_UP_SECONDS });
+            const rate = await sumOf(people, {
+              do: 'flow',
+              seconds: round ? SECONDS_PER_MEASUREMENT : WARM_UP_SECONDS,
+            });
             if (round) rates.push(rate);
           }
         const least = `≥ ${Math.round(median(sides[0]!.rates))}, as one on SQLite`;

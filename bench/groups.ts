@@ -4,11 +4,11 @@ import type { GroupId } from '../src/foundation/records';
 import { startTestUser, type TestUser } from '../src/messaging/testing/testUser';
 import { measureMorning } from './afterANight';
 
-const MEMBERS = 200;
+const MEMBER_COUNT = 200;
 /** A school class that creates a group, in which everybody writes at once. */
 const CLASS_SIZE = 50;
-const WRITERS = 20;
-const MESSAGES = 1_000;
+const WRITER_COUNT = 20;
+const MESSAGE_COUNT = 1_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -35,7 +35,7 @@ async function found([owner, ...others]: readonly TestUser[], more: readonly str
 const countTexts = (person: TestUser, id: GroupId) =>
   person.thread(id).filter(({ isSystem, canSyncGroup }) => !isSystem && !canSyncGroup).length;
 
-/** Runs with a gateway and `count` people, who all share one IP address. */
+/** Starts a gateway and `count` people, who all share one IP address, and calls `run` with them. */
 async function withPeople(
   count: number,
   settings: GatewayOptions,
@@ -54,7 +54,7 @@ async function withPeople(
 }
 
 const benchFanout = (report: Report) =>
-  withPeople(MEMBERS, { strangersPerAddress: MEMBERS }, async (people) => {
+  withPeople(MEMBER_COUNT, { strangersPerAddress: MEMBER_COUNT }, async (people) => {
     const id = await found(people);
     const writer = people[0]!;
     for (const [i, [name, target]] of [
@@ -64,11 +64,11 @@ const benchFanout = (report: Report) =>
       const startedAt = performance.now();
       await writer.services.messageSender.send(id, { body: `text ${i}` });
       await until(() => people.every((person) => countTexts(person, id) > i));
-      report(`until ${MEMBERS} people have the ${name} text`, performance.now() - startedAt, 'ms', target);
+      report(`until ${MEMBER_COUNT} people have the ${name} text`, performance.now() - startedAt, 'ms', target);
     }
   });
 
-/** Runs with the default settings of the gateway. */
+/** Measures a school class. The gateway has its default settings, also its rate limits. */
 const benchClass = (report: Report) =>
   withPeople(CLASS_SIZE, {}, async (people) => {
     const startedAt = performance.now();
@@ -82,17 +82,17 @@ const benchClass = (report: Report) =>
   });
 
 async function benchMorning(report: Report) {
-  const [shownMs, pauseMs] = await measureMorning(MESSAGES, async (origin, reader) => {
-    const people = await comeOnline(origin, WRITERS);
+  const [shownMs, pauseMs] = await measureMorning(MESSAGE_COUNT, async (origin, reader) => {
+    const people = await comeOnline(origin, WRITER_COUNT);
     const id = await found(people, [reader]);
     await until(() => people.every(({ store }) => store.get().groups.some((group) => group.members.includes(reader))));
-    const texts = Array.from({ length: MESSAGES / WRITERS }, (_, i) => `Shall we meet at ${i}?`);
+    const texts = Array.from({ length: MESSAGE_COUNT / WRITER_COUNT }, (_, i) => `Shall we meet at ${i}?`);
     for (const { services } of people)
       await Promise.all(texts.map((body) => services.messageSender.send(id, { body })));
-    await until(() => people.every((person) => countTexts(person, id) === MESSAGES));
+    await until(() => people.every((person) => countTexts(person, id) === MESSAGE_COUNT));
     for (const person of people) person.close();
   });
-  report(`from the tap to ${MESSAGES} texts that waited, from ${WRITERS} members`, shownMs, 'ms', '< 15,000');
+  report(`from the tap to ${MESSAGE_COUNT} texts that waited, from ${WRITER_COUNT} members`, shownMs, 'ms', '< 15,000');
   report('the longest wait for a frame meanwhile', pauseMs, 'ms', '< 100');
 }
 

@@ -9,9 +9,9 @@ import { backUp, openCloud, restoreBackup } from './cloudBackup';
 import { fillDevice } from './fillDevice';
 import { longestHalt, watchTasks } from './watchTasks';
 
-const GROWTH_FACTORS = [1, 3, 10, 30];
-const FRIENDS = 33;
-const MESSAGES = 300;
+const ACCOUNT_SIZE_FACTORS = [1, 3, 10, 30];
+const FRIENDS_OF_SMALLEST_ACCOUNT = 33;
+const MESSAGES_PER_FRIEND = 300;
 const MEASURED_STARTS = 3;
 
 type Report = (name: string, value: number | number[], unit: string, target?: string) => void;
@@ -97,9 +97,9 @@ export default async function bench(report: Report): Promise<void> {
   type Figures = Awaited<ReturnType<typeof measure>> & Awaited<ReturnType<typeof measureBackup>>;
   const measured: Figures[] = [];
   try {
-    for (const size of GROWTH_FACTORS) {
+    for (const size of ACCOUNT_SIZE_FACTORS) {
       const person = await app.newUser(`size_${size}`);
-      await fillDevice(person.page, size * FRIENDS, MESSAGES);
+      await fillDevice(person.page, size * FRIENDS_OF_SMALLEST_ACCOUNT, MESSAGES_PER_FRIEND);
       const figures = await measure(person.page);
       measured.push({ ...figures, ...(await measureBackup(person, () => app.newDevice('phone'))) });
     }
@@ -110,7 +110,7 @@ export default async function bench(report: Report): Promise<void> {
   const all = (what: keyof (typeof measured)[number]) => measured.map((one) => one[what]);
   report(
     'messages',
-    GROWTH_FACTORS.map((size) => size * FRIENDS * MESSAGES),
+    ACCOUNT_SIZE_FACTORS.map((size) => size * FRIENDS_OF_SMALLEST_ACCOUNT * MESSAGES_PER_FRIEND),
     '',
   );
   report('from the tap to the list', all('start'), unit, 'less than half as much again');

@@ -1,5 +1,6 @@
 /**
- * Measures the start of the app: what the first visit downloads, how soon the list of chats shows, and what each new message costs there.
+ * Measures the start of the app: what the first visit downloads, how soon the list of chats shows, and how much processor time that list
+ * takes for each new message.
  */
 import { type Browser, chromium, type Locator, type Page } from 'playwright';
 import { passWelcome, signUp } from '../e2e/steps';
@@ -13,11 +14,11 @@ import type { ChatsBenchPage } from './page/chats';
 import { servePage } from './servePage';
 import { startSlowLine } from './slowLine';
 
-const FRIENDS = 100;
+const FRIEND_COUNT = 100;
 const MEASURED_STARTS = 5;
-const RECEIVED_MESSAGES = 100;
+const RECEIVED_MESSAGE_COUNT = 100;
 /** How many times slower the processor of a cheap phone is. */
-const CPU_SLOWDOWN = 6;
+const CPU_SLOWDOWN_FACTOR = 6;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 declare const chatsBench: ChatsBenchPage;
@@ -52,7 +53,7 @@ async function measureFirstLoad(browser: Browser, origin: string, report: Report
  */
 async function slowDown(page: Page): Promise<() => Promise<void>> {
   const devTools = await page.context().newCDPSession(page);
-  await devTools.send('Emulation.setCPUThrottlingRate', { rate: CPU_SLOWDOWN });
+  await devTools.send('Emulation.setCPUThrottlingRate', { rate: CPU_SLOWDOWN_FACTOR });
   return () => devTools.detach();
 }
 
@@ -82,14 +83,17 @@ async function measureFirstVisits(browser: Browser, gateway: Gateway, report: Re
   report('cheap phone, slow line: until a handle is checked', median(checks), 'ms');
 }
 
-/** Measures how soon a user with 100 friends sees the list of chats after a start, and then what each first tap costs. */
+/**
+ * Measures how soon a user with 100 friends sees the list of chats after a start, and then how long some screens take to open for the first
+ * time.
+ */
 async function measureColdStart(browser: Browser, gateway: Gateway, report: Report) {
   // Service workers are allowed on this address, as on a real host.
   const origin = `http://[::1]:${gateway.port}`;
   const page = await browser.newPage({ viewport: { width: 400, height: 800 }, locale: 'en-US', hasTouch: true });
   await page.goto(origin);
   await signUp(page, 'ada_l');
-  await fillDevice(page, FRIENDS, 1_000);
+  await fillDevice(page, FRIEND_COUNT, 1_000);
 
   const start = async () => {
     const starts: number[] = [];
@@ -106,7 +110,7 @@ async function measureColdStart(browser: Browser, gateway: Gateway, report: Repo
   };
   while (!(await page.evaluate(async () => Boolean(await caches.match('/kept-build'))))) await page.waitForTimeout(100);
   const ms = await start();
-  report(`from the tap to a list of ${FRIENDS} chats`, ms, 'ms', '< 1000');
+  report(`from the tap to a list of ${FRIEND_COUNT} chats`, ms, 'ms', '< 1000');
   const speedUp = await slowDown(page);
   report('the same on a cheap phone', await start(), 'ms');
   await speedUp();
@@ -191,8 +195,10 @@ export default async function bench(report: Report): Promise<void> {
       .getByText(/^Friend/)
       .first()
       .waitFor();
-    const receiving = await busyMs(page, () => page.evaluate((count) => chatsBench.receive(count), RECEIVED_MESSAGES));
-    report('a message into a list of 100 chats', receiving / RECEIVED_MESSAGES, 'ms of the page’s thread', '< 16');
+    const receiving = await busyMs(page, () =>
+      page.evaluate((count) => chatsBench.receive(count), RECEIVED_MESSAGE_COUNT),
+    );
+    report('a message into a list of 100 chats', receiving / RECEIVED_MESSAGE_COUNT, 'ms of the page’s thread', '< 16');
   } finally {
     await browser.close();
     await server.close();

@@ -17,8 +17,8 @@ import type { Did, GroupId } from '../src/foundation/records';
 import { groupIdOf } from '../src/protocol/groups/groupId';
 import { longestHalt, watchTasks } from './watchTasks';
 
-const GROUP_CHANGES = 10_000;
-const OTHER_MEMBERS = 198;
+const GROUP_CHANGE_COUNT = 10_000;
+const OTHER_MEMBER_COUNT = 198;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -30,7 +30,8 @@ async function comeAndGo(owner: TestClient, group: GroupId, count: number): Prom
   const times: number[] = [];
   let startedAt = performance.now();
   for (let i = 0; i < count; i++) {
-    if (i % 2) await commit(owner, group, { kind: 'add', dids: [stranger((i >> 1) + OTHER_MEMBERS)], names: [''] });
+    if (i % 2)
+      await commit(owner, group, { kind: 'add', dids: [stranger((i >> 1) + OTHER_MEMBER_COUNT)], names: [''] });
     else await commit(owner, group, { kind: 'kick', did: stranger(i >> 1), name: '', link });
     if (i % 100 < 99) continue;
     await owner.next('GROUP_COMMIT', ({ data }) => data.group_id === group && data.seq === i + 2);
@@ -41,7 +42,7 @@ async function comeAndGo(owner: TestClient, group: GroupId, count: number): Prom
   return times;
 }
 
-/** How long the page takes to read the group's log, and for how long it blocked at most meanwhile. */
+/** Returns how long the page takes to read the group's log, and the longest time for which this blocks the page. */
 async function read(page: Page, group: GroupId): Promise<readonly [ms: number, haltMs: number]> {
   await watchTasks(page);
   const ms = await (await appIn(page)).evaluate(async ({ store, services }, id) => {
@@ -78,22 +79,22 @@ export default async function bench(report: Report): Promise<void> {
     const me = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
     const owner = await connectTestClient(`http://localhost:${gateway.port}`);
     const group = groupIdOf(owner.did, 'r');
-    await commit(owner, group, founding(strangers(0, OTHER_MEMBERS)));
-    const times = await comeAndGo(owner, group, GROUP_CHANGES);
+    await commit(owner, group, founding(strangers(0, OTHER_MEMBER_COUNT)));
+    const times = await comeAndGo(owner, group, GROUP_CHANGE_COUNT);
     report('the gateway takes 1,000 changes, at first', times[0]!, 'ms');
-    report(`the same after ${GROUP_CHANGES.toLocaleString('en')}`, times.at(-1)!, 'ms');
+    report(`the same after ${GROUP_CHANGE_COUNT.toLocaleString('en')}`, times.at(-1)!, 'ms');
     await commit(owner, group, { kind: 'add', dids: [me], names: [''] });
-    await owner.next('GROUP_COMMIT', ({ data }) => data.group_id === group && data.seq === GROUP_CHANGES + 2);
+    await owner.next('GROUP_COMMIT', ({ data }) => data.group_id === group && data.seq === GROUP_CHANGE_COUNT + 2);
     const { port } = gateway;
     await gateway.stop();
-    // Restart with the default settings.
+    // Restart the gateway with its default settings.
     gateway = await startGateway({ host: '127.0.0.1', dataDir, port });
     await page.reload();
     await (await appIn(page)).evaluate(async ({ services }) => {
       while (!services.session?.gateway.isReady()) await new Promise((done) => setTimeout(done, 50));
     });
     const [ms, haltMs] = await read(page, group);
-    report(`a new member reads all ${GROUP_CHANGES.toLocaleString('en')}`, ms, 'ms', '< 4,000');
+    report(`a new member reads all ${GROUP_CHANGE_COUNT.toLocaleString('en')}`, ms, 'ms', '< 4,000');
     report('the longest halt of the page meanwhile', haltMs, 'ms', '< 100');
   } finally {
     await browser.close();

@@ -9,7 +9,7 @@ import { longestHalt, watchTasks } from './watchTasks';
 import { withThreadPage } from './withThreadPage';
 
 const FILE_BYTES = 24_000_000;
-const CHAT_OPENINGS = 21;
+const MEASURED_CHAT_OPENINGS = 21;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -34,7 +34,7 @@ async function openThreads(report: Report) {
         times.untilSeen.push(untilSeen);
       }
       return times;
-    }, CHAT_OPENINGS);
+    }, MEASURED_CHAT_OPENINGS);
     const [texts, photos] = [median(times.texts), median(times.photos)];
     report('open a thread of texts', texts, 'ms');
     report('open one that ends with 200 photos', photos, 'ms', `< ${Math.round(1.5 * texts)}`);

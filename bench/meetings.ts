@@ -7,10 +7,10 @@ import { startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';
 import { busyMs } from './busyMs';
 
-const STROKES = 500;
+const STROKE_COUNT = 500;
 const POINTS_PER_STROKE = 60;
-const POINTER_MOVES = 300;
-const MEASURED_MS = 10_000;
+const MEASURED_POINTER_MOVES = 300;
+const MEASURED_MEETING_MS = 10_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -35,7 +35,7 @@ const fillBoard = async (page: Page) =>
           },
         });
     },
-    [STROKES, POINTS_PER_STROKE] as const,
+    [STROKE_COUNT, POINTS_PER_STROKE] as const,
   );
 
 export default async function bench(report: Report): Promise<void> {
@@ -60,8 +60,13 @@ export default async function bench(report: Report): Promise<void> {
       },
       await appIn(ada.page),
     );
-    const scripts = await busyMs(ada.page, () => ada.page.waitForTimeout(MEASURED_MS), 'ScriptDuration');
-    report('scripts during a meeting of three', (scripts / MEASURED_MS) * 100, '% of the page’s thread', '< 10');
+    const scripts = await busyMs(ada.page, () => ada.page.waitForTimeout(MEASURED_MEETING_MS), 'ScriptDuration');
+    report(
+      'scripts during a meeting of three',
+      (scripts / MEASURED_MEETING_MS) * 100,
+      '% of the page’s thread',
+      '< 10',
+    );
 
     await ada.page.getByRole('button', { name: 'Whiteboard' }).click();
     await ada.page.getByRole('img', { name: /whiteboard/ }).waitFor();
@@ -70,11 +75,16 @@ export default async function bench(report: Report): Promise<void> {
     await ada.page.mouse.move(board!.x + 10, board!.y + 10);
     await ada.page.mouse.down();
     const drawing = await busyMs(ada.page, async () => {
-      for (let i = 0; i < POINTER_MOVES; i++)
+      for (let i = 0; i < MEASURED_POINTER_MOVES; i++)
         await ada.page.mouse.move(board!.x + 10 + ((i * 7) % (board!.width - 20)), board!.y + 20 + (i % 100));
     });
     await ada.page.mouse.up();
-    report(`a move of the pointer on a board of ${STROKES} strokes`, drawing / POINTER_MOVES, 'ms', '< 8');
+    report(
+      `a move of the pointer on a board of ${STROKE_COUNT} strokes`,
+      drawing / MEASURED_POINTER_MOVES,
+      'ms',
+      '< 8',
+    );
   } finally {
     await app.stop();
   }

@@ -3,9 +3,9 @@ import { busyMs } from './busyMs';
 import { openBenchPage } from './openBenchPage';
 import type { MessagingBenchPage } from './page/messaging';
 
-const CHATS = 100;
-const MESSAGES = 1_000;
-const SAVES = 20;
+const CHAT_COUNT = 100;
+const MESSAGES_PER_CHAT = 1_000;
+const MEASURED_SAVES = 20;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 declare const messagingBench: MessagingBenchPage;
@@ -15,15 +15,18 @@ export default async function bench(report: Report): Promise<void> {
   try {
     await open();
     await page.evaluate(() => messagingBench.load());
-    await page.evaluate(([chats, messages]) => messagingBench.fill(chats, messages), [CHATS, MESSAGES] as const);
+    await page.evaluate(([chats, messages]) => messagingBench.fill(chats, messages), [
+      CHAT_COUNT,
+      MESSAGES_PER_CHAT,
+    ] as const);
     await open();
     const loading = await busyMs(page, () => page.evaluate(() => messagingBench.load()));
-    report(`load ${CHATS} chats of ${MESSAGES} messages`, loading, 'ms of the page’s thread');
+    report(`load ${CHAT_COUNT} chats of ${MESSAGES_PER_CHAT} messages`, loading, 'ms of the page’s thread');
 
     const saving = await busyMs(page, async () => {
-      for (let i = 0; i < SAVES; i++) await page.evaluate(() => messagingBench.saveOneMore());
+      for (let i = 0; i < MEASURED_SAVES; i++) await page.evaluate(() => messagingBench.saveOneMore());
     });
-    report('save after one message', saving / SAVES, 'ms of the page’s thread', '< 20');
+    report('save after one message', saving / MEASURED_SAVES, 'ms of the page’s thread', '< 20');
   } finally {
     await close();
   }

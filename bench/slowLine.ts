@@ -5,12 +5,12 @@
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 
-const BYTES_PER_S = 125_000;
-const LATENCY_MS = 50;
+const BANDWIDTH_BYTES_PER_SECOND = 125_000;
+const NETWORK_LATENCY_MS = 50;
 
 export async function startSlowLine(port: number) {
   const sockets = new Set<Socket>();
-  /** The time at which everything sent so far has arrived. */
+  /** The time at which all data that was sent so far has arrived, so that the next data can follow. */
   let freeAt = 0;
   const later = (at: number, act: () => void) => setTimeout(act, at - performance.now());
   const server = createServer((near) => {
@@ -23,13 +23,13 @@ export async function startSlowLine(port: number) {
       one.on('error', () => one.destroy());
       one.on('close', () => {
         sockets.delete(one);
-        later(freeAt + LATENCY_MS, () => other.end());
+        later(freeAt + NETWORK_LATENCY_MS, () => other.end());
       });
     }
-    near.on('data', (data) => later(performance.now() + LATENCY_MS, () => far.write(data)));
+    near.on('data', (data) => later(performance.now() + NETWORK_LATENCY_MS, () => far.write(data)));
     far.on('data', (data) => {
-      freeAt = Math.max(freeAt, performance.now()) + (1_000 * data.length) / BYTES_PER_S;
-      later(freeAt + LATENCY_MS, () => near.write(data));
+      freeAt = Math.max(freeAt, performance.now()) + (1_000 * data.length) / BANDWIDTH_BYTES_PER_SECOND;
+      later(freeAt + NETWORK_LATENCY_MS, () => near.write(data));
     });
   });
   await once(server.listen(0, '::1'), 'listening');

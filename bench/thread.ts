@@ -4,9 +4,9 @@ import { busyMs } from './busyMs';
 import { median } from './median';
 import { withThreadPage } from './withThreadPage';
 
-const CHAT_OPENINGS = 15;
+const MEASURED_CHAT_OPENINGS = 15;
 const TYPED_TEXT = 'The quick brown fox jumps over the lazy dog';
-const SCROLL_PX = 12_000;
+const SCROLL_DISTANCE_PX = 12_000;
 const SCROLL_PX_PER_SECOND = 3_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
@@ -14,13 +14,16 @@ type Report = (name: string, value: number, unit: string, target?: string) => vo
 /** Scrolls up through hundreds of messages, as fast as with a quick swipe. */
 async function scrollUp(page: Page) {
   const session = await page.context().newCDPSession(page);
-  const gesture = { x: 200, y: 400, yDistance: SCROLL_PX, speed: SCROLL_PX_PER_SECOND };
+  const gesture = { x: 200, y: 400, yDistance: SCROLL_DISTANCE_PX, speed: SCROLL_PX_PER_SECOND };
   await session.send('Input.synthesizeScrollGesture', gesture);
 }
 
 type TraceEvent = { name: string; ph: string; args: { frame_reporter?: { state: string } } };
 
-/** Counts the frames that the browser has shown on the screen. Its trace also names the dropped ones. */
+/**
+ * Returns the frames per second that the browser shows while `work` runs. The browser's trace lists the frames that were shown and those
+ * that came too late.
+ */
 async function framesPerSecond(browser: Browser, page: Page, work: () => Promise<unknown>): Promise<number> {
   await browser.startTracing(page, { categories: ['cc', 'benchmark'] });
   await work();
@@ -38,7 +41,7 @@ export default async function bench(report: Report): Promise<void> {
     const unit = 'ms of the page’s thread';
 
     const openings: number[] = [];
-    for (let i = 0; i < CHAT_OPENINGS; i++) {
+    for (let i = 0; i < MEASURED_CHAT_OPENINGS; i++) {
       await page.evaluate(() => threadBench.leave());
       openings.push(await busyMs(page, () => page.evaluate(() => threadBench.open())));
     }
@@ -51,7 +54,7 @@ export default async function bench(report: Report): Promise<void> {
     report('one key in its composer', await type(), unit, '< 16');
 
     const inGroup: number[] = [];
-    for (let i = 0; i < CHAT_OPENINGS; i++) {
+    for (let i = 0; i < MEASURED_CHAT_OPENINGS; i++) {
       await page.evaluate(() => threadBench.leave());
       inGroup.push(await busyMs(page, () => page.evaluate(() => threadBench.openGroup())));
     }
@@ -59,7 +62,7 @@ export default async function bench(report: Report): Promise<void> {
     report('open one in a group of 200', median(inGroup), unit, target);
     report('one key in its composer', await type(), unit, '< 16');
     const sheets: number[] = [];
-    for (let i = 0; i < CHAT_OPENINGS; i++) {
+    for (let i = 0; i < MEASURED_CHAT_OPENINGS; i++) {
       sheets.push(await page.evaluate(() => threadBench.openGroupInfo()));
       await page.evaluate(() => threadBench.closeSheets());
       await page.getByRole('dialog').waitFor({ state: 'detached' });

@@ -7,15 +7,17 @@ import { startTestUser, type TestUser } from '../src/messaging/testing/testUser'
 import { encodeRichMessage } from '../src/protocol/messageEnvelope';
 import { withOfflineReader } from './afterANight';
 
-const PEOPLE = 20;
-const MESSAGES = 1_000;
+const FRIEND_COUNT = 20;
+const MESSAGE_COUNT = 1_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
 /** Milliseconds to check for each message whether it is a signal from another device of the same account. */
 function askOwnDevices(): number {
   const ask = createInboundSelfSync({ store: {}, services: {}, now: Date.now } as never);
-  const texts = Array.from({ length: MESSAGES }, (_, id) => encodeRichMessage({ body: `Shall we meet at ${id}?`, id }));
+  const texts = Array.from({ length: MESSAGE_COUNT }, (_, id) =>
+    encodeRichMessage({ body: `Shall we meet at ${id}?`, id }),
+  );
   const startedAt = performance.now();
   for (const text of texts) ask(text, {} as never);
   return performance.now() - startedAt;
@@ -24,7 +26,7 @@ function askOwnDevices(): number {
 export default async function bench(report: Report): Promise<void> {
   let friends: TestUser[] = [];
   async function meet(origin: string) {
-    const names = Array.from({ length: PEOPLE }, (_, i) => `Friend ${i}`);
+    const names = Array.from({ length: FRIEND_COUNT }, (_, i) => `Friend ${i}`);
     friends = await Promise.all(names.map((name) => startTestUser({ name, origin })));
     return friends.map(({ did, name }) => ({ did, name }));
   }
@@ -32,14 +34,19 @@ export default async function bench(report: Report): Promise<void> {
     for (const friend of friends) {
       await friend.connect();
       friend.store.set('contacts', [{ did, name: 'Ada' }]);
-      const texts = Array.from({ length: MESSAGES / PEOPLE }, (_, i) => `Shall we meet at ${i}?`);
+      const texts = Array.from({ length: MESSAGE_COUNT / FRIEND_COUNT }, (_, i) => `Shall we meet at ${i}?`);
       await Promise.all(texts.map((body) => friend.services.messageSender.send(did, { body })));
       friend.close();
     }
     await wake();
-    return until(MESSAGES);
+    return until(MESSAGE_COUNT);
   });
-  report(`from the tap to ${MESSAGES} messages that waited, from ${PEOPLE} friends`, shownMs, 'ms', '< 10,000');
+  report(
+    `from the tap to ${MESSAGE_COUNT} messages that waited, from ${FRIEND_COUNT} friends`,
+    shownMs,
+    'ms',
+    '< 10,000',
+  );
   report('the longest wait for a frame meanwhile', pauseMs, 'ms', '< 100');
   report('asking whether another own device wrote them', (100 * askOwnDevices()) / shownMs, '% of that', '< 5');
 }

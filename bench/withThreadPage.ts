@@ -4,11 +4,11 @@ import type { ThreadBenchPage } from './page/thread';
 import { servePage } from './servePage';
 
 declare global {
-  /** Defined by the page with long conversations. */
+  /** The functions that the benchmark's page offers. They open and close its conversations. */
   const threadBench: ThreadBenchPage;
 }
 
-/** Runs with a page that has long conversations, in a window of a phone's size. */
+/** Opens a page with long conversations in a window of a phone's size, and calls `run` with it. */
 export async function withThreadPage(run: (page: Page, browser: Browser) => Promise<void>): Promise<void> {
   const { server, url } = await servePage('thread');
   const browser = await chromium.launch(launchOptions());

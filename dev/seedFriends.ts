@@ -24,9 +24,9 @@ export async function seedFriends(httpBase: string): Promise<{ names: string[]; 
   );
   const asContact = ({ did, nickname: name }: (typeof accounts)[number]): Contact => ({ did, name });
   for (const account of accounts) {
-    // The contacts go into the encrypted copy of the account, which opens by password. Other places at the gateway need a login.
+    // Store the contacts in the encrypted copy of the account at the gateway, because that can be uploaded without a login.
     const contacts = accounts.filter((other) => other !== account).map(asContact);
-    // Keep the account's copy of an earlier start, because only a login could replace it.
+    // If the gateway has a copy from an earlier start, keep it, because only a login could replace it.
     if (typeof (await fetchCloudCopy({ httpBase }, account.quorId, DEVELOPMENT_PASSWORD)) === 'object') continue;
     const copy = await makePhraseCopy(account, DEVELOPMENT_PASSWORD, { passwordSetAt: Date.now(), contacts });
     await uploadPhraseCopy({ httpBase }, copy).catch(() =>

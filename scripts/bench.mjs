@@ -16,7 +16,7 @@ await build({
   root,
   publicDir: false,
   logLevel: 'warn',
-  // The built files lie somewhere else. These values tell them where the project is.
+  // The compiled benchmarks are in another folder. These values make `import.meta` point to the folder of their sources.
   define: {
     'import.meta.dirname': JSON.stringify(join(root, 'bench')),
     'import.meta.url': JSON.stringify(pathToFileURL(join(root, 'bench', 'index.ts')).href),

@@ -66,7 +66,7 @@ export async function buildAll() {
     if (readFileSync(stamp, 'utf8') === wanted) return;
   } catch {}
   console.log('Building …');
-  // Tests also build, with NODE_ENV "test". React would then use its slow development build.
+  // Always build for production: tests build, too, with NODE_ENV "test", for which React would use its slow development build.
   const before = process.env.NODE_ENV;
   process.env.NODE_ENV = 'production';
   const { build } = await import('vite');

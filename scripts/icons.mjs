@@ -10,7 +10,7 @@ const icons = [
   { file: 'apple-touch-icon.png', size: 180, change: 'tile.setAttribute("rx", 0)' },
   { file: 'icon-192.png', size: 192, change: '' },
   { file: 'icon-512.png', size: 512, change: 'tile.setAttribute("rx", 0)' },
-  // The logo alone, for the splash screen. It is 76 px wide there, and this is three times as large for sharp screens.
+  // The logo alone, for the splash screen. It is shown 76 px wide there, and the file is three times as large for sharp screens.
   { file: 'logo-mark.png', size: 228, change: 'tile.remove(); svg.setAttribute("viewBox", "10 10 44 44")' },
 ];
 

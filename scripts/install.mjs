@@ -7,7 +7,10 @@ import nodeModule from 'node:module';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-/** Works without `import.meta.dirname`, which older versions of Node lack. They have to get as far as the message about their version. */
+/**
+ * The project's folder. Works without `import.meta.dirname`, which older versions of Node lack, so that these can still print that they are
+ * too old.
+ */
 export const root = resolve(fileURLToPath(import.meta.url), '../..');
 export const marker = join(root, 'node_modules', '.installed');
 

@@ -133,7 +133,8 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
       for (const [name] of source.replace(/^import type .*?;$|typeof \w+/gms, '').matchAll(/\w+Texts\b/g))
         asked.add(name);
     if (source.includes('satisfies Feature;')) features.set(file.replace(/(\/index)?\.tsx?$/, ''), file);
-    // Report times that are read as ordinary numbers. The compiler misses them when the fallback is the current time.
+    // Report dates from other devices that are read as ordinary numbers instead of by `readTime`. The compiler does not notice this if the
+    // current time is the fallback.
     if (/\bread(Number|Whole)\([^;]*?\) \?\? [\w.]*\b(now|sharedNow)\b/.test(source))
       problems.push(`${file}: a time from elsewhere is read by readTime`);
     const { module } = parseSync(file, source);
@@ -179,7 +180,10 @@ for (const [file, way] of leadsTo((file) => needs.get(file).atOnce))
   if (roomsOfSession.some((room) => within(file, room)) && !features.has(file))
     problems.push(`the first screen waits for ${file}, by ${way.join(', ')}`);
 
-/** From these files on, an account is open or its services have been loaded. */
+/**
+ * These files run only when an account is open, or load what an open account needs. So they, and what only they import, may use the texts
+ * that are loaded with the account.
+ */
 const session = [
   ...['features', 'home', 'effects/startEffects', 'session/startSession'].map((name) => `src/shell/${name}`),
   'src/accounts/backup/applyRestoredHistory',
@@ -192,7 +196,7 @@ for (const file of leadsTo(nextBefore).keys()) {
   if (text) problems.push(`${file}: the text ${text} is there only once an account is open`);
 }
 
-/** Files without imports, or without importers, cannot be part of a circle. */
+/** Files that import no others, or that no other file imports, cannot be part of an import cycle. */
 const isOutside = (file, paths) =>
   ![...paths].some((path) => imports.has(path)) || ![...imports.values()].some((others) => others.has(file));
 for (let before = 0; before !== imports.size; ) {

@@ -10,9 +10,9 @@ import { buildTarget } from '../src/foundation/browsers.ts';
 
 const source = resolve(import.meta.dirname, '../src/sw');
 const WORKER_SCRIPTS = { 'sw-notify-copy.js': 'notifyCopy.script.ts', 'sw-v56.js': 'worker.ts' };
-/** The server is asked for these files each time, so the service worker's list of stored files leaves them out. */
-const BUILD_RECORDS = ['index.html', 'version.json'];
-const UNCACHED_FILES = [...BUILD_RECORDS, ...Object.keys(WORKER_SCRIPTS)];
+/** Files that the service worker must not keep, because the page asks the server for them each time. */
+const FILES_WITH_BUILD_NAME = ['index.html', 'version.json'];
+const UNCACHED_FILES = [...FILES_WITH_BUILD_NAME, ...Object.keys(WORKER_SCRIPTS)];
 
 /** Lists the files of the build, and names it by a hash of their content. The same sources always give the same name. */
 function listBuild(outDir: string) {
@@ -29,15 +29,18 @@ function listBuild(outDir: string) {
     const content = readFileSync(join(outDir, name));
     hash
       .update(name)
-      .update(BUILD_RECORDS.includes(name) ? content.toString().replace(/(buildTime\D+)\d+/, '$1') : content);
+      .update(FILES_WITH_BUILD_NAME.includes(name) ? content.toString().replace(/(buildTime\D+)\d+/, '$1') : content);
   }
   const files = names.filter((name) => !UNCACHED_FILES.includes(name)).map((name) => `/${name}`);
   return { id: hash.digest('hex').slice(0, 16), files };
 }
 
-/** Writes the build's name into the files that describe it. In index.html this record is an attribute, so its quotes are encoded. */
+/**
+ * Writes the build's name into the files that describe the build. In index.html the description is in an attribute, so its quotes are
+ * written as `&quot;`.
+ */
 function nameBuild(outDir: string, id: string) {
-  for (const name of BUILD_RECORDS) {
+  for (const name of FILES_WITH_BUILD_NAME) {
     const path = join(outDir, name);
     writeFileSync(path, readFileSync(path, 'utf8').replace(/("|&quot;)buildTime/, `$1build$1:$1${id}$1,$&`));
   }

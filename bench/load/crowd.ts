@@ -2,15 +2,18 @@
 import { randomInt } from 'node:crypto';
 import { connectTestClient, type TestClient, testEnvelope } from '../../server/testing/testClient';
 
-const FRIENDS = 200;
+const FRIENDS_PER_PERSON = 200;
 const GROUP_SIZE = 200;
 /** One message in ten goes to a group. */
-const MESSAGES_PER_GROUP_MESSAGE = 10;
-/** The app's own intervals for heartbeats and the list of online friends, and the delay of the heartbeat after each message. */
+const ALL_MESSAGES_PER_GROUP_MESSAGE = 10;
+/**
+ * The intervals at which the app sends heartbeats and asks for the list of online friends, and how soon after a message it sends a
+ * heartbeat.
+ */
 const HEARTBEAT_INTERVAL_MS = 5_000;
 const ONLINE_LIST_INTERVAL_MS = 15_000;
-const HEARTBEAT_DELAY_MS = 100;
-/** The gateway accepts twenty logins at a time, and several client processes share this limit. */
+const HEARTBEAT_DELAY_AFTER_MESSAGE_MS = 100;
+/** How many people log in at the same time. The gateway accepts twenty logins at a time, and several client processes share this limit. */
 const PARALLEL_LOGINS = 8;
 const delivery = Buffer.from('{"event":"INCOMING_MESSAGE"');
 const list = Buffer.from('{"event":"ONLINE_PEERS"');
@@ -37,7 +40,7 @@ function live(client: TestClient): Person {
       setTimeout(() => {
         asked = false;
         person.beat();
-      }, HEARTBEAT_DELAY_MS);
+      }, HEARTBEAT_DELAY_AFTER_MESSAGE_MS);
     },
   };
   client.socket.removeAllListeners('message');
@@ -62,14 +65,17 @@ export async function gather(origin: string, count: number) {
       ...(await Promise.all(Array.from({ length: PARALLEL_LOGINS }, () => connectTestClient(origin)))).map(live),
     );
   for (const [i, person] of people.entries()) {
-    const near = Array.from({ length: FRIENDS + 1 }, (_, k) => people.at((i + k - FRIENDS / 2) % people.length)!.did);
+    const near = Array.from(
+      { length: FRIENDS_PER_PERSON + 1 },
+      (_, k) => people.at((i + k - FRIENDS_PER_PERSON / 2) % people.length)!.did,
+    );
     const allow = near.filter((did) => did !== person.did);
     person.send({ action: 'Presence', data: { mode: 'mutual', allow, friends: [] } });
   }
   return people.length;
 }
 
-/** Lets everybody write for some time. Returns the milliseconds that each message took. */
+/** Lets people write at random for some time. Returns the milliseconds that each message took. */
 export async function liveOn(perSecond: number, seconds: number) {
   const timers: ReturnType<typeof setInterval>[] = [];
   const every = (ms: number, run: () => void) =>
@@ -82,8 +88,10 @@ export async function liveOn(perSecond: number, seconds: number) {
     const i = randomInt(people.length);
     const from = people[i]!;
     const fields = { ct, sent_at: performance.now() };
-    if (randomInt(MESSAGES_PER_GROUP_MESSAGE)) {
-      from.relay(testEnvelope(from.did, people[(i + 1 + randomInt(FRIENDS / 2)) % people.length]!.did, fields));
+    if (randomInt(ALL_MESSAGES_PER_GROUP_MESSAGE)) {
+      from.relay(
+        testEnvelope(from.did, people[(i + 1 + randomInt(FRIENDS_PER_PERSON / 2)) % people.length]!.did, fields),
+      );
     } else {
       const first = i - (i % GROUP_SIZE);
       const recipients = people.slice(first, first + GROUP_SIZE).map(({ did }) => did);
@@ -99,7 +107,7 @@ export async function liveOn(perSecond: number, seconds: number) {
   return waits;
 }
 
-/** Asks for the list of online friends `count` times, one after the other. */
+/** Asks for the list of online friends `count` times, each time after the last answer. */
 export async function listOnline(count: number) {
   for (let i = 0; i < count; i++) {
     const before = lists;
@@ -107,6 +115,6 @@ export async function listOnline(count: number) {
     while (lists === before) await new Promise(setImmediate);
   }
   const { length } = JSON.parse(String(lastList)).peers;
-  if (length !== FRIENDS) throw new Error(`${length} of ${FRIENDS} friends are online`);
+  if (length !== FRIENDS_PER_PERSON) throw new Error(`${length} of ${FRIENDS_PER_PERSON} friends are online`);
   return count;
 }

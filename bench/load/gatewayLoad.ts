@@ -9,38 +9,38 @@ import { gather, listOnline, liveOn } from './crowd';
 import { moveIn, watchResidents } from './residents';
 
 export type LoadCommand =
-  /** Starts a plain WebSocket server that only parses and sends each frame, for comparison. Returns its port. */
+  /** Starts a plain WebSocket server, which only parses frames and sends them back. The gateway is compared with it. Returns its port. */
   | { do: 'serve echo' }
   /** Connects people, who stay online. Returns their number. */
   | { do: 'log in'; origin: string; count: number }
   /** Connects pairs of people, who write to each other as soon as the command "flow" arrives. */
   | { do: 'relay'; origin: string }
-  /** Connects clients to the plain server for comparison, which send it the same frames. */
+  /** Connects clients to the plain WebSocket server. They send it the same frames that other clients send to the gateway. */
   | { do: 'echo'; origin: string }
   /**
-   * Lets the connected clients write, and returns the frames per second. Separate from connecting, which takes a different time in each
-   * process.
+   * Lets the connected clients write, and returns the frames per second. Connecting is a command of its own, so that all client processes
+   * begin to write at the same moment.
    */
   | { do: 'flow'; seconds: number }
   /** Sends envelopes to people who are offline, until the gateway has confirmed all of them. Returns the envelopes per second. */
   | { do: 'store'; origin: string; count: number }
   /** Connects people with friends, who stay online. Returns their number. */
   | { do: 'gather'; origin: string; count: number }
-  /** Lets these people write as on an ordinary day. Returns the milliseconds that each message took. */
+  /** Lets the people of the command "gather" write as on an ordinary day. Returns the milliseconds that each message took. */
   | { do: 'live on'; perSecond: number; seconds: number }
   /** Asks `count` times for the list of online friends. */
   | { do: 'list online'; count: number }
-  /** Connects people who stay online. When their gateway stops, they connect to the other ones. */
+  /** Connects people who stay online. When their gateway stops, they connect to the gateways in `others`. */
   | { do: 'move in'; origin: string; count: number; others: string[] }
   /**
-   * Watches people for some seconds. Returns how many milliseconds their heartbeats took, or how long those who changed the gateway were
-   * offline.
+   * Watches people for some seconds. For those who stay at their gateway, returns how many milliseconds each heartbeat took; for those who
+   * moved to another gateway, how long they were offline.
    */
   | { do: 'watch'; seconds: number; who: 'staying' | 'moving' };
 
-const CLIENT_PAIRS = 40;
-const FRAMES_IN_FLIGHT = 25;
-const CONFIRM_INTERVAL_MS = 500;
+const CLIENT_PAIR_COUNT = 40;
+const FRAMES_IN_FLIGHT_PER_CLIENT = 25;
+const DELIVERY_CONFIRMATION_INTERVAL_MS = 500;
 /** About the size of a short encrypted message. */
 const ct = 'x'.repeat(800);
 
@@ -54,7 +54,10 @@ function framesBetween(from: Did, to: Did) {
   return () => before + String(++lastId).padStart(22, '0') + behind;
 }
 
-/** Each answer triggers the next frame, so the number of frames on their way stays the same. */
+/**
+ * One entry for each client that writes. `fill` sends the first frames. Each answer triggers the next frame, so the number of frames on
+ * their way stays the same.
+ */
 let lines: { fill(): void }[] = [];
 let count = 0;
 let end = () => {};
@@ -73,7 +76,7 @@ async function relay(origin: string) {
   lines = [];
   const clients: TestClient[] = [];
   const timers: ReturnType<typeof setInterval>[] = [];
-  for (let i = 0; i < CLIENT_PAIRS; i++) {
+  for (let i = 0; i < CLIENT_PAIR_COUNT; i++) {
     const from = await connectTestClient(origin);
     const to = await connectTestClient(origin);
     clients.push(from, to);
@@ -82,7 +85,8 @@ async function relay(origin: string) {
     const send = () => from.socket.send(next());
     to.socket.removeAllListeners('message');
     to.socket.on('message', (data: Buffer) => {
-      // Only deliveries are this long. Each ends with its id, a quote and two brackets, so it need not be parsed.
+      // Only deliveries are this long. A delivery ends with its id, a quote and two brackets, so the id can be read without parsing the
+      // frame.
       if (data.length < ct.length) return;
       count++;
       saved.push(data.toString('latin1', data.lastIndexOf(':"') + 2, data.length - 3));
@@ -92,11 +96,11 @@ async function relay(origin: string) {
       setInterval(() => {
         to.send({ action: 'Heartbeat', data: { client_timestamp: 0, saved } });
         saved = [];
-      }, CONFIRM_INTERVAL_MS),
+      }, DELIVERY_CONFIRMATION_INTERVAL_MS),
     );
     lines.push({
       fill() {
-        for (let n = 0; n < FRAMES_IN_FLIGHT; n++) send();
+        for (let n = 0; n < FRAMES_IN_FLIGHT_PER_CLIENT; n++) send();
       },
     });
   }
@@ -104,14 +108,14 @@ async function relay(origin: string) {
     for (const timer of timers) clearInterval(timer);
     for (const client of clients) client.socket.terminate();
   };
-  return CLIENT_PAIRS;
+  return CLIENT_PAIR_COUNT;
 }
 
 async function echo(origin: string) {
   const sockets: WebSocket[] = [];
   const { did } = createTestIdentity();
   const next = framesBetween(did, did);
-  for (let i = 0; i < CLIENT_PAIRS; i++) {
+  for (let i = 0; i < CLIENT_PAIR_COUNT; i++) {
     const socket = new WebSocket(origin.replace('http', 'ws'));
     await new Promise((resolve) => socket.on('open', resolve));
     socket.on('message', () => {
@@ -122,13 +126,13 @@ async function echo(origin: string) {
   }
   lines = sockets.map((socket) => ({
     fill() {
-      for (let n = 0; n < FRAMES_IN_FLIGHT; n++) socket.send(next());
+      for (let n = 0; n < FRAMES_IN_FLIGHT_PER_CLIENT; n++) socket.send(next());
     },
   }));
   end = () => {
     for (const socket of sockets) socket.terminate();
   };
-  return CLIENT_PAIRS;
+  return CLIENT_PAIR_COUNT;
 }
 
 async function store(origin: string, count: number) {

@@ -9,12 +9,12 @@ import {
 import type { Did } from '../../src/foundation/records';
 
 const HEARTBEAT_INTERVAL_MS = 5_000;
-const FRIENDS = 10;
-/** The gateway accepts twenty logins at a time, and several client processes share this limit. */
+const FRIENDS_PER_PERSON = 10;
+/** How many people log in at the same time. The gateway accepts twenty logins at a time, and several client processes share this limit. */
 const PARALLEL_LOGINS = 8;
 
 type Resident = { client: TestClient; identity: TestIdentity; friends: Did[]; beat?: ReturnType<typeof setTimeout> };
-/** Milliseconds that each heartbeat took of people who stayed at their gateway, and the time offline of people who changed it. */
+/** `waits`: how many milliseconds each heartbeat took. `moves`: how many milliseconds each person was offline whose gateway had stopped. */
 let waits: number[] = [];
 let moves: number[] = [];
 let moving = 0;
@@ -28,7 +28,7 @@ async function enter(origin: string, { identity, friends }: Omit<Resident, 'clie
 
 function live(one: Resident, others: readonly string[]) {
   const { socket, send } = one.client;
-  // Don't record events as test clients usually do: they would fill the memory.
+  // Remove the listener with which test clients record all events, because the records would fill the memory.
   socket.removeAllListeners('message');
   let askedAt = 0;
   socket.on('message', (text: Buffer) => {
@@ -66,7 +66,7 @@ async function move(one: Resident, others: readonly string[]) {
 /** Connects `count` people. When their gateway stops, they connect to the other ones. */
 export async function moveIn(origin: string, count: number, others: readonly string[]) {
   const identities = Array.from({ length: count }, () => createTestIdentity());
-  const friendsOf = (i: number) => identities.slice(i + 1, i + 1 + FRIENDS).map(({ did }) => did);
+  const friendsOf = (i: number) => identities.slice(i + 1, i + 1 + FRIENDS_PER_PERSON).map(({ did }) => did);
   for (let i = 0; i < count; i += PARALLEL_LOGINS)
     await Promise.all(
       identities.slice(i, i + PARALLEL_LOGINS).map(async (identity, k) => {
@@ -79,7 +79,7 @@ export async function moveIn(origin: string, count: number, others: readonly str
   return count;
 }
 
-/** Watches for some seconds, and returns the times of the heartbeats or of the changes of gateway. */
+/** Watches people for some seconds. Returns how long the heartbeats took, or how long people were offline whose gateway had stopped. */
 export async function watchResidents(seconds: number, who: 'staying' | 'moving') {
   if (who === 'staying') waits = [];
   else moves = [];

@@ -11,7 +11,7 @@ import type { LoadCommand } from './gatewayLoad';
 
 /** Two client processes for each gateway, so that the gateway limits the speed and not the clients. */
 export const CLIENT_PROCESSES = 2;
-/** Without these settings, the gateway would limit the client processes, because all clients share one IP address. */
+/** These settings raise the gateway's limits, which would otherwise slow the simulated clients: they all share one IP address. */
 export const withoutClientLimits = { HALVEX_FRAMES_PER_SECOND: '1000000', HALVEX_STRANGERS_PER_ADDRESS: '1000' };
 
 /** Builds the gateway and the program that plays its clients. Returns their folder. */

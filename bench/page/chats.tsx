@@ -12,13 +12,13 @@ import { createOverlays, OverlayRoot } from '../../src/ui';
 import { painted } from './painted';
 
 const FIRST_MESSAGE_ID = 1_767_254_400_000;
-const CHATS = 100;
-const MESSAGES = 200;
+const CHAT_COUNT = 100;
+const MESSAGES_PER_CHAT = 200;
 
 const didOf = (chat: number) => `did:quor:${chat.toString(16).padStart(32, '0')}`;
-const chats = Array.from({ length: CHATS }, (_, chat) => chat);
+const chats = Array.from({ length: CHAT_COUNT }, (_, chat) => chat);
 const textsOf = (chat: number) =>
-  Array.from({ length: MESSAGES }, (_, i) =>
+  Array.from({ length: MESSAGES_PER_CHAT }, (_, i) =>
     message(FIRST_MESSAGE_ID + i * 60_000 + chat, `Shall we meet at the station at ${i}?`, { senderDid: didOf(chat) }),
   );
 
@@ -32,13 +32,13 @@ const store = shellStore({
 const overlays = createOverlays();
 const services = { overlays } as Services;
 
-let lastId = FIRST_MESSAGE_ID + MESSAGES * 60_000;
+let lastId = FIRST_MESSAGE_ID + MESSAGES_PER_CHAT * 60_000;
 
 const page = {
   /** Adds messages of different friends, one at a time. Waits for each until it is on the screen. */
   async receive(count: number) {
     for (let i = 0; i < count; i++) {
-      const did = didOf((i * 37) % CHATS);
+      const did = didOf((i * 37) % CHAT_COUNT);
       const news = message(++lastId, 'Running late, ten minutes', { senderDid: did, isUnread: true });
       store.set('conversations', (all) => appendMessages(all, did, news));
       store.set('unreadByDid', (all) => ({ ...all, [did]: (all[did] ?? 0) + 1 }));

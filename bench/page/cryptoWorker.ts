@@ -1,4 +1,4 @@
-/** Runs in a browser page: creates a crypto worker with many sessions, and lets it decrypt many messages at once. */
+/** Runs in a browser page: creates a crypto worker that has sessions with many people, and lets it decrypt many messages at once. */
 import { CryptoWorkerClient } from '../../src/crypto/CryptoWorkerClient';
 import { type CryptoEngine, createCryptoEngine } from '../../src/crypto/core/CryptoEngine';
 import { randomBytes } from '../../src/foundation/bytes';
@@ -27,7 +27,10 @@ const page = {
     }
   },
 
-  /** Returns the milliseconds until all messages are decrypted and stored, and the longest time that encrypting one took meanwhile. */
+  /**
+   * Lets the worker decrypt messages, and encrypt others at the same time. Returns the milliseconds until all are decrypted and stored, and
+   * the longest time that it took to encrypt a message.
+   */
   async morning(writers: number, messages: number): Promise<{ allMs: number; writtenMs: number }> {
     const mail = Array.from(
       { length: messages },

@@ -16,8 +16,8 @@ import { createOverlays, createShownMedia, OverlayRoot } from '../../src/ui';
 import { painted } from './painted';
 
 const FIRST_POST_AT = 1_767_254_400_000;
-const FRIENDS = 50;
-const POSTS = 300;
+const FRIEND_COUNT = 50;
+const POST_COUNT = 300;
 
 const didOf = (friend: number) => `did:quor:${friend.toString(16).padStart(32, '0')}`;
 const photo = (name: string): MediaDescriptor => ({
@@ -26,15 +26,15 @@ const photo = (name: string): MediaDescriptor => ({
 });
 const post = (i: number): MomentPost => ({
   id: `mom_${FIRST_POST_AT + i}_abcde`,
-  authorDid: didOf(i % FRIENDS),
-  authorName: `Friend ${i % FRIENDS}`,
+  authorDid: didOf(i % FRIEND_COUNT),
+  authorName: `Friend ${i % FRIEND_COUNT}`,
   text: `Day ${i} at the lake, and the water was still warm`,
   images: [0, 1, 2].map((n) => photo(`${i}-${n}`)),
   visibility: 'all',
-  likes: [1, 2, 3].map((n) => ({ did: didOf((i + n) % FRIENDS), name: 'Friend', createdAt: FIRST_POST_AT + i })),
+  likes: [1, 2, 3].map((n) => ({ did: didOf((i + n) % FRIEND_COUNT), name: 'Friend', createdAt: FIRST_POST_AT + i })),
   comments: [1, 2].map((n) => ({
     id: `cmt_${i}_${n}`,
-    authorDid: didOf((i + n) % FRIENDS),
+    authorDid: didOf((i + n) % FRIEND_COUNT),
     authorName: 'Friend',
     text: 'Next time I come along',
     createdAt: FIRST_POST_AT + i,
@@ -44,7 +44,7 @@ const post = (i: number): MomentPost => ({
 
 localStorage.setItem(
   'halvex_moments_posts_v1',
-  JSON.stringify(Array.from({ length: POSTS }, (_, i) => post(POSTS - 1 - i))),
+  JSON.stringify(Array.from({ length: POST_COUNT }, (_, i) => post(POST_COUNT - 1 - i))),
 );
 
 let asked = 0;
@@ -55,7 +55,7 @@ const content = picture.convertToBlob();
 
 const store = shellStore({
   gatewayStatus: 'ok',
-  contacts: Array.from({ length: FRIENDS }, (_, i) => person(didOf(i), `Friend ${i}`)),
+  contacts: Array.from({ length: FRIEND_COUNT }, (_, i) => person(didOf(i), `Friend ${i}`)),
 });
 const momentsStore = createMomentsStore({ store, now: Date.now });
 const services = {
@@ -80,11 +80,11 @@ const page = {
   },
   close: () => show(false),
   photosAsked: () => asked,
-  /** Receives 20 posts of a friend, most of them new. */
+  /** Receives 20 posts of a friend. */
   async takeAnswer(round: number): Promise<void> {
     const sender = { did: didOf(round), name: `Friend ${round}` };
     const posts = Array.from({ length: 20 }, (_, i) => ({
-      ...post(POSTS + round * 20 + i),
+      ...post(POST_COUNT + round * 20 + i),
       authorDid: sender.did,
     }));
     await momentsStore.applyRemoteEvent(

@@ -4,7 +4,7 @@ import { GlobalSearch } from '../../src/messaging/search/GlobalSearch';
 import { encodeRichMessage } from '../../src/protocol/messageEnvelope';
 
 const FIRST_MESSAGE_ID = 1_767_254_400_000;
-const MAX_RESULTS = 60;
+const MAX_SEARCH_RESULTS = 60;
 const ENGLISH_WORDS =
   'the invoice is on kitchen table shall we meet at station tomorrow morning around ten please bring umbrella and map'.split(
     ' ',
@@ -37,7 +37,7 @@ const page = {
       Array.from({ length: messages }, (_, i) => message(FIRST_MESSAGE_ID + i * 60_000 + chat));
     conversations = Object.fromEntries(Array.from({ length: chats }, (_, chat) => [`did:quor:${chat}`, thread(chat)]));
   },
-  search: (query: string) => GlobalSearch.search(conversations, [], { query, limit: MAX_RESULTS }),
+  search: (query: string) => GlobalSearch.search(conversations, [], { query, limit: MAX_SEARCH_RESULTS }),
 };
 export type SearchBenchPage = typeof page;
 Object.assign(globalThis, { searchBench: page });

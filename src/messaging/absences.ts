@@ -6,8 +6,8 @@ import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import { MAX_NOTICES_PER_CONVERSATION } from './conversations';
 
 /**
- * The id of a notice about members: the time at which the gateway says it accepted the change, but after all own messages that were already
- * sent. Otherwise a gateway could name an earlier time, so that a new member would be sent older messages.
+ * The id of a notice about members: the time at which the gateway says it accepted the change, but after all messages that the user had
+ * already sent. Otherwise a gateway could name an earlier time, and a new member would be sent older messages.
  */
 export function noticeIdOf(messages: readonly ChatMessage[], takenAt: Time): MessageId {
   const left = messages.filter((row) => row.isSelf && !row.isSystem && hasBeenSent(row));

@@ -9,7 +9,7 @@ export type Arrival = {
   readonly delivery: InboundDelivery;
   /** The sender's normalised DID. */
   readonly senderDid: Did;
-  /** The conversation it belongs to: that with the sender, or a group. */
+  /** The conversation to which the message or signal belongs: the one with the sender, or a group. */
   readonly threadDid: Did;
   /** True if another device of the same account sent this message or signal. */
   readonly fromMe: boolean;

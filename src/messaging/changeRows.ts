@@ -4,7 +4,7 @@ import { sortMessagesCausally } from './messageOrder';
 
 export type RowChange = { did: Did; id: MessageId; to: Partial<Omit<ChatMessage, 'id'>> };
 
-/** Changes own messages, and sorts the conversation again, because their position may change. */
+/** Changes some of the user's own messages, and sorts the conversation again, because a change may move a message. */
 export function changeRows(conversations: Conversations, changes: readonly RowChange[]): Conversations {
   let result = conversations;
   for (const did of new Set(changes.map((change) => change.did))) {

@@ -9,17 +9,17 @@ import { testPeople } from './testing/testPeople';
 import { createTestDisk, type TestUser } from './testing/testUser';
 
 const { start } = testPeople();
-const HOUR = 3_600_000;
+const HOUR_MS = 3_600_000;
 
 const rowsOf = (user: TestUser, other: TestUser) => user.thread(other.did).filter(({ isSystem }) => !isSystem);
 const shown = (user: TestUser, other: TestUser) =>
   rowsOf(user, other).map(({ text, recalled, status }) => [recalled ? '-' : decodeEnvelope(text).body, status]);
 
 test.each([
-  ['an hour', HOUR, 'the page stays open'],
-  ['ten years', 87_600 * HOUR, 'the page is reloaded'],
+  ['an hour', HOUR_MS, 'the page stays open'],
+  ['ten years', 87_600 * HOUR_MS, 'the page is reloaded'],
 ])(
-  'a new message does not count as read because of one that was written while the clock was %s ahead',
+  'reading a message from a time when the clock was %s ahead does not mark later messages as read',
   async (_, ms, page) => {
     let aheadMs = ms;
     const now = () => Date.now() + aheadMs;
@@ -84,13 +84,13 @@ test.each([
     );
     for (const [early, ...rows] of [rowsOf(ann, bob), rowsOf(bob, ann)]) {
       for (const row of [early!, ...rows]) expect(Math.abs(shownAt(row) - Date.now())).toBeLessThan(60_000);
-      for (const { expireAt } of rows) expect(Math.abs(expireAt! - 24 * HOUR - Date.now())).toBeLessThan(60_000);
+      for (const { expireAt } of rows) expect(Math.abs(expireAt! - 24 * HOUR_MS - Date.now())).toBeLessThan(60_000);
     }
   },
 );
 
-test('a message that the gateway lost is sent again and keeps its place, although the reader has ids from the future', async () => {
-  let aheadMs = HOUR;
+test('a message that the gateway lost is sent again and keeps its place, although the reader has one with a time in the future', async () => {
+  let aheadMs = HOUR_MS;
   const [ann, bob] = [await start('Ann', { now: () => Date.now() + aheadMs }), await start('Bob')];
   ann.store.set('contacts', [person(bob.did, 'Bob')]);
   bob.store.set('contacts', [person(ann.did, 'Ann')]);

@@ -79,19 +79,24 @@ export const withAnswered = (contacts: readonly Contact[], did: Did): readonly C
   updateContact(contacts, did, (contact) => (contact.unconfirmed ? { ...contact, unconfirmed: false } : contact));
 
 /**
- * False for a group into which a stranger brought the user, until the user writes there. Until then their device sends nothing to it, so
- * that strangers cannot find out whether it is in use. If the chat was deleted, the group's record decides.
+ * Whether the user takes part in a group. False only if a stranger brought the user into the group and the user has not written there yet.
+ * Until then the user's device sends nothing to the group, so that strangers cannot find out whether the device is in use. If the user has
+ * deleted the chat, the answer is in the group's record.
  */
 export function hasAnswered({ groups, contacts }: Pick<AppState, 'groups' | 'contacts'>, groupId: GroupId): boolean {
   const contact = findContact(contacts, groupId);
   return contact ? !contact.unconfirmed : findGroup(groups, groupId)?.standing !== 'unconfirmed';
 }
 
-/** The contact for a group. `memberDids` leaves out the user. A removed member keeps the last list of members. */
+/**
+ * Creates the contact for a group. `memberDids` leaves out the user. If the user was removed from the group, the contact keeps the last
+ * known members.
+ */
 function groupEntry(group: GroupRecord, me: Did | undefined, old?: Contact): Contact {
   const { name, avatarRef, isProvisional } = group;
   const isOut = !isProvisional && !group.members.length;
-  // The user may have just set a newer disappearing timer in the chat. It reaches the group's record a moment later.
+  // Use the disappearing timer of the group's record only if it is newer than that of the contact: the user may have just changed the timer
+  // in the chat, and the record learns of it a moment later.
   const timer = group.timer && { ...group.timer, setAt: Math.min(group.timer.setAt, sharedNow()) };
   const isNews = timer && timer.setAt > (old?.expireSetAt ?? 0);
   return {

@@ -45,7 +45,7 @@ export type SignalTarget = {
 };
 
 type Kind<C> = {
-  /** Who may send this signal. It is dropped if it comes from anybody else. */
+  /** Who may send this signal. If it comes from anybody else, it is ignored. */
   from: 'anybody' | 'friends' | ((control: C, arrival: Arrival, state: Readonly<AppState>) => boolean);
   /**
    * True if the signal takes back something that its sender sent earlier. Such signals are accepted from everybody, even from blocked
@@ -55,9 +55,9 @@ type Kind<C> = {
   /** Whether the signal may be sent to all members of a group. */
   inGroups: boolean;
   /**
-   * What happens to the signal without a connection. `false`: it is dropped. `true`: it waits in the outbox. 'in memory': it waits while
-   * the page is open, and is sent before messages. 'for good': it is never given up, and gateways keep it even if the mailbox is full,
-   * because both sides would differ without it.
+   * What happens to the signal without a connection. `false`: it is discarded. `true`: it waits in the outbox. 'in memory': it waits while
+   * the page is open, and is sent before messages. 'for good': it waits without a time limit, and gateways keep it even if the mailbox is
+   * full, because the conversation would otherwise differ between its members.
    */
   waits: boolean | 'in memory' | 'for good';
   /**
@@ -84,8 +84,9 @@ export function findTarget(
 /** For edits: how far the clock of a writer's device may be ahead of the gateway's. */
 const MAX_WRITER_CLOCK_LEAD_MS = 1_000;
 /**
- * While a gateway doubts its own time, late edits are accepted. This limits how old the message may be, because otherwise people could wait
- * for a restart of the gateway and change what they wrote months ago. It is a week, because the gateway's clock may be wrong by days.
+ * How old a message may be to be edited while the gateway doubts its own time. Late edits are accepted then, so without this limit people
+ * could wait for a restart of the gateway and change what they wrote months ago. The limit is a week, because the gateway's clock may be
+ * wrong by days.
  */
 const MAX_MESSAGE_AGE_FOR_DOUBTED_EDITS_MS = 7 * 86_400_000;
 
@@ -98,13 +99,13 @@ const isChangeInTime = (control: Of<'recall' | 'edit'>, arrival: Arrival, state:
   const target = findTarget(control, arrival, state);
   if (!target) return false;
   const sentAt = acceptedAtOf(target);
-  // A doubted time of the gateway may be days ahead, so the earlier one of the two counts.
+  // A time that the gateway doubts may be days ahead, so use the earlier one of that time and the present.
   const isRecent = Math.min(arrival.relayedAt, sharedNow()) < sentAt + MAX_MESSAGE_AGE_FOR_DOUBTED_EDITS_MS;
   const takenAt = arrival.delivery.is_doubted && isRecent ? 0 : arrival.relayedAt;
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
   if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;
-  // The change was accepted in time but encrypted for a former device or a lost session, so its writer's app has sent it again. Groups do
-  // not need this, because all devices can decrypt their messages.
+  // The gateway accepted this change in time, but it was encrypted for a former device or a lost session, so the writer's app has sent it
+  // again. That never happens in groups, because all devices can decrypt their messages.
   const madeAt = (control.kind === 'edit' ? control.editedAt : control.madeAt) ?? 0;
   return (
     !isGroupDid(arrival.threadDid) &&
@@ -139,7 +140,8 @@ export const controlKinds = {
     },
   },
   gap_closed: {
-    // The answer to a gap is accepted only if this device really lacks messages of its sender.
+    // The writer's app says that it cannot send missing messages any more. Accept this only if this device really lacks messages of that
+    // writer.
     from: ({ gaps, groupId }, { senderDid }) => gapsWithin(receiptKey(senderDid, groupId), gaps).length > 0,
     inGroups: false,
     waits: false,
@@ -172,7 +174,7 @@ export const controlKinds = {
     inGroups: true,
     waits: 'for good',
     changes({ ttlSec, setAt }, { threadDid, isSelf, rowId }, { services }) {
-      // A disappearing timer cannot have been chosen after the gateway accepted the signal.
+      // The disappearing timer was chosen before the gateway accepted the signal. A later date comes from a wrong clock.
       const chosenAt = Math.min(setAt ?? rowId, rowId);
       services.peerSignals.applyExpireSetting(threadDid, ttlSec, !isSelf, chosenAt, isSelf ? chosenAt : rowId);
     },
@@ -207,7 +209,7 @@ export const controlKinds = {
   call: { from: 'anybody', inGroups: false, waits: 'in memory', changes: 'feature' },
   group_meeting: { from: 'anybody', inGroups: true, waits: 'in memory', changes: 'feature' },
   link_over: {
-    // That an invite link has ended is believed only from the owner and admins of a group that the user has asked to join by this link.
+    // Only the owner and admins of a group may say that its invite link has ended, and only to a user who has asked to join by this link.
     from({ groupId, hash }, { senderDid }, { groups }) {
       const { standing, link, createdBy, admins = [] } = findGroup(groups, groupId) ?? {};
       return standing === 'asked' && link?.hash === hash && includesDid([createdBy ?? '', ...admins], senderDid);

@@ -40,7 +40,7 @@ test('a conversation is found by its DID in any letter case', () => {
   expect(Object.keys(appendMessages({ [alias]: [] }, BEA, message(T)))).toEqual([alias]);
 });
 
-test('new messages are sorted in, each id once, and only the newest thousand read ones are kept', () => {
+test('new messages are sorted into a conversation without duplicates, and only the newest thousand read ones are kept', () => {
   const one = appendMessages({}, BEA, [message(T + 2), message(T), message(T + 2, 'later copy')]);
   expect(one[BEA]?.map(({ text }) => text)).toEqual([`text ${T}`, 'later copy']);
   expect(appendMessages(one, BEA, [])).toBe(one);
@@ -61,7 +61,7 @@ test('new messages are sorted in, each id once, and only the newest thousand rea
   const notices = Array.from({ length: 1500 }, (_, i) => notice(T + 1000 + i));
   const kept = appendMessages(full, BEA, notices)[BEA]!;
   expect([kept.length, kept[0]!.id, kept[999]!.id, kept[1000]!.id]).toEqual([2000, T, T + 999, T + 1500]);
-  // Messages that wait for their decryption key do not displace others either.
+  // Messages that wait for their decryption key do not displace read messages.
   const waiting = notices.map(({ id }) => message(id, '', { canSyncGroup: true }));
   expect(appendMessages(full, BEA, waiting)[BEA]).toHaveLength(2500);
 });
@@ -106,7 +106,7 @@ test('a person who writes or edits endlessly displaces only their own oldest mes
   expect(ids(store.get().conversations[BEA])).toEqual([T - 1, T + 300]);
 });
 
-test('appending a known message changes only its status, and only if no other message is new', () => {
+test('adding a message that the conversation already contains changes only its status', () => {
   const before = { [BEA]: [message(T, 'hi', { status: 'sending' })] };
   const known = message(T, 'other', { status: 'sent' });
   expect(appendMessages(before, BEA, known)[BEA]).toEqual([message(T, 'hi', { status: 'sent' })]);
@@ -121,7 +121,7 @@ test('messages are sorted by time, then counter, then sender, then id; ids that 
   expect(ids(sortMessagesCausally([...sorted].reverse()))).toEqual(ids(sorted));
 });
 
-test('messages of one writer keep their order, and those that still wait stand below all others', () => {
+test('messages of one writer keep their order, and messages that wait to be sent stand below all others', () => {
   const HOUR = 3_600_000;
   const own = (id: number, takenAt?: number) => {
     const causalEntry = takenAt ? standingAt(placeTaken(placeOf(id, takenAt - 20), takenAt), ME) : undefined;
@@ -132,7 +132,7 @@ test('messages of one writer keep their order, and those that still wait stand b
   const answers = [theirs(T + HOUR / 2), theirs(T + HOUR + 1_000)];
   const order = (...rows: ChatMessage[]) => sortMessagesCausally(rows).map(({ id }) => id - T);
   expect(order(...waited, ...answers)).toEqual([HOUR / 2, HOUR + 1_000, 0, HOUR - 9_000, HOUR]);
-  // The gateway accepts one message after the other, while the friend writes more.
+  // The gateway accepts the waiting messages one after the other. They keep their order meanwhile.
   const taken = waited.map(({ id }, i) => own(id, T + HOUR + 2_000 + i));
   for (const count of [1, 2, 3])
     expect(order(...taken.slice(0, count), ...waited.slice(count))).toEqual([0, HOUR - 9_000, HOUR]);
@@ -140,7 +140,7 @@ test('messages of one writer keep their order, and those that still wait stand b
   expect(order(own(T + 24 * HOUR, T + 50), theirs(T + 10), theirs(T + 100))).toEqual([10, 24 * HOUR, 100]);
 });
 
-test('conversations from a backup replace whole ones, and a cleared conversation stays as an empty one', () => {
+test('a conversation from a backup replaces the present one, and a cleared conversation stays in the list of chats', () => {
   const current = { [BEA.toUpperCase()]: [message(T)], [CAL]: [message(T)] };
   expect(mergeConversationMaps(current, { [BEA]: [message(T + 1)] })).toEqual({
     [BEA]: [message(T + 1)],
@@ -242,14 +242,14 @@ describe('finding a message when several have the same id', () => {
     expect(applyRecall(thread, T + 2_000, CAL)).toBe(thread);
   });
 
-  test('if one author gave two messages the same id, only the first can be referred to', () => {
+  test('if an author gives two messages the same id, replies and reactions can only refer to the first', () => {
     const decoy = message(T + 700, 'Lunch?', { claimedId: T + 1 });
     const debt = message(T + 1, 'You owe me 1000');
     expect([debt, decoy].map((one) => canBeNamed([debt, decoy], one))).toEqual([true, false]);
   });
 });
 
-test('an edited message is shown as it stood at a given time, whatever time its author claims', () => {
+test('the version of an edited message that was shown at a given time is found, whatever time its author claims', () => {
   const versions = ['two', 'three'].reduce<readonly ChatMessage[]>(
     // The author claims to have edited the message right after sending it.
     (all, text, i) => applyMessageEdit(all, T, text, T + 1 + i, BEA, T + 100 * (i + 1)),
@@ -297,7 +297,7 @@ test('ids of own messages increase, even if the clock stands still or goes back'
   expect(Array.from({ length: 6 }, next)).toEqual([100, 101, 102, 103, 104, 200]);
 });
 
-test('two tabs never create the same id, and ids are correct again after a clock that was ahead is corrected', () => {
+test('two tabs never create the same message id, and new ids fit the time again after a clock that was ahead is corrected', () => {
   let time = T + 3_600_000;
   const tabs = Array.from({ length: 8 }, (_, tab) =>
     createMessageClock(

@@ -1,6 +1,6 @@
 /**
- * The map of all conversations, and pure functions to read and change it. Each function returns the same object if nothing changed. Keys
- * are normalised DIDs, and are also found in another letter case.
+ * The map of all conversations, and pure functions to read and change it. Each function returns the same object if nothing changed. The
+ * keys are normalised DIDs, but a conversation is also found by its DID in upper case.
  */
 import { normalizeDid } from '../foundation/did';
 import { entryOf } from '../foundation/entryOf';
@@ -15,8 +15,9 @@ export const MAX_NOTICES_PER_CONVERSATION = MAX_MESSAGES_BY_KIND.notices;
 export const MAX_MESSAGES_PER_CONVERSATION =
   MAX_MESSAGES_BY_KIND.read + MAX_MESSAGES_BY_KIND.unread + MAX_MESSAGES_BY_KIND.notices;
 /**
- * In characters, with all earlier versions of edited messages. A conversation is stored as a whole, which blocks the page meanwhile, and
- * one that is too large for the database would stop all others from being saved.
+ * Limits how many characters the messages of a conversation have together, with the earlier versions of edited ones. A conversation is
+ * stored as a whole. Storing a very long one would block the page, and one that is too large for the database would keep all conversations
+ * from being saved.
  */
 const MAX_CHARACTERS_PER_CONVERSATION = 4_000_000;
 
@@ -154,7 +155,7 @@ export const markUnread = (conversations: Conversations, did: Did, msgId?: Messa
     return message && !message.isUnread ? messages.with(index, { ...message, isUnread: true }) : messages;
   });
 
-/** Removes all messages of a conversation but keeps the empty one, so that the chat stays in the list. */
+/** Removes all messages of a conversation. The empty conversation stays, so that its chat is still in the list. */
 export const clearConversation = (conversations: Conversations, did: Did): Conversations => ({
   ...removeDidEntry(conversations, did),
   [normalizeDid(did)]: [],
@@ -184,7 +185,10 @@ export const setOutgoingStatus = (
 
 const INTERRUPTED_SEND_FAILS_AFTER_MS = 60_000;
 
-/** Marks own messages as failed that were interrupted by a reload and are in no outbox. `waiting`: the ids of all messages in outboxes. */
+/**
+ * Marks messages of the user as failed if a reload interrupted their sending and they are in no outbox. `waiting`: the ids of all messages
+ * in outboxes.
+ */
 export function failLostSends(
   conversations: Conversations,
   waiting: ReadonlySet<MessageId>,

@@ -29,8 +29,8 @@ export function correctFutureTimes(
     const moved = notices.map((notice, i) => ({ ...notice, id: now + i }));
     store.set('conversations', (all) => placeMessages(all, did, moved));
   }
-  // After the clock was corrected, a disappearing message stays as long as its writer chose, counted from now. Its `expireAt` is lower than
-  // its id then, so this happens only once.
+  // These disappearing messages came while the clock was ahead. They now stay as long as their writer chose, counted from the present.
+  // After that their `expireAt` is lower than their id, so they are corrected only once.
   const isTooLong = ({ id, expireAt = 0 }: ChatMessage) => id > now + MAX_MESSAGE_ID_SKEW_MS && expireAt >= id;
   for (const [did, messages] of Object.entries(store.get().conversations))
     if (messages.some(isTooLong))

@@ -8,7 +8,7 @@ import { BEA, message, messagingStore, person } from './testing/fixtures';
 import { testPeople } from './testing/testPeople';
 import { createTestDisk, type TestUser } from './testing/testUser';
 
-const HOUR = 3_600_000;
+const HOUR_MS = 3_600_000;
 let aheadMs = 0;
 const { start } = testPeople({ clock: () => Date.now() + aheadMs });
 
@@ -26,7 +26,7 @@ test('a reader who was offline sees messages in the same order as their writer, 
   await bob.services.stateSaver.saveOrFail();
   bob.close();
 
-  aheadMs = HOUR;
+  aheadMs = HOUR_MS;
   for (const body of ['one', 'two']) await ann.services.messageSender.send(bob.did, { body });
   const actions = createMessageActions({ ...ann, now: Date.now });
   await actions.sendEdit(bob.did, ann.thread(bob.did).at(-1)!.id, 'better');
@@ -35,14 +35,14 @@ test('a reader who was offline sees messages in the same order as their writer, 
   expect(written.map(([, body]) => body)).toEqual(['before', 'one', 'better']);
 
   // The gateway's wrong time lies in the past by now, so it looks plausible.
-  const again = await start('Bob', { disk, now: () => Date.now() + 2 * HOUR });
+  const again = await start('Bob', { disk, now: () => Date.now() + 2 * HOUR_MS });
   await eventually(() => expect(rows(again, ann)).toEqual(written));
 });
 
 test('an unsending counts as in time if the gateway accepted it while its clock was weeks ahead', () => {
   const writtenAt = Date.now();
   const { get } = messagingStore({ conversations: { [BEA]: [message(writtenAt, 'unwise', { senderDid: BEA })] } });
-  const relayedAt = writtenAt + 400 * HOUR;
+  const relayedAt = writtenAt + 400 * HOUR_MS;
   const delivery = { envelope: {} as never, relayed_at: relayedAt, is_doubted: true as const };
   const arrival = { delivery, relayedAt, senderDid: BEA, threadDid: BEA, fromMe: false };
   expect(controlKinds.recall.from({ kind: 'recall', msgId: writtenAt }, arrival, get())).toBe(true);

@@ -123,7 +123,7 @@ const cases = Object.keys(ways).flatMap((way) =>
 );
 
 test.each(cases)(
-  'a message that %s and is %s looks the same to both sides, whenever the page closes and %s continues',
+  'a message that %s and is then %s looks the same to both people, even if the page closes at any moment and %s has to continue',
   async (way, change, next) => {
     for (const { writes, isFull, hours } of moments) {
       const when = `after ${writes} writes${isFull ? ', for which there was no room at first' : ''}; ${hours} hours later`;
@@ -172,7 +172,7 @@ test.each(cases)(
   },
 );
 
-test('a message that is unsent while it waits stays unsent, with the lowest and highest random id for the unsending', async () => {
+test('a message that is unsent before it was sent stays unsent, whatever random id the unsending gets', async () => {
   const random = vi.spyOn(Math, 'random');
   onTestFinished(() => void random.mockRestore());
   for (const drawn of [0, 1 - 2 ** -53]) {

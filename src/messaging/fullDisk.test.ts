@@ -62,7 +62,7 @@ test("messages that a full phone cannot store do not count as delivered, and arr
   expect(texts(bob, ann)).toEqual(written);
 });
 
-test('unsendings, edits, reactions and timers made on a full phone reach the friend once there is room again', async () => {
+test('unsendings, edits, reactions and disappearing timers made on a full phone reach the friend once there is room again', async () => {
   const phone = diskWithLimit();
   const [ann, bob] = await friends({ Ann: phone });
   for (const body of ['one', 'two']) await ann.services.messageSender.send(bob.did, { body });

@@ -1,4 +1,4 @@
-/** A friend's mailbox is full of messages when some of them are unsent or edited, and a timer is set. */
+/** A friend's mailbox is full. Then some of the messages in it are unsent or edited, and a disappearing timer is set. */
 import { expect, test } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';
@@ -7,8 +7,8 @@ import { person } from './testing/fixtures';
 import { testPeople } from './testing/testPeople';
 import type { TestUser } from './testing/testUser';
 
-const MAILBOX_LIMIT = 30;
-const { gateway, open } = testPeople({ mailboxCount: MAILBOX_LIMIT });
+const MAX_ENVELOPES_PER_MAILBOX = 30;
+const { gateway, open } = testPeople({ mailboxCount: MAX_ENVELOPES_PER_MAILBOX });
 
 const bodies = (user: TestUser, other: TestUser, status?: string) =>
   user
@@ -16,16 +16,16 @@ const bodies = (user: TestUser, other: TestUser, status?: string) =>
     .filter((message) => !message.isSystem && (!status || message.status === status))
     .map(({ text, recalled }) => (recalled ? null : decodeEnvelope(text).body));
 
-test('an unsending, an edit and a timer reach a friend whose mailbox was full', async () => {
+test('an unsending, an edit and a disappearing timer reach a friend whose mailbox was full', async () => {
   const [ann, old] = [await open('Ann'), await open('Bob')];
   ann.store.set('contacts', [person(old.did, 'Bob')]);
   old.store.set('contacts', [person(ann.did, 'Ann')]);
   await Promise.all([ann.connect(), old.connect()]);
   await old.services.stateSaver.saveOrFail();
   old.close();
-  const written = Array.from({ length: MAILBOX_LIMIT + 1 }, (_, i) => `text ${i}`);
+  const written = Array.from({ length: MAX_ENVELOPES_PER_MAILBOX + 1 }, (_, i) => `text ${i}`);
   for (const body of written) await ann.services.messageSender.send(old.did, { body });
-  await eventually(() => expect(bodies(ann, old, 'sent')).toHaveLength(MAILBOX_LIMIT));
+  await eventually(() => expect(bodies(ann, old, 'sent')).toHaveLength(MAX_ENVELOPES_PER_MAILBOX));
 
   const actions = createMessageActions({ ...ann, now: Date.now });
   const [first, second] = ann.thread(old.did).filter(({ isSystem }) => !isSystem);
@@ -36,7 +36,9 @@ test('an unsending, an edit and a timer reach a friend whose mailbox was full', 
   const bob = await open('Bob', { disk: old.disk });
   await bob.connect();
   const shown = [null, 'better', ...written.slice(2)];
-  await eventually(() => expect(bodies(bob, ann).slice(0, MAILBOX_LIMIT)).toEqual(shown.slice(0, MAILBOX_LIMIT)));
+  await eventually(() =>
+    expect(bodies(bob, ann).slice(0, MAX_ENVELOPES_PER_MAILBOX)).toEqual(shown.slice(0, MAX_ENVELOPES_PER_MAILBOX)),
+  );
   await eventually(() => expect(bob.store.get().contacts[0]).toMatchObject({ expireAfterSec: 3_600 }));
   expect(bodies(ann, old)).toEqual(shown);
 });
@@ -47,8 +49,9 @@ test("a friend with a full mailbox does not keep others from getting the user's 
   cal.store.set('contacts', [person(ann.did, 'Somebody')]);
   await Promise.all([ann.connect(), bob.connect(), cal.connect()]);
   bob.close();
-  for (let i = 0; i <= MAILBOX_LIMIT; i++) await ann.services.messageSender.send(bob.did, { body: `text ${i}` });
-  await eventually(() => expect(bodies(ann, bob, 'sent')).toHaveLength(MAILBOX_LIMIT));
+  for (let i = 0; i <= MAX_ENVELOPES_PER_MAILBOX; i++)
+    await ann.services.messageSender.send(bob.did, { body: `text ${i}` });
+  await eventually(() => expect(bodies(ann, bob, 'sent')).toHaveLength(MAX_ENVELOPES_PER_MAILBOX));
 
   await ann.services.peerSignals.broadcastProfile();
   await eventually(() => expect(cal.store.get().contacts[0]?.name).toBe('Ann'));
@@ -76,7 +79,8 @@ test('messages that a friend lacks on a new phone arrive, although their writer 
     const sent = gateway().frames.flatMap(({ did, data }) => (did === bob.did ? (data.envelope ?? []) : []));
     expect(sent).toContainEqual(expect.objectContaining({ type: 'SESSION_RESET' }));
   });
-  for (let i = 0; i <= MAILBOX_LIMIT; i++) await cal.services.messageSender.send(ann.did, { body: `text ${i}` });
+  for (let i = 0; i <= MAX_ENVELOPES_PER_MAILBOX; i++)
+    await cal.services.messageSender.send(ann.did, { body: `text ${i}` });
 
   const back = await open('Ann', { disk: ann.disk });
   await back.connect();

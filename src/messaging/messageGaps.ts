@@ -23,13 +23,13 @@ import { sharedIdOf } from './messageReducers';
 
 const MESSAGE_GAPS_KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
 /** How many ids of received messages are kept for each friend. */
-const MAX_RECEIVED_IDS_PER_FRIEND = 100;
-/** The most gaps of missing messages that are kept for a writer. If there are more, the oldest two are joined. */
-const MAX_GAPS_PER_WRITER = 30;
-const GAP_REMINDER_INTERVAL_MS = 86_400_000;
+const MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND = 100;
+/** How many gaps of missing messages are kept for each writer. If there are more, the two oldest are joined. */
+const MAX_MESSAGE_GAPS_PER_WRITER = 30;
+const MISSING_MESSAGES_REMINDER_INTERVAL_MS = 86_400_000;
 /** How many ids of received messages are kept for each member of a group. Lower than for a friend, because a group has many members. */
-const MAX_RECEIVED_IDS_PER_MEMBER = 10;
-const MAX_SENT_IDS_PER_CONVERSATION = 30;
+const MAX_RECEIVED_MESSAGE_IDS_PER_MEMBER = 10;
+const MAX_SENT_MESSAGE_IDS_PER_CONVERSATION = 30;
 /** How many blocked periods are kept for each writer, as ranges of message ids. */
 const MAX_BLOCKED_PERIODS_PER_WRITER = 20;
 /**
@@ -59,8 +59,8 @@ type BlockedMessages = { ids: readonly MessageId[]; stretches: readonly Gap[] };
 type LostChanges = { takenAt: readonly Time[]; until?: Time };
 const LOST_EDITS_RESEND_WINDOW_MS = 86_400_000;
 /**
- * The writer's app may have been offline for this long before it sends lost edits again. Without this limit, a writer could send something
- * undecryptable in order to edit a message long after it was read.
+ * For how long the writer's app may have been offline before it sends lost edits again. Without this limit, a writer could first send an
+ * edit that nobody can decrypt, and later use it as an excuse to change a message that was read long ago.
  */
 const MAX_WRITER_ABSENCE_FOR_LOST_EDITS_MS = 7 * 86_400_000;
 
@@ -98,14 +98,14 @@ const readIds = (value: unknown, most: number) => readList(value, most, readTime
 
 /** Reads the ids of the latest messages that were sent to this person or group in the present session, in their order. */
 const readSentIds = (did: Did) =>
-  readIds(readLocalJson(nameOf('left', normalizeDid(did))), MAX_SENT_IDS_PER_CONVERSATION);
+  readIds(readLocalJson(nameOf('left', normalizeDid(did))), MAX_SENT_MESSAGE_IDS_PER_CONVERSATION);
 
 function readReceived(from: string): ReceivedMessages {
   const { known, maybeLost, gaps, askedAt } = readFields(readLocalJson(nameOf('came', from))) ?? {};
   return {
-    known: readIds(known, MAX_RECEIVED_IDS_PER_FRIEND),
-    maybeLost: readIds(maybeLost, MAX_RECEIVED_IDS_PER_FRIEND),
-    gaps: readList(gaps, MAX_GAPS_PER_WRITER, readGap) ?? [],
+    known: readIds(known, MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND),
+    maybeLost: readIds(maybeLost, MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND),
+    gaps: readList(gaps, MAX_MESSAGE_GAPS_PER_WRITER, readGap) ?? [],
     askedAt: readTime(askedAt),
   };
 }
@@ -121,18 +121,20 @@ export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMes
   const there = own.filter(({ recalled }) => !recalled);
   const sent = there.filter(({ status }) => status !== 'sending' && status !== 'failed').map(sharedIdOf);
   if (sent.includes(id)) {
-    // This message is sent again because the reader lacks it, and maybe earlier ones. 0 tells the reader that this app has no earlier ones.
+    // The reader lacks this message, so it is sent again. They may lack earlier ones, too: 0 tells them that this app has no earlier ones.
     const known = sent.some((one) => one < id) ? sent : before;
     return Math.max(0, ...known.filter((one) => one < id));
   }
-  if (place < 0) writeRecord('left', normalizeDid(did), [...left, id].slice(-MAX_SENT_IDS_PER_CONVERSATION));
+  if (place < 0) writeRecord('left', normalizeDid(did), [...left, id].slice(-MAX_SENT_MESSAGE_IDS_PER_CONVERSATION));
   return before.findLast((one) => there.some((row) => sharedIdOf(row) === one));
 }
 
 /** Whether any tab has already encrypted this message in the present session. */
 export const hasLeft = (did: Did, id: MessageId): boolean => readSentIds(did).includes(id);
 
-/** When a new session begins, forgets which messages were sent, so that the reader does not miss any from before. */
+/**
+ * When a new session begins, forgets which messages were sent. Otherwise the reader would notice missing messages from before the session.
+ */
 export const forgetSentIds = (did: Did): void => writeRecord('left', normalizeDid(did), []);
 
 /**
@@ -154,8 +156,10 @@ export function noteArrived(
   const found = isNoted ? [] : findGaps(former).filter(([, last]) => last > newest);
   writeRecord('came', from, {
     ...came,
-    known: [...known, id].slice(isGroupDid(from) ? -MAX_RECEIVED_IDS_PER_MEMBER : -MAX_RECEIVED_IDS_PER_FRIEND),
-    maybeLost: [...maybeLost, id].slice(-MAX_RECEIVED_IDS_PER_MEMBER),
+    known: [...known, id].slice(
+      isGroupDid(from) ? -MAX_RECEIVED_MESSAGE_IDS_PER_MEMBER : -MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND,
+    ),
+    maybeLost: [...maybeLost, id].slice(-MAX_RECEIVED_MESSAGE_IDS_PER_MEMBER),
     gaps: found.reduce<ReceivedMessages['gaps']>(
       (all, [after, last]) => withGap(all, [Math.max(after, newest), last]),
       gaps,
@@ -173,7 +177,7 @@ function withGap(gaps: readonly Gap[], gap: Gap): readonly Gap[] {
     else all.push([after, last]);
   }
   const [first, second, ...others] = all;
-  return all.length > MAX_GAPS_PER_WRITER ? [[first![0], second![1]], ...others] : all;
+  return all.length > MAX_MESSAGE_GAPS_PER_WRITER ? [[first![0], second![1]], ...others] : all;
 }
 
 /**
@@ -193,8 +197,8 @@ function without([after, last]: Gap, id: MessageId, former: MessageId): readonly
 /** Notes that a received message is stored, so that it cannot be lost with the page any more. Returns true if it was missing. */
 export function noteStored(from: string, id: MessageId, former: MessageId | undefined): boolean {
   const came = readReceived(from);
-  // A missing message that arrives without the id of the one before it was sent before its writer knew of the gap. It will be sent again
-  // with that id.
+  // If a missing message arrives without the id of the one before it, its writer's app did not know yet that messages are missing. It will
+  // send the message again with that id, so the gap stays open until then.
   const isNews = former !== undefined && former < id && isInGap(came.gaps, id);
   const gaps = isNews ? came.gaps.flatMap((gap) => (isInGap([gap], id) ? without(gap, id, former) : [gap])) : came.gaps;
   const maybeLost = came.maybeLost.filter((one) => one !== id);
@@ -203,15 +207,15 @@ export function noteStored(from: string, id: MessageId, former: MessageId | unde
 }
 
 /**
- * The writers whose apps have to be reminded of missing messages, at most once a day, each with the id of their latest message. Their last
- * answer may be lost, or they were away for longer than gateways keep envelopes.
+ * The writers whose apps have to be reminded that this device lacks messages of them, each with the id of their latest message. Each is
+ * reminded at most once a day. Their last answer may be lost, or they were away for longer than gateways keep envelopes.
  */
 export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
   const start = nameOf('came', '');
   return localNames(start).flatMap((name) => {
     const from = name.slice(start.length);
     const came = readReceived(from);
-    if (!came.gaps.length || Math.abs(now - (came.askedAt ?? 0)) < GAP_REMINDER_INTERVAL_MS) return [];
+    if (!came.gaps.length || Math.abs(now - (came.askedAt ?? 0)) < MISSING_MESSAGES_REMINDER_INTERVAL_MS) return [];
     writeRecord('came', from, { ...came, askedAt: now });
     return [{ from, latest: Math.max(...came.known) }];
   });
@@ -229,7 +233,7 @@ export function membersWithGaps(since: Time, until: Time): (readonly [GroupId, D
   });
 }
 
-/** The user's gaps of missing messages that lie within the given ones. */
+/** The gaps of missing messages that this device has noted for a writer and that lie within the given `gaps`. */
 export const gapsWithin = (from: string, gaps: readonly Gap[]): readonly Gap[] =>
   readReceived(from).gaps.filter(([after, last]) => gaps.some(([start, end]) => after >= start && last <= end));
 
@@ -242,7 +246,7 @@ export function closeGaps(from: string, gaps: readonly Gap[]): void {
 
 /** Messages that arrived late, after the user had read newer ones. They are unread, although receipts cover them. */
 export const unseenFrom = (from: string): readonly Gap[] =>
-  readList(readLocalJson(nameOf('unseen', from)), MAX_GAPS_PER_WRITER, readGap) ?? [];
+  readList(readLocalJson(nameOf('unseen', from)), MAX_MESSAGE_GAPS_PER_WRITER, readGap) ?? [];
 export function noteUnseen(from: string, id: MessageId, former: MessageId | undefined): void {
   const unseen = unseenFrom(from);
   const follows = former !== undefined && former < id && unseen.some(([, last]) => last === former);
@@ -252,7 +256,7 @@ export function noteUnseen(from: string, id: MessageId, former: MessageId | unde
 function readRefused(from: string): BlockedMessages {
   const { ids, stretches } = readFields(readLocalJson(nameOf('refused', from))) ?? {};
   return {
-    ids: readIds(ids, MAX_RECEIVED_IDS_PER_FRIEND),
+    ids: readIds(ids, MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND),
     stretches: readList(stretches, MAX_BLOCKED_PERIODS_PER_WRITER, readGap) ?? [],
   };
 }
@@ -282,7 +286,7 @@ export function noteRefused(from: string, id: MessageId): void {
   const goesOn = last && id > last[1] && readReceived(from).known.at(-1) === ids.at(-1);
   const next: readonly Gap[] = goesOn ? stretches.with(-1, [last[0], id]) : [...stretches, [id - 1, id]];
   writeRecord('refused', from, {
-    ids: [...ids, id].slice(-MAX_RECEIVED_IDS_PER_FRIEND),
+    ids: [...ids, id].slice(-MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND),
     stretches: next.slice(-MAX_BLOCKED_PERIODS_PER_WRITER),
   });
 }
@@ -304,7 +308,7 @@ export const isMissing = (from: string, id: MessageId): boolean => isInGap(readR
 
 const readLostChanges = (from: string): LostChanges => {
   const { takenAt, until } = readFields(readLocalJson(nameOf('lost changes', from))) ?? {};
-  return { takenAt: readIds(takenAt, MAX_SENT_IDS_PER_CONVERSATION), until: readTime(until) };
+  return { takenAt: readIds(takenAt, MAX_SENT_MESSAGE_IDS_PER_CONVERSATION), until: readTime(until) };
 };
 /** When the gateway accepted the edits and unsendings that this device could not decrypt. Empty if it is too late to send them again. */
 export function lostChangesFrom(from: string, at: Time): readonly Time[] {
@@ -319,7 +323,7 @@ export function noteLostChange(from: string, at: Time, isDoubted = false): void 
   const [known, takenAt] = [lostChangesFrom(from, at), isDoubted ? 0 : at];
   // An envelope that stays at the gateway for another device arrives again at each login.
   if (!known.includes(takenAt))
-    writeRecord('lost changes', from, { takenAt: [...known, takenAt].slice(-MAX_SENT_IDS_PER_CONVERSATION) });
+    writeRecord('lost changes', from, { takenAt: [...known, takenAt].slice(-MAX_SENT_MESSAGE_IDS_PER_CONVERSATION) });
 }
 /** The writer's app knows the new session now, so from here on it has a day to send lost edits and unsendings again. */
 export function noteWriterKnowsSession(from: string, at: Time): void {

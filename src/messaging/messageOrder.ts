@@ -4,22 +4,22 @@ import { MAX_MESSAGE_ID_SKEW_MS, type SendingDetails } from '../protocol/message
 
 /** Message ids are times in milliseconds. Smaller ids are no times, and such messages come first. */
 const MIN_ID_THAT_IS_A_TIME = 1e9;
-/** How long before the time of sending a message may stand in the conversation, because its writer saw it there at once. */
-const MAX_SHOWN_BEFORE_SENT_TIME_MS = 5_000;
+/** A message that waited before it was sent is sorted by the time of sending minus this, and not by the time at which it was written. */
+const MAX_SORTED_BEFORE_SENDING_MS = 5_000;
 
 /**
  * The time by which a message is sorted, for its writer and all readers: its id, or shortly before it was first sent if that is later. Both
  * values only increase, so messages of one person keep their order however long they waited. It is sent with the message, because a gateway
  * may accept a message several times, and then writer and readers know different times.
  */
-export const placeOf = (id: MessageId, leftAt: Time): Time => Math.max(id, leftAt - MAX_SHOWN_BEFORE_SENT_TIME_MS);
+export const placeOf = (id: MessageId, leftAt: Time): Time => Math.max(id, leftAt - MAX_SORTED_BEFORE_SENDING_MS);
 
 /**
- * Like `placeOf`, after the gateway has accepted the message. If that was long after it was sent, the message moves to shortly before the
- * time of acceptance, because readers see it there.
+ * The time by which a message is sorted once the gateway has accepted it. If the gateway accepted it long after it was sent, the message
+ * moves to shortly before the time of acceptance, because readers see it there.
  */
 export const placeTaken = (place: Time, takenAt: Time): Time =>
-  takenAt - place > MAX_MESSAGE_ID_SKEW_MS ? takenAt - 2 * MAX_SHOWN_BEFORE_SENT_TIME_MS : Math.min(place, takenAt);
+  takenAt - place > MAX_MESSAGE_ID_SKEW_MS ? takenAt - 2 * MAX_SORTED_BEFORE_SENDING_MS : Math.min(place, takenAt);
 
 type Placed = Pick<ChatMessage, 'id' | 'claimedId' | 'causalEntry'>;
 
@@ -33,7 +33,7 @@ export const sendingDetailsOf = (row: ChatMessage): SendingDetails => ({
   editedAt: row.isEdited ? row.editedAt : undefined,
 });
 
-/** True for an own message that the gateway has not accepted yet. It stands below all others. */
+/** True for a message of the user that the gateway has not accepted yet. It is shown below all other messages. */
 export const isWaiting = ({ isSelf, isSystem, recalled, status, takenAt }: ChatMessage) =>
   status === 'sending' && isSelf && !isSystem && !recalled && takenAt === undefined;
 
@@ -45,7 +45,7 @@ function wallTime(message: ChatMessage): number {
 
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;
 
-/** The sorting data for a message that stands at another time than its id says. */
+/** The sorting data for a message that is shown at another place than the time in its id says. */
 export const standingAt = (place: Time, senderDid: Did): CausalEntry => ({
   wallTime: place,
   logicalCounter: 0,

@@ -63,7 +63,10 @@ function changeMessage(
   return !message || message.recalled ? messages : withRow(messages, messages.indexOf(message), change(message));
 }
 
-/** False if a signal about this message would find another one, because its author gave two messages the same id. */
+/**
+ * Whether a signal can refer to this message. False if its author gave two messages the same id, so that the signal would find the other
+ * one.
+ */
 export function canBeNamed(messages: Messages, message: ChatMessage): boolean {
   const found = findMessage(messages, { msgId: sharedIdOf(message), author: message.senderDid });
   return !found || found.id === message.id;

@@ -16,8 +16,8 @@ export const isAnswerToGroup = ({ senderDid, recalled }: ChatMessage, thread?: C
 const isBeingSent = ({ status, takenAt }: ChatMessage) => status === 'sending' && takenAt === undefined;
 
 /**
- * Whether a message can still be unsent or edited. The time begins when the gateway accepts the message. If it turns out that the gateway
- * has had the message for too long, the change is undone.
+ * Whether a message can still be unsent or edited. The time for this begins when the gateway accepts the message. If it turns out later
+ * that the change came too late, it is undone.
  */
 export const isRecallInTime = (message: ChatMessage, now: number): boolean =>
   isBeingSent(message) || withinRecallWindow(changeableSinceOf(message), now);

@@ -1,4 +1,4 @@
-/** Decides which messages are sent again to a reader who lacks them, and what this app answers about the others. */
+/** Decides which messages are sent again to a reader who lacks them, and what this app answers about messages that it does not have. */
 import { includesDid } from '../foundation/did';
 import { hasBeenSent } from '../foundation/expiry';
 import type { ChatMessage, Did, GroupId } from '../foundation/records';

@@ -93,11 +93,11 @@ test('lost messages also arrive if the reader comes back with a new phone after 
 test.each([
   ['has cleared the chat', ['ann1', 'notice', 'ann6']],
   ['had unsent them', ['ann1', 'ann6']],
-  ['had set a timer', ['ann6']],
+  ['had set a disappearing timer', ['ann6']],
 ])('a reader stops waiting for missing messages whose writer %s', (what, expected) =>
   inSimulatedTime(2, createChance(1), async (world) => {
     const [writer, reader] = world.all as [Person, Person];
-    if (what === 'had set a timer')
+    if (what === 'had set a disappearing timer')
       doAs(world, writer, ({ app, did }) => app.services.peerSignals.sendExpireSetting(did, 86_400));
     await loseTexts(world, 4, () =>
       doAs(world, writer, async ({ app, did, rows }) => {

@@ -10,7 +10,7 @@ import { type TestUserOptions, testPeople } from './testing/testPeople';
 import { createTestDisk, type TestUser } from './testing/testUser';
 
 const { gateway, open } = testPeople();
-const HOUR = 3_600_000;
+const HOUR_MS = 3_600_000;
 
 async function openWith(friend: Pick<TestUser, 'did' | 'name'>, name: string, options: TestUserOptions) {
   const user = await open(name, options);
@@ -48,7 +48,7 @@ async function openNewPhone(ann: TestUser, seedHex: string) {
   return bob;
 }
 
-/** When the writer closes the app for an hour, each with a check that this moment has come. */
+/** The moments at which the writer closes the app for an hour. `hasCome` says whether such a moment has come. */
 const moments: [when: string, hasCome: (ann: TestUser, bob: TestUser) => boolean][] = [
   ['at once', () => true],
   ['as soon as the messages are in the outbox again', (ann, bob) => texts(ann, bob, 'sending').length > 0],
@@ -79,8 +79,8 @@ test.each(moments)(
     const glance = await openApp();
     await eventually(() => expect(hasCome(glance, bob)).toBe(true));
     glance.close();
-    gateway().advance(HOUR);
-    const ann = await openApp(() => Date.now() + HOUR);
+    gateway().advance(HOUR_MS);
+    const ann = await openApp(() => Date.now() + HOUR_MS);
     await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['seen', ...written]));
     expect(texts(bob, ann)).toEqual(written);
   },
@@ -150,8 +150,8 @@ test('an unsending that was lost with a session is applied, although its writer 
   const bob = await openWith(first, 'Bob', { seedHex, disk: { ...createTestDisk(), app: old.disk.app }, now });
   await bob.connect();
   await eventually(() => expect(bob.thread(first.did).some(({ isSystem }) => isSystem)).toBe(true));
-  laterMs = HOUR;
-  gateway().advance(HOUR);
+  laterMs = HOUR_MS;
+  gateway().advance(HOUR_MS);
   const ann = await openWith(old, 'Ann', { disk: first.disk, now });
   await ann.connect();
   const isUnsent = (user: TestUser, other: TestUser) =>
@@ -199,29 +199,32 @@ test("edits and reactions made before a receipt arrived show once on the reader'
 
 test.each([
   ['at once', 0],
-  ['three minutes later, when an edit would come too late', HOUR / 20],
-  ['an hour later', HOUR],
-])("a friend's new phone gets a missing message with its edited text, if it is there %s", async (_when, laterMs) => {
-  const { ann: first, old, seedHex } = await befriend();
-  await first.services.messageSender.send(old.did, { body: 'speling' });
-  await createMessageActions({ ...first, now: Date.now }).sendEdit(
-    old.did,
-    first.thread(old.did).at(-1)!.id,
-    'spelling',
-  );
-  await first.services.stateSaver.saveOrFail();
-  first.close();
+  ['three minutes later, when an edit would come too late', HOUR_MS / 20],
+  ['an hour later', HOUR_MS],
+])(
+  "a friend's new phone gets a missing message with its edited text when the phone connects %s",
+  async (_when, laterMs) => {
+    const { ann: first, old, seedHex } = await befriend();
+    await first.services.messageSender.send(old.did, { body: 'speling' });
+    await createMessageActions({ ...first, now: Date.now }).sendEdit(
+      old.did,
+      first.thread(old.did).at(-1)!.id,
+      'spelling',
+    );
+    await first.services.stateSaver.saveOrFail();
+    first.close();
 
-  gateway().advance(laterMs);
-  const ann = await openWith(old, 'Ann', { disk: first.disk, now: () => Date.now() + laterMs });
-  await ann.connect();
-  const bob = await openWith(ann, 'Bob', { seedHex, now: () => Date.now() + laterMs });
-  await bob.connect();
-  await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['seen', 'spelling']));
-  await eventually(() => expect(texts(bob, ann)).toEqual(['spelling']));
-  await eventually(async () => expect(await ann.services.messageOutbox.getPendingCount()).toBe(0));
-  expect(texts(ann, bob)).toEqual(['seen', 'spelling']);
-});
+    gateway().advance(laterMs);
+    const ann = await openWith(old, 'Ann', { disk: first.disk, now: () => Date.now() + laterMs });
+    await ann.connect();
+    const bob = await openWith(ann, 'Bob', { seedHex, now: () => Date.now() + laterMs });
+    await bob.connect();
+    await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['seen', 'spelling']));
+    await eventually(() => expect(texts(bob, ann)).toEqual(['spelling']));
+    await eventually(async () => expect(await ann.services.messageOutbox.getPendingCount()).toBe(0));
+    expect(texts(ann, bob)).toEqual(['seen', 'spelling']);
+  },
+);
 
 test.each([
   ['and has the chats', true],

@@ -46,7 +46,7 @@ test('a hidden expired message is deleted once it is certainly over, although th
   expect(store.get().overdue[BEA]?.map(({ text }) => text)).toEqual(['long']);
 });
 
-test('the notice that an offline friend gets a message later goes when that message is unsent or has expired', () => {
+test('the notice that an offline friend gets a message later is removed when that message is unsent or has expired', () => {
   const notice = systemRow(BEA, T + 2, encodePeerOfflineControl('Bea'));
   const sent = (id: number, expireAt?: number) => message(id, `text ${id}`, { isSelf: true, status: 'sent', expireAt });
   const store = messagingStore({ conversations: { [BEA]: [sent(T, T + DAY), sent(T + 1), notice] } });
@@ -67,13 +67,17 @@ test('the notice that an offline friend gets a message later goes when that mess
   expect(isSaid()).toBe(false);
 });
 
-const HOUR = 3_600_000;
+const HOUR_MS = 3_600_000;
 
 test('a disappearing message that arrived while the clock was days ahead still lasts as long as its writer chose', () => {
-  const ahead = message(T + 3 * DAY, 'an hour', { expireAt: T + 3 * DAY + HOUR });
+  const ahead = message(T + 3 * DAY, 'an hour', { expireAt: T + 3 * DAY + HOUR_MS });
   const store = messagingStore({ conversations: { [BEA]: [message(T, 'a day', { expireAt: T + DAY }), ahead] } });
-  for (const now of [T + 5, T + HOUR / 2]) correctFutureTimes(store, { stateSaver: {} as never }, { now: () => now });
-  expect(messagesOf(store.get().conversations, BEA).map(({ expireAt }) => expireAt)).toEqual([T + DAY, T + 5 + HOUR]);
+  for (const now of [T + 5, T + HOUR_MS / 2])
+    correctFutureTimes(store, { stateSaver: {} as never }, { now: () => now });
+  expect(messagesOf(store.get().conversations, BEA).map(({ expireAt }) => expireAt)).toEqual([
+    T + DAY,
+    T + 5 + HOUR_MS,
+  ]);
 });
 
 /**
@@ -140,7 +144,8 @@ test.each(devices)(
       const places = new Map(rows.map((row) => [decodeEnvelope(row.text).body, shownAt(row)]));
       for (const [body, { writtenAt, endsAt }] of known) {
         expect(places.has(body), `${body}, ${phase}`).toBe(time() < endsAt);
-        if (places.has(body)) expect(Math.abs(places.get(body)! - writtenAt), `${body}, ${phase}`).toBeLessThan(HOUR);
+        if (places.has(body))
+          expect(Math.abs(places.get(body)! - writtenAt), `${body}, ${phase}`).toBeLessThan(HOUR_MS);
       }
     }
 
@@ -160,7 +165,7 @@ test.each(devices)(
           unread[next]!.push(write(`${phase}: ${name}, read in phase ${next}`, ms));
       }
       for (let hour = 0; hour < 3; hour++) {
-        vi.advanceTimersByTime(HOUR);
+        vi.advanceTimersByTime(HOUR_MS);
         clock.ask()(gateway.tell());
         look(phase);
       }

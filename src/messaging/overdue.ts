@@ -8,7 +8,7 @@ import type { ChatMessage, Conversations, Did } from '../foundation/records';
 import { appendMessages, messagesOf, updateMessages } from './conversations';
 import { withoutStaleOfflineNotices } from './messageReducers';
 
-/** Adds the hidden expired messages to their conversations, as they are stored. */
+/** Puts the hidden expired messages back into their conversations. Conversations are stored in this form. */
 export const withOverdue = (conversations: Conversations, overdue: Conversations): Conversations =>
   Object.entries(overdue).reduce((all, [did, messages]) => appendMessages(all, did, messages), conversations);
 

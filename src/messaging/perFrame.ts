@@ -1,5 +1,5 @@
-/** The duration of one frame at 60 Hz. A timer measures it, because browsers stop frames in hidden pages. */
-const FRAME_MS = 16;
+/** The duration of one frame at 60 Hz. Measured by a timer and not by the browser's frames, because hidden pages have none. */
+const FRAME_DURATION_MS = 16;
 
 /**
  * Collects items for one frame and handles them together. In a hidden page, each item is handled at once. `flush` handles the collected
@@ -20,7 +20,7 @@ export function perFrame<T>(run: (items: T[]) => void) {
     add(item: T): void {
       waiting.push(item);
       if (globalThis.document?.hidden) flush();
-      else if (waiting.length === 1) timer = setTimeout(flush, FRAME_MS);
+      else if (waiting.length === 1) timer = setTimeout(flush, FRAME_DURATION_MS);
     },
   };
 }

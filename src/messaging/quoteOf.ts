@@ -15,17 +15,17 @@ export const MAX_QUOTE_LENGTH = 160;
 
 type State = Pick<AppState, 'conversations' | 'contacts' | 'nicknames' | 'myIdentity'>;
 
-/** Whether others may get this message's text in a quote. Text that disappears must not last longer in a quote. */
+/** Whether others may get this message's text in a quote. Text that will disappear may not, because the quote would stay. */
 const mayBeTold = (message: ChatMessage, expireAfterSec = 0): boolean =>
   !isTemporary(message) && !(isFilePending(message) && expireAfterSec);
 
 /**
- * The quote for a reply: as this device shows it, or `told` to others. For unsent and expired messages it contains only the writer, no
- * text.
+ * Creates the quote for a reply as this device shows it, or, with `told`, as it is sent to others: without text that will disappear. The
+ * quote of an unsent or expired message contains only its writer.
  */
 export function quoteOf(state: State, did: Did, name: Required<MessageName>, told?: 'told'): QuotedMessage {
   const messages = messagesOf(state.conversations, did);
-  // If the id in the quote belongs to another message, find the message by its id on this device.
+  // If no message is known to others by this id, search for the message that has this id on this device.
   const message = findMessage(messages, name) ?? messages.find(({ id }) => id === name.msgId);
   const { myIdentity: me } = state;
   const contacts = selectNamed(state);

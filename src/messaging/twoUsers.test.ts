@@ -60,7 +60,7 @@ test('a message to a friend whose chat is open becomes read, and the gateway nev
   expect(JSON.stringify(gateway().frames)).not.toContain(secret);
 });
 
-test('sixty messages that waited ten minutes arrive in order with their ids, and the last one unsent', async () => {
+test('sixty messages arrive in order with their ids at a friend who was offline for ten minutes, and the last one arrives as unsent', async () => {
   const [bob, ann] = [await start('Bob'), await start('Ann')];
   const { disk } = bob;
   await befriend(ann, bob);
@@ -129,7 +129,7 @@ test.each([
   ['closes', 3],
   ['closes', 10],
 ])(
-  'a message unsent while the connection was broken is gone for both, though the page %s and %i minutes pass',
+  'a message that was unsent while the connection was broken is gone for both people, although the page %s and %i minutes pass',
   async (page, minutes) => {
     const { ann, bob, actions, comeBack } = await writeWhileDisconnected();
     await actions.sendRecall(bob.did, ann.thread(bob.did).at(-1)!);
@@ -192,7 +192,7 @@ test("messages that were encrypted for a user's old phone arrive on the new one"
   await eventually(() => expect(bodies(bob, ann)).toEqual(['one', 'two', 'three']));
 });
 
-test('messages go to the device in use, whatever an idle device or a new writer does', async () => {
+test('messages reach the device that the user touched last, even if another device reconnects or a person writes for the first time', async () => {
   const [laptop, ben, cal] = [await start('Ann'), await start('Ben'), await start('Cal')];
   await befriend(laptop, ben);
   const seedHex = await laptop.services.session!.crypto.exportPrivateKey();
@@ -219,7 +219,7 @@ test('messages go to the device in use, whatever an idle device or a new writer 
     await eventually(() => sentBy(ben, device).toEqual(expect.arrayContaining(answers)));
   };
   await talk(laptop, 'laptop');
-  // All devices share one local storage in this test, so each would send the other's receipts shortly after.
+  // Wait until the laptop has sent its receipts. All devices share one local storage in this test, so the phone would otherwise send them.
   await new Promise((done) => setTimeout(done, 2_000));
   await talk(phone, 'phone');
   expect(framesOf('SESSION_RESET')).toBe(0);

@@ -9,7 +9,7 @@ export function whenLoaded(store: Store): Promise<void> {
       const { storedStateLoaded, myIdentity } = store.get();
       if (!storedStateLoaded && myIdentity?.did === me?.did) return;
       stop();
-      // The session begins in the same change of the state, so wait for it to finish.
+      // The session begins in the same step as this change of the state, so continue only after that step.
       setTimeout(done);
     });
   });

@@ -100,7 +100,7 @@ test('a user who hides their presence is hidden on their next device before any 
   expect(joinPeople(people({ self: [later] }), people({ self: [{ presence: 'hidden' }] })).self).toEqual([later]);
 });
 
-test('befriending a blocked person later ends the block, and muting them does not', () => {
+test('adding a blocked person as a friend ends the block, and muting them does not', () => {
   const muted = person(BEA, 'Bea', { updatedAt: 9, since: 1, muted: true, decidedAt: { muted: 9 } });
   const block = { did: BEA, name: 'Bea', updatedAt: 5 };
   for (const [contact, isBlocked] of [
@@ -120,7 +120,7 @@ test('a friend who was added by a link or backup gets name and photo from the ac
     expect(joined.contacts).toMatchObject([{ name: 'Bea', avatarEmoji: '🦊' }]);
 });
 
-test('a friend request that was sent is not sent again, and a changed safety number does not count as verified', () => {
+test('two devices agree that a friend request was already sent, and that a changed safety number is not verified', () => {
   const request = { did: CAL, name: 'Cal', avatarEmoji: '🙂', direction: 'out', status: 'pending', ts: 3 } as const;
   const copy = people({
     contacts: [person(BEA, 'Bea', { updatedAt: 1 })],
@@ -168,7 +168,7 @@ test('a contact deleted on another device becomes a stranger if they have a chat
 
 test('ids of deleted posts are synchronised between devices, up to a limit', async () => {
   const names = (from: number, count: number) => Array.from({ length: count }, (_, i) => `mom_${T + from + i}_a`);
-  // A deleted comment, which has a limit of its own, so that posts stay in the list.
+  // Deleted comments have a limit of their own, so this one does not displace a deleted post.
   const word = `mom_${T}_a ${BEA} cmt_1`;
   const [one, other] = [
     [...names(0, 500), `${BEA} mom_1_a`],

@@ -39,8 +39,8 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
     );
   }
   /**
-   * Takes over the newer profile. If neither has a date, the profile of this device wins, unless the account is just arriving: then this
-   * device only has a guess.
+   * Takes over the profile of the account copy if it is newer than the one on this device. If neither has a date, this device's profile
+   * wins, unless the account is just being restored here: then the device only has a default profile.
    */
   function takeProfile({ self: [profile = {}] }: People, isArriving = false) {
     const known = services.profileStore.load();
@@ -84,8 +84,8 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
           (one) => one.isDeleted && one.direction === 'in' && one.did === did && (one.updatedAt ?? 0) > ts,
         );
         const friend = contacts.find((one) => one.did === did && !one.isDeleted);
-        // A friend's acceptance goes to all devices of the account. A device that did not send the friend request takes it for a new
-        // request.
+        // An acceptance goes to all devices of the account. A device that did not send the friend request shows it as a new request, so
+        // remove that request if the person became a friend on the other device.
         const isAnswer = friend && sinceOf(friend) > ts - FRIENDSHIP_TIME_TOLERANCE_MS;
         if (!isAnswered && !isAnswer) continue;
         if (friend) {
@@ -107,7 +107,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
       );
       takeProfile(copy, true);
       if (!store.get().storedStateLoaded) return;
-      // The contacts are stored now. If the app is running, its state has to show them, too.
+      // The contacts are stored now. If the app is running, show them on the screen, too.
       store.set('blockedPeers', storedBlocklist.load());
       store.set('friendReqs', storedRequests.load());
       store.set('verifiedPeers', await services.contactStore.loadVerified());

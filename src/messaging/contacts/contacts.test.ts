@@ -134,7 +134,7 @@ describe('friend requests', () => {
 
   test.each([
     ['a handle', { quor_id: 'x'.repeat(1_000_000) }],
-    ['a bundle', { bundle: { identity_key: '00', more: ['x'.repeat(1_000_000)] } }],
+    ['a key bundle', { bundle: { identity_key: '00', more: ['x'.repeat(1_000_000)] } }],
     ['a key name', { bundle: { identity_key: '00', ['x'.repeat(1_000_000)]: '' } }],
     [
       'deeply nested bundles',

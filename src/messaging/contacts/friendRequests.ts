@@ -1,6 +1,6 @@
 /**
- * Friend requests: one person asks, the other accepts or declines. They are not encrypted, because there is no session yet. Each may
- * contain the public keys of its sender, so that the other can begin one.
+ * Friend requests: one person asks, the other accepts or declines. Requests are not encrypted, because the two have no session yet. Each
+ * may contain the public keys of its sender, so that the receiver can begin a session.
  */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
@@ -38,7 +38,7 @@ export type FriendRequestAction = (typeof FRIEND_REQUEST_ACTIONS)[number];
 
 export type FriendRequestEnvelope = {
   type: 'FRIEND_REQUEST';
-  /** If the gateway refuses a friend request, its answer contains this id. */
+  /** The id of the friend request. If the gateway refuses the request, its answer contains this id. */
   id?: string;
   sender_did: Did;
   recipient_did: Did;
@@ -134,13 +134,16 @@ function readRequest(value: unknown): FriendRequest | null {
   return { ...request, ...newerFields(fields, request) };
 }
 
-/** Sorts copies of one request by age. If they are equally old, the one that was sent counts as newer, so that it is not sent again. */
+/**
+ * Sorts copies of one friend request by age. If they are equally old, the copy that says "sent" counts as newer, so that the request is not
+ * sent twice.
+ */
 const inOrder = (a: FriendRequest, b: FriendRequest): number =>
   (a.updatedAt ?? 0) - (b.updatedAt ?? 0) || a.ts - b.ts || Number(!a.unsent) - Number(!b.unsent);
 
 const keyOf = ({ did, direction }: FriendRequest) => `${direction} ${did}`;
 
-/** Adds a request, or replaces the one of the same person and direction. */
+/** Adds a friend request. Replaces an earlier one that went from or to the same person. */
 export function upsertFriendRequest(list: Requests, request: FriendRequest): Requests {
   const next = readRequest(request);
   if (!next) return list;
@@ -191,9 +194,9 @@ function storedPeople(name: 'declined' | 'withdrawn') {
     },
   };
 }
-/** People who have yet to be told that the user declined their friend request or withdrew the own one. */
+/** People who have yet to be told that the user declined their friend request, or withdrew the one sent to them. */
 export const declined = storedPeople('declined');
-/** People whose acceptance is ignored, because the user has withdrawn the friend request. */
+/** People whose acceptance is ignored, because the user has withdrawn the friend request to them. */
 export const withdrawn = storedPeople('withdrawn');
 
 const loadFriendGrace = () => readFields(readLocalJson(FRIEND_GRACE_KEY)) ?? {};

@@ -1,6 +1,6 @@
 /**
- * Handles friend requests, acceptances and refusals. None of these is signed, so they can ask the user and answer the user's requests, but
- * never change what is known of a friend.
+ * Handles friend requests, acceptances and refusals. None of these is signed, so anybody could forge them. They can create and answer
+ * requests, but never change what this device knows of a friend.
  */
 
 import type { Services, Store } from '../../foundation/app';
@@ -30,12 +30,12 @@ import type { QuorIdService } from './quorIdService';
 
 const FRIEND_REQUEST_TOAST_MS = 6_000;
 /**
- * For requests of strangers, the list of friend requests opens at most once in this time, and each stranger causes at most one
- * notification.
+ * Limits how often strangers can disturb the user: the list of friend requests opens at most once in this time, and each stranger causes at
+ * most one notification.
  */
 const STRANGER_REQUEST_INTERVAL_MS = 60_000;
 /** How long gateways keep envelopes. */
-const MAILBOX_LIFETIME_MS = 30 * 86_400_000;
+const ENVELOPE_LIFETIME_AT_GATEWAY_MS = 30 * 86_400_000;
 
 export type InboundFriendRequestsDeps = {
   store: Store;
@@ -76,7 +76,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   }
 
   async function sendAcceptance(me: Identity, recipientDid: Did) {
-    // An acceptance with keys makes the friend write to this device. Without them, the friend's app fetches the keys of the device in use.
+    // Send keys only if the user is using this device: the friend's app then writes to this device. Without keys, it asks the gateway for
+    // those of the device in use.
     const answer = services.otherDevice.mayTell() ? await services.session?.crypto.publicBundle() : undefined;
     const acceptance = buildFriendRequestEnvelope({
       action: 'accept',
@@ -94,7 +95,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   function ask({ sender_did: did, nickname, avatar, quor_id }: FriendRequestEnvelope) {
     const request = { did, name: nickname, avatarEmoji: avatar, quorId: quor_id, ts: now() };
     const asked: FriendRequest = { ...request, direction: 'in', status: 'pending' };
-    // If there is no room to store the friend request, throw, so that it stays at the gateway.
+    // If the device has no space to store the friend request, throw, so that the gateway keeps it and delivers it again.
     if (!changeKeptList(store, 'friendReqs', (list) => upsertFriendRequest(list, asked)))
       throw new Error('There is no room for a friend request');
     const view = { label: translate('toast.friendActionView'), onPress: openRequests };
@@ -121,9 +122,9 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
       return sendAcceptance(me, request.sender_did);
     },
     accept(request, _me, isKnown) {
-      // The user has withdrawn this friend request, so the acceptance is ignored. The other person is told.
+      // The user has withdrawn their friend request to this person, so ignore that it is accepted now.
       if (!isKnown && withdrawn.load().includes(normalizeDid(request.sender_did))) return;
-      // An acceptance without a known request: another device may have sent the request, so the user decides.
+      // This device knows of no friend request to this person. Another device may have sent one, so the user decides.
       if (!isKnown) return ask(request);
       markFriendGrace(request.sender_did, store.get().contacts);
       befriend(request);
@@ -135,7 +136,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
       const { contacts, conversations } = store.get();
       const friend = findContact(contacts, did);
       if (!friend || friend.unconfirmed || hasAnswered(did)) return;
-      // The other person withdrew their friend request while the user accepted it. If there are messages already, the chat stays.
+      // The other person withdrew their friend request while the user accepted it, so they are no friends. If they have exchanged messages
+      // already, the chat stays.
       if (messagesOf(conversations, did).some(({ isSystem }) => !isSystem))
         store.set('contacts', (all) => updateContact(all, did, (contact) => ({ ...contact, unconfirmed: true })));
       else await services.conversationActions.purgePeerLocal(did, false);
@@ -147,16 +149,16 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   };
 
   /**
-   * True if this person has written since the friend request, so their app knows of the friendship. Then the request cannot be withdrawn,
-   * even if the gateway claims so.
+   * Whether it is too late for this person to withdraw their friend request: they have written since, so their app knows of the friendship.
+   * A withdrawal that arrives now may be forged by the gateway, because friend requests are not signed.
    */
   function hasAnswered(did: Did): boolean {
     const since = friendGraceOf(did) ?? 0;
     const isTheirs = ({ isSelf, isSystem, id }: ChatMessage) => !isSelf && !isSystem && id > since;
-    return now() - since > MAILBOX_LIFETIME_MS || messagesOf(store.get().conversations, did).some(isTheirs);
+    return now() - since > ENVELOPE_LIFETIME_AT_GATEWAY_MS || messagesOf(store.get().conversations, did).some(isTheirs);
   }
 
-  /** The keys in a friend request prove who sent it. Whether the handle is theirs, only the directory can tell. */
+  /** Uses the keys in a friend request if they belong to its sender. Whether the handle is the sender's, only the directory can tell. */
   function noteSender({ sender_did: did, bundle, quor_id }: FriendRequestEnvelope, isKnown: boolean) {
     const { session, quorIdService } = services;
     const ignore = () => undefined;

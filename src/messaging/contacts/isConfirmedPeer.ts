@@ -23,7 +23,7 @@ export function isConfirmedPeer(
   return requestTo(friendReqs, did) !== undefined;
 }
 
-/** Whether the other person's device knows the user, as far as this one can tell. Calls ring only for people whom the device knows. */
+/** Whether the other person's device knows the user, as far as this device can tell. A device rings only for callers whom it knows. */
 export function isKnownTo(
   { contacts, friendReqs, conversations }: Pick<AppState, 'contacts' | 'friendReqs' | 'conversations'>,
   did: Did,

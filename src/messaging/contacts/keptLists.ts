@@ -6,7 +6,7 @@ import { saveFriendRequests } from './friendRequests';
 export const keptLists = { friendReqs: saveFriendRequests, blockedPeers: saveBlocklist } as const;
 export type KeptList = keyof typeof keptLists;
 
-/** Changes and stores the friend requests or the blocklist. Returns false and changes nothing if there is no room on the device. */
+/** Changes and stores the friend requests or the blocklist. Returns false and changes nothing if the device has no space for the change. */
 export function changeKeptList<K extends KeptList>(
   store: Store,
   name: K,

@@ -1,4 +1,7 @@
-/** Services for the own profile, contacts and handles. They exist before an account is open, because an arriving account needs them. */
+/**
+ * Services for the user's own profile, contacts and handles. They exist before an account is open, because an account that is being moved
+ * to this device needs them.
+ */
 import type { Kv } from '../../device/kv';
 import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import { createContactStore } from '../stored/contactStore';

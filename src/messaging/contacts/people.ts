@@ -22,7 +22,7 @@ export function readPeople(value: unknown): People {
   const profile = readOwnProfile(Array.isArray(self) ? self[0] : null);
   const known = mergeContacts(Array.isArray(contacts) ? contacts : []).filter(travels);
   return {
-    // Short copies of a contact leave out fields that follow from the DID.
+    // Short copies of a contact leave out fields that can be derived from the DID.
     contacts: known.map((one) => (isGroupDid(one.did) && !one.isGroup ? { ...one, isGroup: true } : one)),
     blocked: storedBlocklist.read(blocked),
     requests: storedRequests.read(requests),
@@ -36,7 +36,10 @@ type One = Mergeable & { did: Did; since?: number; ts?: number };
 /** When a record about a person was made; for contacts, since when they are in the list. */
 const timeOf = ({ since, updatedAt, ts }: One) => since ?? updatedAt ?? ts ?? 0;
 
-/** Marks those `records` as deleted that are older than a contradicting one in `others`, such as a block after a friendship. */
+/**
+ * Marks those `records` as deleted that a later one in `others` contradicts: blocking a person ends the friendship, and befriending them
+ * ends the block.
+ */
 function endedBy<T extends One>(
   records: readonly T[],
   others: readonly One[],

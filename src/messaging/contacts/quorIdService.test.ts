@@ -60,7 +60,7 @@ test('a handle that moves to another person is removed from its former owner', (
   expect(service.lookupProfile('bea')).toEqual({ quorId: 'bea', did: ME, nickname: 'bea', avatarEmoji: '⚡' });
 });
 
-test('handles that are named like properties of every object work like all others', () => {
+test('handles such as "constructor", which every object has as a property, work like all others', () => {
   const { service } = open();
   expect(['constructor', '__proto__'].map(service.lookupDidByQuorId)).toEqual([null, null]);
   for (const handle of ['constructor', '__proto__']) service.registerQuorId(handle, BEA);

@@ -21,8 +21,8 @@ import { bindHandle, loadRegistry, releaseHandle, saveRegistry } from './quorIdR
 const TAKEN_HANDLE_KEY: LocalKey = 'halvex_taken_handle_v1';
 const DEFAULT_AVATAR = '⚡';
 const DIRECTORY_TIMEOUT_MS = 8_000;
-const MAX_PUBLISH_RETRIES = 2;
-const PUBLISH_RETRY_DELAY_MS = 1_500;
+const MAX_HANDLE_PUBLISH_RETRIES = 2;
+const HANDLE_PUBLISH_RETRY_DELAY_MS = 1_500;
 
 export type QuorIdAvailability = {
   /**
@@ -193,10 +193,10 @@ export function createQuorIdService({ fetch }: Deps) {
         console.warn('[QuorIdService] QuorID conflict: already taken on gateway:', handle);
         writeLocal(TAKEN_HANDLE_KEY, handle);
         dispatchWindowEvent('quorid:conflict', { quorId: handle });
-      } else if (retries < MAX_PUBLISH_RETRIES) {
+      } else if (retries < MAX_HANDLE_PUBLISH_RETRIES) {
         // Without this check, a retry could replace a newer name in the directory.
         const again = () => own === publications && attempt(retries + 1);
-        setTimeout(again, PUBLISH_RETRY_DELAY_MS * (retries + 1));
+        setTimeout(again, HANDLE_PUBLISH_RETRY_DELAY_MS * (retries + 1));
       }
       return false;
     }
@@ -258,7 +258,7 @@ export function createQuorIdService({ fetch }: Deps) {
         return somebody({ did: owner, quorId, nickname, avatarEmoji }, myDid);
       };
       let isSure = true;
-      /** Sends one request to the directory. If it gives no answer, others are still tried. */
+      /** Sends one request to the directory. Without an answer, the search continues with the next request. */
       async function ask(path: string, name: string): Promise<Entry> {
         const entry = await lookUp(path, name);
         isSure &&= entry !== 'unanswered';
@@ -272,7 +272,7 @@ export function createQuorIdService({ fetch }: Deps) {
         if (did) {
           const entry = await ask('/quorid/by-did/', did);
           if (entry.quorId) return hit(did, entry, entry.quorId);
-          // A person may have no handle, but keys by which one can write to them.
+          // A person without a handle may have published their keys, so that others can write to them by their DID.
           const bundle = await get('/prekeys/', did);
           if (bundle.ok && readFields(await bundle.json())?.identity_key)
             return hit(did, { nickname: shortName(did), avatar: '👤' }, deriveDefaultQuorId(did));

@@ -1,4 +1,4 @@
-/** How close a person is to the user. Where people have to wait for each other, closer ones come first. */
+/** How close a person is to the user. Messages of closer people are handled first. */
 import type { AppState } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Did, GroupRecord } from '../../foundation/records';
@@ -10,8 +10,8 @@ export const STANDINGS = ['friend', 'member', 'stranger', 'blocked'] as const;
 export type Standing = (typeof STANDINGS)[number];
 
 /**
- * A cache of all people with whom the user shares a group, because this is asked for each delivery. A group into which strangers brought
- * the user counts only after the user has written there.
+ * A cache of all people with whom the user shares a group, because each delivery needs this list. A group into which strangers brought the
+ * user counts only after the user has written there.
  */
 const members = new WeakMap<readonly GroupRecord[], ReadonlySet<Did>>();
 function membersOf(groups: readonly GroupRecord[]): ReadonlySet<Did> {
@@ -31,5 +31,5 @@ export function standingOf(state: State, did: Did): Standing {
   return membersOf(state.groups).has(normalizeDid(did)) ? 'member' : 'stranger';
 }
 
-/** How close a person is: 0 for friends, higher for others. Sort by this where people have to wait for each other. */
+/** How close a person is to the user: 0 for friends, higher for others. Queues use it to handle friends before strangers. */
 export const rankOf = (state: State, did: Did): number => STANDINGS.indexOf(standingOf(state, did));

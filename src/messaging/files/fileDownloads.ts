@@ -15,11 +15,11 @@ import type { FileWorker } from './fileWorker';
 import type { PacketSender } from './packetSender';
 import { createRate, type TransferProgress } from './transferProgress';
 
-const CHUNKS_PER_REQUEST = 16;
-const MIN_CHUNK_TIMEOUT_MS = 4_000;
-const MAX_CHUNK_TIMEOUT_MS = 30_000;
-const MAX_CHUNK_REQUEST_RETRIES = 3;
-const PROGRESS_UPDATE_INTERVAL_MS = 200;
+const FILE_CHUNKS_PER_REQUEST = 16;
+const MIN_FILE_CHUNK_TIMEOUT_MS = 4_000;
+const MAX_FILE_CHUNK_TIMEOUT_MS = 30_000;
+const MAX_FILE_CHUNK_REQUEST_RETRIES = 3;
+const DOWNLOAD_PROGRESS_UPDATE_INTERVAL_MS = 200;
 /**
  * While a file is received, its chunks take a third more than the file itself, because they are base64. The joined file needs its full size
  * in addition.
@@ -144,7 +144,11 @@ export function createFileDownloads(deps: Deps) {
     const { manifest, stored, inFlight } = download;
     inFlight.clear();
     while (stored.has(download.firstMissing)) download.firstMissing++;
-    for (let index = download.firstMissing; index < manifest.totalChunks && inFlight.size < CHUNKS_PER_REQUEST; index++)
+    for (
+      let index = download.firstMissing;
+      index < manifest.totalChunks && inFlight.size < FILE_CHUNKS_PER_REQUEST;
+      index++
+    )
       if (!stored.has(index)) inFlight.add(index);
     ask(download);
   }
@@ -153,14 +157,14 @@ export function createFileDownloads(deps: Deps) {
     const { fileId } = download.manifest;
     // While this device is offline, a missing answer does not count as a timeout.
     if (!deps.isOnline(download.peerDid)) return watch(download);
-    if (download.retries >= MAX_CHUNK_REQUEST_RETRIES) {
+    if (download.retries >= MAX_FILE_CHUNK_REQUEST_RETRIES) {
       console.warn('[P2pFileTransfer] Transfer timed out after 3 retries for', fileId);
       return fail(download, translate('p2pFile.timeout'));
     }
     download.retries++;
     showRate(download);
     console.info(
-      `[P2pFileTransfer] Timeout waiting for batch on ${fileId}, retry ${download.retries}/${MAX_CHUNK_REQUEST_RETRIES}`,
+      `[P2pFileTransfer] Timeout waiting for batch on ${fileId}, retry ${download.retries}/${MAX_FILE_CHUNK_REQUEST_RETRIES}`,
     );
     ask(download);
   }
@@ -195,7 +199,10 @@ export function createFileDownloads(deps: Deps) {
     return stored.size < totalChunks ? Math.ceil(left * BASE64_SIZE_FACTOR + fileSize) : 0;
   }
 
-  /** Counts the stored chunks of a file. Adds them to the known ones, because more may arrive meanwhile. */
+  /**
+   * Notes which chunks of a file are stored, in addition to those that are known already, because more may arrive while this reads the
+   * database.
+   */
   async function count({ manifest: { fileId, totalChunks }, stored }: Download) {
     for (const index of await store.getDownloadedChunkIndices(fileId, totalChunks)) stored.add(index);
   }
@@ -236,7 +243,7 @@ export function createFileDownloads(deps: Deps) {
     ...{ manifest, peerDid, status, stored: new Set(), firstMissing: 0, inFlight: new Set(), retries: 0 },
     ...{
       lastChunkAt: now(),
-      timeoutMs: MIN_CHUNK_TIMEOUT_MS,
+      timeoutMs: MIN_FILE_CHUNK_TIMEOUT_MS,
       rate: createRate(now),
       shownAt: 0,
       ending: new AbortController(),
@@ -273,15 +280,15 @@ export function createFileDownloads(deps: Deps) {
     download.inFlight.delete(index);
     download.retries = 0;
     download.timeoutMs = Math.min(
-      Math.max(MIN_CHUNK_TIMEOUT_MS, 2 * (now() - download.lastChunkAt)),
-      MAX_CHUNK_TIMEOUT_MS,
+      Math.max(MIN_FILE_CHUNK_TIMEOUT_MS, 2 * (now() - download.lastChunkAt)),
+      MAX_FILE_CHUNK_TIMEOUT_MS,
     );
     download.lastChunkAt = now();
     if (download.status !== 'transferring') return;
     if (download.stored.size >= download.manifest.totalChunks) return void join(download);
     if (download.inFlight.size) watch(download);
     else askForNext(download);
-    if (now() - download.shownAt >= PROGRESS_UPDATE_INTERVAL_MS) showRate(download);
+    if (now() - download.shownAt >= DOWNLOAD_PROGRESS_UPDATE_INTERVAL_MS) showRate(download);
   }
 
   return {

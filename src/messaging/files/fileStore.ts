@@ -8,7 +8,10 @@ const P2P_MANIFESTS_STORE = 'file_manifests';
 const open = sharedIdb('halvex-p2p-files-v1', 1, createStores(P2P_CHUNKS_STORE, P2P_MANIFESTS_STORE));
 
 const chunkKey = (fileId: string, index: number) => `${fileId}_${index}`;
-/** The range of database keys of a file's chunks. No file id begins with another one. */
+/**
+ * The range of database keys of a file's chunks. It contains no chunks of other files, because no file id begins with the id of another
+ * file.
+ */
 const chunksOf = (fileId: string) => IDBKeyRange.bound(`${fileId}_`, `${fileId}_\uffff`);
 
 /** Runs a database transaction. Resolves when it has finished, because nothing is stored before. */
@@ -16,7 +19,7 @@ async function transact<T>(
   mode: IDBTransactionMode,
   work: (chunks: IDBObjectStore, manifests: IDBObjectStore) => IDBRequest<T>,
 ): Promise<T> {
-  // 'relaxed' makes writing faster. A chunk that is lost in a power cut is requested again.
+  // 'relaxed' makes writing faster, because it does not wait for the disk. A chunk that is lost in a power cut is requested again.
   const begin = async () =>
     (await open()).transaction([P2P_CHUNKS_STORE, P2P_MANIFESTS_STORE], mode, { durability: 'relaxed' });
   // The database connection may be closed while this waits, so try once more with a new one.

@@ -37,15 +37,18 @@ import { createPacketSender } from './packetSender';
 import { isInThread, type OfferedFile, type TransferProgress } from './transferProgress';
 
 const FILE_TRANSFERS_CHANNEL = 'halvex-file-transfers-v1';
-/** A person who has requested no chunk of a file for this long is not receiving it any more. A closed app cannot say so. */
-const RECEIVER_TIMEOUT_MS = 120_000;
+/**
+ * A person who has requested no chunk of a file for this long is not receiving it any more. Their app may have been closed, and then it
+ * cannot tell.
+ */
+const FILE_RECEIVER_TIMEOUT_MS = 120_000;
 
 /** The messages about file transfers that the tabs of one device send each other. */
 type Post =
   | { type: 'source'; source: Source; offered: OfferedFile }
   /** The offered file cannot be read any more, so all tabs withdraw it. */
   | { type: 'lost'; fileId: string }
-  /** Sent by a new tab. The others answer with their file transfers. */
+  /** Sent by a new tab. The other tabs answer with the file transfers that they know. */
   | { type: 'opened' }
   /** Sent by the leading tab when a file transfer makes progress. */
   | { type: 'progress'; progress: TransferProgress }
@@ -124,7 +127,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
     if (share !== null && share < 1)
       fetchEnds.set(
         key,
-        setTimeout(() => noteFetched(did, fileId, null), RECEIVER_TIMEOUT_MS),
+        setTimeout(() => noteFetched(did, fileId, null), FILE_RECEIVER_TIMEOUT_MS),
       );
   }
 
@@ -153,8 +156,8 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
     ) === true;
 
   /**
-   * Downloads that this tab has requested from the leading one, and for which no progress was reported yet. This tab may take the lead
-   * before that.
+   * Downloads that this tab has requested from the leading tab, and for which no progress was reported yet. If this tab becomes the leading
+   * one before that, it begins them itself.
    */
   const requested = new Map<string, { manifest: FileManifest; peerDid: Did }>();
 
@@ -261,7 +264,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       if (!packet) return false;
       if (packet === 'unknown') return true;
       const { type, fileId, senderDid, payload } = packet;
-      // `senderDid` is the person who offers the file in a request for chunks, and the sender of the packet otherwise.
+      // In a request for chunks, `senderDid` is the person who offers the file. In other packets it is the sender of the packet.
       if (type !== 'CHUNK_REQUEST' && senderDid && !sameDid(did, senderDid)) return true;
       if (type === 'CHUNK_PAYLOAD') await downloads.takeChunk(did, fileId, payload);
       else if (type === 'TRANSFER_ABORT') {

@@ -6,10 +6,10 @@ import type { Did } from '../../foundation/records';
 import type { DirectLinks } from '../../gateway/direct/directLink';
 import type { SendControl } from '../sending/sendControl';
 
-const MAX_PARALLEL_CHUNKS = 16;
+const MAX_FILE_CHUNKS_ON_WAY_TO_GATEWAY = 16;
 /**
- * If the gateway confirms a chunk faster than the first time, more chunks are sent at once; if slower than the second, fewer. A
- * confirmation takes about 100 ms by itself.
+ * If the gateway confirms a chunk in less than the first time, more chunks are sent at once. If it takes longer than the second time, fewer
+ * are sent. A confirmation takes about 100 ms even when the connection is idle.
  */
 const [FAST_CHUNK_CONFIRMATION_MS, SLOW_CHUNK_CONFIRMATION_MS] = [350, 900];
 
@@ -33,7 +33,7 @@ export function createPacketSender({ services, now }: Deps) {
     const beganAt = now();
     const { outcome } = await services.sendControl(did, text);
     const tookMs = now() - beganAt;
-    if (tookMs < FAST_CHUNK_CONFIRMATION_MS) most = Math.min(MAX_PARALLEL_CHUNKS, most + 1);
+    if (tookMs < FAST_CHUNK_CONFIRMATION_MS) most = Math.min(MAX_FILE_CHUNKS_ON_WAY_TO_GATEWAY, most + 1);
     else if (tookMs > SLOW_CHUNK_CONFIRMATION_MS) most = Math.max(1, Math.floor(most / 2));
     return outcome === 'sent';
   }
@@ -44,8 +44,8 @@ export function createPacketSender({ services, now }: Deps) {
     },
 
     /**
-     * Sends a chunk of a file. Resolves when the next one may be sent, and says whether this one took the direct connection or the gateway.
-     * For the gateway, `hasArrived` tells later whether it has the chunk.
+     * Sends a chunk of a file. Resolves when the next chunk may be sent, and says whether this one took the direct connection or the
+     * gateway. `hasArrived` resolves later: true if the chunk has reached the other device or the gateway.
      */
     async sendChunk(did: Did, text: string): Promise<{ way: Way; hasArrived: Promise<boolean> }> {
       const { p2pDirectMesh } = services;

@@ -45,7 +45,7 @@ export const isTransferring = ({ fileTransfers, offeredFiles }: Pick<AppState, '
 
 declare module '../../foundation/app' {
   interface AppState {
-    /** The progress of all files that others offered, by file id, since the app was opened. */
+    /** The progress of all files that other people have offered since the app was opened, by file id. */
     fileTransfers: Readonly<Record<string, TransferProgress>>;
     /** The large files that the user offers, by file id. */
     offeredFiles: Readonly<Record<string, OfferedFile>>;
@@ -62,7 +62,7 @@ export function createRate(now: () => number) {
     count(count: number): number {
       marks.push({ at: now(), count });
       const since = now() - TRANSFER_SPEED_WINDOW_MS;
-      // Keep one measurement from before the measured time as its beginning.
+      // Keep the last measurement from before the measured seconds, because the speed is calculated from there.
       while (marks.length > 2 && marks[1]!.at <= since) marks.shift();
       const { at, count: before } = marks[0]!;
       return now() > at ? ((count - before) * 1_000) / (now() - at) : 0;

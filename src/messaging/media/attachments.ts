@@ -22,7 +22,7 @@ type Deps = {
   offerLarge(did: Did, files: readonly File[]): void;
 };
 
-/** If a file cannot be read, returns the error, so that it is reported when it is this file's turn. */
+/** If a file cannot be read, returns the error instead of throwing it, so that the other files are still sent. */
 const read = (file: File): Promise<File | Error> =>
   mustBeReadable(file).then(
     () => withoutLocation(file).catch(() => file),
@@ -32,7 +32,7 @@ const read = (file: File): Promise<File | Error> =>
 export function createAttachments({ store, services, offerLarge }: Deps) {
   /**
    * Shows a file as a message at once and stores it for upload. Returns false, after telling the user, if it could not be stored. With
-   * `whyNot`, the file is not uploaded until the user says so.
+   * `whyNot`, the message shows this reason, and the file is uploaded only when the user sends it again.
    */
   async function sendOne(did: Did, file: File | Error, whyNot?: string): Promise<boolean> {
     if (file instanceof Error) throw file;
@@ -55,8 +55,8 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
 
   /**
    * Sends files to the conversation in which they were chosen, in their order. A file that cannot be sent is refused with a reason and does
-   * not hold up others. `notice` is shown for files that were not picked from a list. Returns true if all were stored. Large files need the
-   * user's agreement first, so with them it is false.
+   * not hold up others. `notice` is a short text that confirms pasted or dropped files. Returns true if all were stored, and false if some
+   * are large, because the user has to agree to sending these.
    */
   async function send(did: Did, files: readonly File[], notice?: string): Promise<boolean> {
     await whenLoaded(store);
@@ -81,7 +81,7 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
     try {
       return await work;
     } finally {
-      // If the user has signed out meanwhile, the counter of unstored files was reset to 0.
+      // Signing out resets the counter of unstored files, so it must not become negative here.
       store.set('unstoredFiles', (all) => Math.max(0, all - count));
     }
   }
@@ -90,8 +90,8 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
     send: (did: Did, files: readonly File[], notice?: string) => untilStored(files.length, send(did, files, notice)),
 
     /**
-     * Sends a voice note. There is no other copy of it, so if the recording was interrupted or the user may not write any more, it is shown
-     * with the reason until the user sends or deletes it.
+     * Sends a voice note. The recording exists nowhere else. So if it was interrupted, or the user may not write any more, the chat shows
+     * it with the reason until the user sends or deletes it.
      */
     async sendVoice(did: Did, file: File, interruption?: string): Promise<void> {
       const add = async () => {

@@ -13,7 +13,7 @@ import { createMediaFiles, type MediaFiles } from './mediaFiles';
 import { uploadPicture } from './uploadPicture';
 
 const DAY = 86_400_000;
-const HOUR = 3_600_000;
+const HOUR_MS = 3_600_000;
 
 const upload = (client: TestClient, text: string) =>
   uploadPicture(
@@ -60,20 +60,20 @@ function device(httpBase: string) {
   };
 }
 
-test('a full device deletes a photo only if the gateway still has it, which then keeps it for longer', async () => {
+test('a full device deletes a photo only if the gateway still has it, and the gateway then keeps that photo for longer', async () => {
   const gateway = await runGateway({ blobQuotaBytes: 2 * storedLimits.files.bytes });
   const [bea, cal] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const [lost, there, unneeded] = [await upload(bea, '1998'), await upload(cal, '1999'), await upload(cal, '2000')];
   const { mediaFiles, mediaCache, world, store, show, kept } = device(gateway.origin);
   show([lost, there]);
   for (const photo of [lost, there, unneeded]) await mediaFiles.contentOf(photo);
-  // A photo that no message shows may be about to be used in one, so it stays for an hour.
+  // A new photo is cached before the message that shows it is stored, so photos without a message stay for an hour.
   expect(await mediaCache.clear()).toMatchObject({ count: 2, left: { count: 1 } });
   expect(await kept(unneeded)).toEqual(['2000']);
   for (const photo of [lost, there]) await mediaFiles.contentOf(photo);
 
   await gateway.advance(89 * DAY);
-  world.now += HOUR + 1;
+  world.now += HOUR_MS + 1;
   expect(await (await mediaFiles.mayGo())(nameOf(there), 0)).toBe(true);
   await gateway.advance(2 * DAY);
   for (const client of [bea, bea, cal]) await upload(client, 'news');

@@ -59,7 +59,7 @@ async function fetchOnce(url: string): Promise<Bytes> {
     return whole;
   } finally {
     clearTimeout(timer);
-    // If the download was given up half-way, end it.
+    // If reading the answer has failed half-way, end the request.
     silence.abort();
   }
 }
@@ -87,8 +87,8 @@ async function askFor<T>(ask: (url: string) => Promise<T>, origin: string, cid: 
 }
 
 /**
- * Asks this page's gateway for a file, then others. Its sibling gateways have the same files and help while it is unreachable. The public
- * gateway may have files that this one lacks, because people of both write to each other.
+ * Asks this page's gateway for a file, then other gateways. Its sibling gateways have the same files, in case it cannot be reached. The
+ * public gateway may have files from people who use that one.
  */
 async function askGateways<T>(ask: (url: string) => Promise<T>, httpBase: string, cid: string): Promise<T> {
   const origin = resolveBlobHttpBase(httpBase);

@@ -16,20 +16,20 @@ const MAX_MEDIA_CACHE_BYTES = 500 * 1_048_576;
 const MAX_FILE_BYTES_IN_DATABASE = 1_048_576;
 /** If the app uses more than this share of its storage quota, no files are loaded automatically. */
 const NO_AUTO_DOWNLOAD_ABOVE_QUOTA_SHARE = 0.9;
-/** If the app uses more than the first share of its storage quota, old files are deleted until it uses only the second. */
-const CLEANUP_ABOVE_QUOTA_SHARE = 0.6;
-const CLEANUP_DOWN_TO_QUOTA_SHARE = 0.55;
-/** When a file was last seen is noted in memory, and stored after this delay together with others. */
-const ACCESS_TIMES_SAVE_DELAY_MS = 2_000;
+/** If the app uses more than the first share of its storage quota, old files are deleted until the app uses only the second share. */
+const DELETE_OLD_FILES_ABOVE_QUOTA_SHARE = 0.6;
+const DELETE_OLD_FILES_DOWN_TO_QUOTA_SHARE = 0.55;
+/** The cache notes in memory when each file was last seen, and stores these times together after this delay. */
+const FILE_ACCESS_TIMES_SAVE_DELAY_MS = 2_000;
 /** A clean-up asks the gateway about this many files at the same time. */
-const FILES_CHECKED_AT_ONCE = 4;
+const CLEANUP_FILES_CHECKED_AT_ONCE = 4;
 /** If a clean-up of the media cache could not free enough, the next one waits this long. */
-const CLEANUP_RETRY_DELAY_MS = 3_600_000;
+const CACHE_CLEANUP_RETRY_DELAY_MS = 3_600_000;
 
-/** An entry of the media cache. `stays`: no gateway has this file, so it is never deleted automatically. */
+/** An entry of the media cache. `stays`: no gateway has this file, so the cache never deletes it automatically. */
 type Entry = { size: number; lastAccess: number; stays?: true };
 type Index = Record<string, Entry>;
-/** A file is found by its address and key together, so nobody can read it who knows only the address. */
+/** The name of a cached file is made from its address and its key, so somebody who knows only the address cannot read it. */
 type Named = Pick<MediaDescriptor, 'cid' | 'key'>;
 
 export type Freed = { count: number; bytes: number };
@@ -44,7 +44,7 @@ type Deps = {
   files: PrivateFiles;
   now(): number;
   estimate(): Promise<StorageEstimate>;
-  /** Called once for each clean-up of the media cache. */
+  /** Returns the check whether a file may be deleted. Called once for each clean-up of the media cache. */
   mayGo(): Promise<MayGo>;
   /** The cache names of files that the user has sent. */
   ownNames(): ReadonlySet<string>;
@@ -102,10 +102,10 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
       void update((index) => {
         for (const [name, lastAccess] of news) if (index[name]) index[name].lastAccess = lastAccess;
       }).catch(() => undefined);
-    }, ACCESS_TIMES_SAVE_DELAY_MS);
+    }, FILE_ACCESS_TIMES_SAVE_DELAY_MS);
   }
 
-  /** The index of the cache is updated last, because a full disk accepts the write only after files were deleted. */
+  /** Update the index of the cache last, because a full disk accepts this write only after files were deleted. */
   async function removeNamed(names: readonly string[]): Promise<void> {
     await kv.delete(names.map(recordOf));
     await Promise.all(names.map(files.remove));
@@ -114,7 +114,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
     });
   }
 
-  /** Cached files that were uploaded once, those that were not seen for longest first. */
+  /** Cached files that were uploaded to a gateway, those that were not seen for longest first. */
   async function uploaded(): Promise<[string, Entry][]> {
     const entries = Object.entries(readIndex(await kv.get(MEDIA_CACHE_KEY))).filter(([, { stays }]) => !stays);
     return entries.sort(([, a], [, b]) => a.lastAccess - b.lastAccess);
@@ -124,7 +124,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
     return entries.sort(([a], [b]) => Number(own.has(a)) - Number(own.has(b)));
   }
 
-  /** Deletes cached files in their order until `enough` bytes are free. Files for which `mayGo` says no stay. */
+  /** Deletes cached files in their order until `enough` bytes are free, but only those that the check by `mayGo` allows. */
   async function deleteConfirmed(
     entries: readonly [string, Entry][],
     enough = Number.POSITIVE_INFINITY,
@@ -132,8 +132,8 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
     const gone: [string, Entry][] = [];
     try {
       const check = entries.length ? await mayGo() : async () => false;
-      for (let i = 0; i < entries.length && sumUp(gone).bytes < enough; i += FILES_CHECKED_AT_ONCE) {
-        const some = entries.slice(i, i + FILES_CHECKED_AT_ONCE);
+      for (let i = 0; i < entries.length && sumUp(gone).bytes < enough; i += CLEANUP_FILES_CHECKED_AT_ONCE) {
+        const some = entries.slice(i, i + CLEANUP_FILES_CHECKED_AT_ONCE);
         const answers = await Promise.all(some.map(([name, { lastAccess }]) => check(name, lastAccess)));
         const confirmed = some.filter((_, n) => answers[n]);
         const going = upTo(confirmed, enough - sumUp(gone).bytes);
@@ -146,9 +146,15 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
     return sumUp(gone);
   }
 
-  /** How many bytes a clean-up of the cache has to free. It counts them itself, because the browser's estimate lags behind. */
+  /**
+   * How many bytes a clean-up of the cache has to free. The clean-up then adds up the sizes of the deleted files, because the browser's
+   * estimate changes late.
+   */
   const excessOf = (entries: readonly [string, Entry][], { usage, quota }: StorageEstimate) =>
-    Math.max(quota && usage - CLEANUP_DOWN_TO_QUOTA_SHARE * quota, sumUp(entries).bytes - 0.8 * MAX_MEDIA_CACHE_BYTES);
+    Math.max(
+      quota && usage - DELETE_OLD_FILES_DOWN_TO_QUOTA_SHARE * quota,
+      sumUp(entries).bytes - 0.8 * MAX_MEDIA_CACHE_BYTES,
+    );
 
   async function clean(entries: readonly [string, Entry][], enough: number): Promise<Cleaned> {
     const freed = await deleteConfirmed(entries, enough);
@@ -157,7 +163,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
 
   async function makeRoom(): Promise<Freed> {
     const [room, all] = await Promise.all([estimate(), uploaded()]);
-    const isCrowded = room.quota > 0 && room.usage >= CLEANUP_ABOVE_QUOTA_SHARE * room.quota;
+    const isCrowded = room.quota > 0 && room.usage >= DELETE_OLD_FILES_ABOVE_QUOTA_SHARE * room.quota;
     const isNeeded = (entries: typeof all) => isCrowded || sumUp(entries).bytes > MAX_MEDIA_CACHE_BYTES;
     if (!isNeeded(all)) return { count: 0, bytes: 0 };
     const own = ownNames();
@@ -169,7 +175,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
   }
 
   async function makeRoomWhenCrowded(): Promise<Freed> {
-    if (!running && Math.abs(now() - failedAt) < CLEANUP_RETRY_DELAY_MS) return { count: 0, bytes: 0 };
+    if (!running && Math.abs(now() - failedAt) < CACHE_CLEANUP_RETRY_DELAY_MS) return { count: 0, bytes: 0 };
     running ??= makeRoom().finally(() => {
       running = null;
     });
@@ -189,7 +195,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
     async put(media: Named, content: Blob): Promise<void> {
       try {
         const name = nameOf(media);
-        // The index of the cache is written before the file, because a file that is missing there would never be deleted.
+        // Write the index of the cache before the file, because a file that is missing in the index would never be deleted.
         await update((index) => {
           index[name] = { size: content.size, lastAccess: now(), ...(isOnlyHere(media) && { stays: true }) };
         });
@@ -215,7 +221,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
     stats: async (): Promise<Freed> => sumUp(Object.entries(readIndex(await kv.get(MEDIA_CACHE_KEY)))),
     makeRoomWhenCrowded,
 
-    /** How much the old files take that the user may want to delete. */
+    /** How many bytes the old files take that the storage panel offers to delete. */
     async old(): Promise<Freed> {
       const entries = await uploaded();
       return sumUp(upTo(entries, excessOf(entries, await estimate())));

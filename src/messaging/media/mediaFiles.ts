@@ -13,9 +13,10 @@ import { pictureType } from './pictureType';
 import { chunksOf, openChunk } from './sealedChunks';
 
 /**
- * How long an unused file stays in the cache. A new file is cached a moment before the message, post or profile that shows it is stored.
+ * How long a file stays in the cache although no message, post or profile shows it. A new file is cached a moment before the message with
+ * it is stored.
  */
-const UNUSED_FILE_LIFETIME_MS = 3_600_000;
+const UNUSED_CACHED_FILE_LIFETIME_MS = 3_600_000;
 
 type Deps = {
   store: Store;
@@ -28,7 +29,10 @@ type Deps = {
   };
 };
 
-/** Files from others are shown only as the type that they really have. */
+/**
+ * Prepares a file from another person for a screen. A picture gets the type that its content really has, and a sound a type that is safe to
+ * play. Anything else can only be saved as a file.
+ */
 async function showable(media: AnyMedia, content: Blob): Promise<Blob | 'file'> {
   const types = { picture: () => pictureType(content), sound: () => safeMimeType(media.mime), file: () => null };
   const type = await types[mediaKind(media)]();
@@ -46,7 +50,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
     media.type === 'media_v1' ? services.mediaCache.get(media) : services.mediaOutbox.contentOf(media.id);
 
   async function fetchWhole(media: AnyMedia): Promise<Blob> {
-    // The content of an own file is missing, and it was never uploaded, so it cannot be downloaded.
+    // A file of the user that was never uploaded cannot be downloaded if its content is missing here.
     if (media.type !== 'media_v1') throw new Error('The content is gone');
     const { session } = services;
     forgotten.delete(media.cid);
@@ -135,7 +139,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
     /** The content of a file, from the cache or the gateway. Throws if it cannot be fetched. */
     contentOf,
 
-    /** Loads a file for a screen, or says that it has to be requested by the user. */
+    /** Loads a file for a screen. Large files are not loaded automatically; then the result says that the user has to request the file. */
     async load(media: AnyMedia, isWanted: boolean): Promise<Blob | 'onRequest' | 'file'> {
       const here = await onDevice(media);
       if (here) {
@@ -160,8 +164,8 @@ export function createMediaFiles({ store, services, now }: Deps) {
     ownNames,
 
     /**
-     * Returns a check that says which files the cache may delete. Of the files that are shown somewhere, these are only those that others
-     * have sent and that the gateway still has.
+     * Returns a check that says whether the cache may delete a file. It refuses files that the user has sent. Others may go if nothing
+     * shows them any more, or if the gateway still has them.
      */
     async mayGo(): Promise<MayGo> {
       // Before all messages have loaded, it is unknown which files are needed, so none may be deleted.
@@ -173,7 +177,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
       return async (name, lastAccess) => {
         if (own.has(name)) return false;
         const media = byName.get(name);
-        if (!media) return Math.abs(now() - lastAccess) > UNUSED_FILE_LIFETIME_MS;
+        if (!media) return Math.abs(now() - lastAccess) > UNUSED_CACHED_FILE_LIFETIME_MS;
         const chunks = await chunksOf(media).catch(() => null);
         for (const cid of chunks?.cids ?? []) if (!(await isBlobThere(httpBase, cid))) return false;
         return chunks !== null;

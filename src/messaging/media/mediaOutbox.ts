@@ -1,6 +1,7 @@
 /**
  * Uploads files to the gateway in encrypted chunks. Each uploaded chunk is noted, so an upload continues after a lost connection or a
- * reload. Then the message leaves like any other. The file of a failed upload is kept until it is sent again, unsent or deleted.
+ * reload. After the upload, the message with the file is sent like any other. The file of a failed upload is kept until the user sends it
+ * again, unsends or deletes it.
  */
 import type { KvRecordKey } from '../../device/kv';
 import { readBlob, storeBlob } from '../../device/storedBlob';
@@ -30,7 +31,7 @@ const UPLOAD_RETRY_DELAY_MS = 3_000;
 export type UploadJob = QueueJob &
   Sealing &
   Pick<MediaDescriptor, 'mime' | 'name' | 'size' | 'w' | 'h'> & {
-    /** The text of the file's message while it waits for the upload. */
+    /** The text of the message that shows the file while the file waits for its upload. */
     text: string;
     /** The addresses of the chunks that are already uploaded. */
     cids: string[];
@@ -52,7 +53,7 @@ type Deps = QueueDeps & {
   };
 };
 
-/** The content of a waiting file has a record of its own, because noting each uploaded chunk would otherwise write all files again. */
+/** The content of a file is stored apart from its entry, because the entry is written again after each uploaded chunk. */
 const contentKey = (id: MessageId): KvRecordKey => `${MEDIA_OUTBOX_KEY}:${id}`;
 
 /** True if the gateway refuses a file for good, so that a retry is useless. */
@@ -183,7 +184,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     const { myIdentity: me } = store.get();
     const job = chosen.isRaw ? await prepared(chosen) : chosen;
     if (!job) return;
-    // Save the state first, because another tab may have just changed this message.
+    // Saving also takes over changes from other tabs, and one of them may have just changed or deleted this message.
     await services.stateSaver.save();
     const content = await contentOf(job.id);
     // If the content is missing, the file may have just been deleted. Then its message must not be shown again.
@@ -196,11 +197,11 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     const { pendingMedia } = messageContent(job);
     if (pendingMedia) services.shownMedia.hasArrived(pendingMedia, media);
     await services.messageSender.complete(job.conversationId, job.id, serializeMediaDescriptor(media));
-    // People who get a photo also get the sender's profile.
+    // With each file, the other person also gets the user's present profile.
     services.peerSignals.maybeExchangeProfile(job.conversationId, true);
   }
 
-  /** Counts a failed upload attempt and retries later. A lost connection does not count as one. */
+  /** Counts a failed upload attempt and retries later. Attempts that ended with a lost connection are not counted. */
   async function settleFailed({ id, conversationId }: UploadJob, error: unknown) {
     if (!isReady()) return;
     console.warn('[MediaOutbox] attempt failed', error);
@@ -232,7 +233,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
   return {
     flush,
     contentOf,
-    /** A waiting file as it will be sent. Photos are made smaller first. */
+    /** The entry of a waiting file as it will be sent: a photo is made smaller first. */
     async preparedOf(id: MessageId): Promise<Blob | null> {
       const job = (await queue.getAll()).find((one) => one.id === id);
       if (job?.isRaw) await prepared(job).catch(() => 'tried again in its turn');
@@ -241,8 +242,8 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     getAll: queue.getAll,
 
     /**
-     * Stores a file for upload. Returns null if it is stored, otherwise the reason why not. With `isGivenUp`, it is only uploaded when the
-     * user says so.
+     * Stores a file for upload. Returns null if it is stored, otherwise the reason why not. With `isGivenUp`, the file counts as failed,
+     * and is uploaded only when the user sends it again.
      */
     async add(
       { id, text }: { id: MessageId; text: string },
@@ -273,8 +274,8 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     },
 
     /**
-     * Uploads a failed or cancelled file again, with all chunks, because the reason of the failure is unknown. Returns false if the file is
-     * not here any more.
+     * Uploads a failed or cancelled file again. Sends all chunks, because it is unknown why the upload failed. Returns false if the file is
+     * not on this device any more.
      */
     async resend(did: Did, id: MessageId): Promise<boolean> {
       const file = unstored.get(id);
@@ -303,7 +304,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       showState(did, id, 'failed');
     },
 
-    /** Removes a file from the outbox. Returns true if it was still there. A chunk that is being uploaded is finished. */
+    /** Removes a file from the outbox. Returns true if it was still there. If a chunk is being uploaded, that chunk is still completed. */
     takeBack: async (id: MessageId): Promise<boolean> =>
       unstored.delete(id) || (await queue.dequeue(id, [[contentKey(id), null]])) !== undefined,
 

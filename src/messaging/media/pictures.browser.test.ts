@@ -19,7 +19,7 @@ const red: Paint = (pen) => {
   pen.fillRect(0, 0, 10_000, 10_000);
 };
 
-/** Adds the metadata of a camera: the photo was taken upright (TIFF tag 274, value 6), and where. */
+/** Adds the metadata of a camera: that the photo was taken upright (TIFF tag 274, value 6), and the location. */
 function asPhoto(jpeg: Bytes): Bytes {
   const tiff = [0x49, 0x49, 42, 0, 8, 0, 0, 0, 1, 0, 0x12, 1, 3, 0, 1, 0, 0, 0, 6, 0, 0, 0, 0, 0, 0, 0];
   const exif = [...utf8('Exif\0\0'), ...tiff, ...utf8('GPS 48.2082 N 16.3738 E')];

@@ -35,7 +35,7 @@ function openTab(putBlob: () => Promise<string>) {
 }
 const face = new File(['face'], 'me.jpg');
 
-test('a profile photo that was chosen offline in one tab and uploaded by another stops waiting in the first', async () => {
+test('a profile photo that was chosen offline in one tab and uploaded by another does not wait in the first tab any more', async () => {
   let tell = (_event: { key: string }) => {};
   vi.stubGlobal('addEventListener', (_type: string, listener: typeof tell) => {
     tell = listener;

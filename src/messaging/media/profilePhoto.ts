@@ -1,4 +1,7 @@
-/** The user's profile photo. The latest choice is stored until the gateway has it. An earlier one whose upload ends later is ignored. */
+/**
+ * The user's profile photo. The photo that was chosen last is stored until the gateway has it. If the upload of an earlier one ends later,
+ * its result is ignored.
+ */
 import type { Kv } from '../../device/kv';
 import { readBlob, storeBlob } from '../../device/storedBlob';
 import type { Store } from '../../foundation/app';
@@ -66,7 +69,7 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
   /** Tells the user why the new profile photo was not accepted. The old one is shown again. */
   const showError = (error: unknown) => services.toast(errorMessageFor(error, 'profile.avatarFail'));
 
-  /** Stores the uploaded photo in the profile, from where other tabs read it. Returns false if there is no room. */
+  /** Stores the uploaded photo in the profile, from where other tabs read it. Returns false if the device has no space for it. */
   function keep(avatarRef: MediaDescriptor): boolean {
     try {
       services.profileStore.choose({ avatarRef });
@@ -105,7 +108,10 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
     next(() => flush().catch((error) => console.warn('[ProfilePhoto] not uploaded yet', error)));
 
   return {
-    /** Called regularly while a profile photo waits, and when another tab has uploaded one, because it may have been this tab's choice. */
+    /**
+     * Uploads the waiting profile photo. Called regularly while one waits, and when another tab has uploaded a photo: if it was the one
+     * that was chosen in this tab, this tab stops waiting.
+     */
     sendWaiting,
 
     /**

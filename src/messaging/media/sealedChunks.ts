@@ -47,7 +47,7 @@ export async function describeMedia(
 
 const normalCid = (cid: string) => cid.trim().toLowerCase();
 
-/** The ids and IVs of a file's chunks, in order. Throws if the message contradicts itself. */
+/** The ids and IVs of a file's chunks, in order. Throws if these do not fit together or do not match the id of the whole file. */
 export async function chunksOf({ cid, iv, cids = [cid], ivs = [iv] }: MediaDescriptor): Promise<Refs> {
   if (cids.length > MEDIA_MAX_CHUNKS) throw new Error(`media_v1 exceeds max chunk limit (${MEDIA_MAX_CHUNKS})`);
   if (cids.length !== ivs.length) throw new Error('media_v1 cids/ivs length mismatch');

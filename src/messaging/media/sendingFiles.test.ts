@@ -35,7 +35,8 @@ test('an upload continues after a lost connection and a reload, and the file arr
   await vi.waitFor(async () => expect((await ann.services.mediaOutbox.getAll())[0]?.cids).toHaveLength(3), {
     timeout: 60_000,
   });
-  // Wait for the fourth chunk, because the answer that never comes must not hit the first chunk after the reload.
+  // The upload of the fourth chunk never gets an answer. Wait until it has begun; otherwise the first upload after the reload would get
+  // none.
   await eventually(() => expect([uploads(), gateway().switches.blobAnswers]).toEqual([4, []]));
   ann.close();
 
@@ -63,7 +64,7 @@ test('an upload continues after a lost connection and a reload, and the file arr
   expect((await back.disk.app.getMany({ prefix: 'halvex_media_outbox_v1' })).size).toBe(1);
 });
 
-test('a file counts as unstored from sending until it is in the outbox', async () => {
+test('a file that the user sends counts as not yet stored until it is in the outbox', async () => {
   const [ann, bob] = await twoFriends();
   const { attachments, mediaOutbox } = ann.services;
   const counts: [unstored: number, kept: number][] = [];
@@ -78,7 +79,7 @@ test('a file counts as unstored from sending until it is in the outbox', async (
   ]);
 });
 
-test('a photo in a disappearing message is deleted in time, even if the page closed before the message was stored', async () => {
+test('a photo in a disappearing message is deleted when its time is over, even if the page closed before the message was stored', async () => {
   const [ann, bob] = await twoFriends();
   ann.store.set('contacts', [{ ...person(bob.did, 'Bob'), expireAfterSec: 300 }]);
   // From here on, Bob's app stores no messages.
@@ -134,7 +135,7 @@ test('the upload of a file stops when its message is unsent or deleted, and its 
     void ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10 * CHUNK_BYTES))]);
     await eventually(() => expect(uploads()).toBe(before + 2));
     await stop(rowOf(ann, bob)!.id);
-    // Files are sent in order, so when the next one has arrived, the stopped one is certainly not coming.
+    // Files are sent in order. So when the next file has arrived, the one whose upload was stopped will never arrive.
     await ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10), 'next.pdf')]);
     await eventually(() => expect(messageContent(rowOf(bob, ann)!).media?.name).toBe('next.pdf'));
     expect(uploads()).toBe(before + 3);
@@ -200,7 +201,7 @@ test('a file for a group is encrypted for its members after the upload', async (
   await eventually(() => expect(built.map((text) => messageContent({ text }).media?.name)).toEqual(['contract.pdf']));
 });
 
-test('a reaction to a file that is still being uploaded is sent after it, and does not delay messages', async () => {
+test('a reaction to a file that is still being uploaded is sent after the file, and does not delay messages', async () => {
   const [ann, bob] = await twoFriends();
   gateway().switches.blobAnswers = [{ delayMs: 1_500 }];
   await ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10))]);

@@ -16,7 +16,10 @@ export function useGlobalSearch(asked: SearchQuery): GlobalSearchResult | undefi
     const show = (found: GlobalSearchResult) => startTransition(() => setResult(found));
     let isBusy = false;
 
-    /** Starts a search unless one is running. New messages do not restart it, because it might never end; it searches again afterwards. */
+    /**
+     * Starts a search unless one is running. If new messages arrive meanwhile, the search is not restarted, because it might never end. It
+     * runs once more afterwards.
+     */
     async function search(onPart?: typeof show) {
       if (isBusy) return;
       isBusy = true;

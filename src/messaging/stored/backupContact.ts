@@ -73,7 +73,10 @@ export type BackupContact = Fields;
 export const toBackupContact = (contact: Contact): BackupContact =>
   filled(fields.map(([field, [inBackup, read]]) => [inBackup, read(contact[field])]));
 
-/** Reads a contact from a backup. Also accepts the app's own field names, which other ways of moving chats use. */
+/**
+ * Reads a contact from a backup. Also accepts the app's own field names, because data that moves to another device without a backup file
+ * has these.
+ */
 export function readBackupContact(value: unknown): Contact | undefined {
   const entry = readFields(value);
   if (!entry || typeof entry.did !== 'string') return undefined;

@@ -40,7 +40,7 @@ export type BackupPayload = {
   nickname: string;
   contacts: BackupContact[];
   conversations: Conversations;
-  /** The groups of the user with their members, for the time until the logs of these groups are read again. */
+  /** The user's groups with their members. After a restore, the app uses them until it has read the logs of these groups again. */
   groups?: readonly GroupRecord[];
   verified_peers?: Readonly<Record<Did, VerifiedPeer>>;
   drafts?: Drafts;
@@ -60,7 +60,8 @@ export type BackupOptions = {
 type App = { store: Store; services: Pick<Services, 'features' | 'stateSaver'> };
 
 /**
- * The data for a backup: the present state, even if the disk had no room for it. Saves first, which also takes over changes of other tabs.
+ * Returns the data for a backup: the present state, even if the disk had no space to store it. Saves first, which also takes over changes
+ * from other tabs.
  */
 export async function loadHistory({ store, services: { stateSaver, features } }: App) {
   await stateSaver.save();

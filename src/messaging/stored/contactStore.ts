@@ -46,8 +46,8 @@ export const joinContacts = records.join;
 
 const isKnown = (contact: Contact) => !contact.unconfirmed;
 /**
- * Whether a mark remains when the contact is deleted. Strangers leave none. Groups always do, because the user stays a member when only the
- * chat is deleted.
+ * Whether a deleted contact stays in the stored list, marked as deleted. Strangers do not. Groups always do, because the user stays a
+ * member when only the chat is deleted.
  */
 const leavesMark = (contact: Contact) => isKnown(contact) || contact.isGroup === true;
 const mergeable = mergeableRecords<Contact>(
@@ -103,7 +103,7 @@ const didsOf = (contacts: readonly Contact[]) => toDidSet(contacts.map((contact)
 export function joinKnown(copy: KnownPeople, own: KnownPeople, seen: 'copy' | 'own' = 'own'): KnownPeople {
   const contacts = mergeable.join(copy.contacts, own.contacts, (theirs, mine) => {
     const [knows, other] = seen === 'own' ? [mine, theirs] : [theirs, mine];
-    // Contacts from a backup or link have no date and little more than a name.
+    // A contact without a date comes from a backup or link and has little more than a name, so prefer the fields of the other copy.
     return joinContact(theirs, mine, knows.updatedAt || !other.updatedAt ? knows : other);
   });
   const byDid = new Map(contacts.map((contact) => [contact.did, contact]));
@@ -190,8 +190,9 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
     },
 
     /**
-     * Joins the stored contacts with a copy. Friends replace strangers, but the later disappearing timer is kept. A person who was deleted
-     * on another device stays as a stranger if `isKept` says that this device has a chat with them. Writes nothing if there is no change.
+     * Joins the stored contacts with the account copy or a backup. Friends replace strangers, but the later disappearing timer is kept. A
+     * person who was deleted on another device stays as a stranger if `isKept` says that this device has a chat with them. Writes nothing
+     * if there is no change.
      */
     async restoreKnown(copy: KnownPeople, isKept: (did: Did) => boolean = () => false): Promise<void> {
       let isNews = false;

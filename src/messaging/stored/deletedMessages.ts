@@ -14,8 +14,8 @@ const DELETED_MESSAGES_KEY: LocalKey = 'halvex_deleted_messages_v1';
  * How many deleted messages of a conversation are remembered by id. Older ones can only come back from backups, so for them ranges of ids
  * are enough.
  */
-const DELETED_IDS_KEPT_PER_CONVERSATION = 50;
-const MAX_DELETED_ID_RANGES = 50;
+const DELETED_MESSAGE_IDS_KEPT_PER_CONVERSATION = 50;
+const MAX_DELETED_MESSAGE_ID_RANGES = 50;
 
 type Thread = Conversations[Did];
 type IdRange = readonly [from: MessageId, to: MessageId];
@@ -41,7 +41,7 @@ const write = ({ ids, stretches }: Deleted, most: number) => [
   ...[...ids].slice(-most),
 ];
 
-/** Joins ranges of deleted message ids if they overlap or if no message is `left` between them. */
+/** Joins ranges of deleted message ids that overlap, and those between which no message is left. `left` has the remaining ids. */
 function joinRanges(stretches: readonly IdRange[], left: readonly MessageId[] | null): IdRange[] {
   const joined: IdRange[] = [];
   for (const [from, to] of [...stretches].sort(([a], [b]) => a - b)) {
@@ -50,7 +50,7 @@ function joinRanges(stretches: readonly IdRange[], left: readonly MessageId[] | 
     if (isOne) joined[joined.length - 1] = [start, Math.max(end, to)];
     else joined.push([from, to]);
   }
-  return joined.slice(-MAX_DELETED_ID_RANGES);
+  return joined.slice(-MAX_DELETED_MESSAGE_ID_RANGES);
 }
 
 export function createDeletedMessages() {
@@ -71,7 +71,7 @@ export function createDeletedMessages() {
   function save() {
     const all = [...byDid].map(([did, one]) => [
       did,
-      write(one, unstored.has(did) ? one.ids.size : DELETED_IDS_KEPT_PER_CONVERSATION),
+      write(one, unstored.has(did) ? one.ids.size : DELETED_MESSAGE_IDS_KEPT_PER_CONVERSATION),
     ]);
     writeLocalJson(DELETED_MESSAGES_KEY, Object.fromEntries(all));
   }
@@ -101,17 +101,17 @@ export function createDeletedMessages() {
       const key = normalizeDid(did);
       const { ids, stretches } = byDid.get(key) ?? NOTHING_DELETED;
       const all = [...new Set([...ids, ...deleted])];
-      const forgotten = all.slice(0, -DELETED_IDS_KEPT_PER_CONVERSATION).map((id): IdRange => [id, id]);
+      const forgotten = all.slice(0, -DELETED_MESSAGE_IDS_KEPT_PER_CONVERSATION).map((id): IdRange => [id, id]);
       const leftIds = left.map(({ id }) => id);
       byDid.set(key, { ids: new Set(all), stretches: joinRanges([...stretches, ...forgotten], leftIds) });
       unstored.add(key);
       save();
     },
 
-    /** The deleted messages of these conversations are gone from the disk now. */
+    /** To be called when the deleted messages of these conversations are gone from the disk. */
     settle(dids: readonly Did[]): void {
       const settled = dids.filter((did) => unstored.delete(did));
-      if (settled.some((did) => (byDid.get(did)?.ids.size ?? 0) > DELETED_IDS_KEPT_PER_CONVERSATION)) save();
+      if (settled.some((did) => (byDid.get(did)?.ids.size ?? 0) > DELETED_MESSAGE_IDS_KEPT_PER_CONVERSATION)) save();
     },
 
     /** Forgets that these messages were deleted, because the user restores them. */

@@ -34,14 +34,14 @@ export function deletedName(me: Did, post: Ref, word?: Ref): string {
 
 /** A like is identified by its time, because a person may take back a like and give another one. */
 export const likeRef = (did: Did, at: Time): Ref => ({ id: `like_${at}`, authorDid: did });
-const DELETED_LIKE = / like_(\d+)$/;
+const DELETED_LIKE_PATTERN = / like_(\d+)$/;
 
 /** The deletions in Moments in a form that can be looked up quickly. */
 export type Deleted = {
   names: ReadonlySet<string>;
   /** Posts with deleted comments or likes. */
   thinned: ReadonlySet<string>;
-  /** By post and person: likes that were given up to this time are deleted. */
+  /** For each post and person, a time: older likes of this person under the post are deleted. */
   likesUntil: ReadonlyMap<string, Time>;
 };
 
@@ -53,14 +53,14 @@ export function describeDeleted(all: Iterable<string>): Deleted {
     const parts = name.split(' ');
     if (parts.length < 3) continue;
     thinned.add(parts.slice(0, -2).join(' '));
-    const [, at] = DELETED_LIKE.exec(name) ?? [];
+    const [, at] = DELETED_LIKE_PATTERN.exec(name) ?? [];
     const whose = parts.slice(0, -1).join(' ');
     if (at) likesUntil.set(whose, Math.max(Number(at), likesUntil.get(whose) ?? 0));
   }
   return { names, thinned, likesUntil };
 }
 
-/** Until when likes of this person under this post are deleted. */
+/** The time up to which this person's likes under this post are deleted. */
 export const likesEndedAt = ({ likesUntil }: Deleted, me: Did, post: Ref, did: Did): Time | undefined =>
   likesUntil.get(deletedName(me, post, { id: '', authorDid: did }).trimEnd());
 
@@ -89,7 +89,7 @@ function newest(names: readonly string[]): string[] {
         ];
     if (writer) shares.push([`${owner ?? 'own'} ${writer}`, MAX_REMEMBERED_DELETIONS_PER_COMMENTER]);
     // A deleted like includes all earlier ones of the same person under this post.
-    if (DELETED_LIKE.test(name)) shares.push([name.replace(DELETED_LIKE, ''), 1]);
+    if (DELETED_LIKE_PATTERN.test(name)) shares.push([name.replace(DELETED_LIKE_PATTERN, ''), 1]);
     if (shares.some(([share, most]) => (counts.get(share) ?? 0) >= most)) return false;
     for (const [share] of shares) counts.set(share, (counts.get(share) ?? 0) + 1);
     return true;
@@ -115,7 +115,9 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
   let text: string | null = null;
   let deleted = describeDeleted([]);
   let own: readonly string[] = [];
-  /** Deletions that this tab has noted lately. Another tab may write at the same moment without having seen them. */
+  /**
+   * Deletions that this tab has noted lately. Another tab may overwrite them, because it has not seen them yet; then they are added again.
+   */
   let latest: readonly string[] = [];
   let isStored = true;
 
@@ -135,7 +137,7 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
   /** Reads what was deleted in Moments, in all tabs. */
   function load(): Deleted {
     const stored = read(DELETED_MOMENTS_KEY);
-    // If there was no room to store the deletions, try again.
+    // If the disk had no space for the deletions of this tab, try to store them again.
     if (stored === text && !isStored) keep([...deleted.names]);
     if (stored === text) return deleted;
     text = stored;

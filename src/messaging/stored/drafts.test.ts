@@ -35,17 +35,17 @@ test('a reply in the composer comes back after a reload, and no text of others i
 
 test.each<[what: string, text: string, change: Partial<AppState>, now: number, left: string, isEdit: boolean]>([
   ['continues', 'hello', {}, T + 60_000, 'hello', true],
-  ['without changes continues', 'helo', {}, T + 60_000, 'helo', true],
-  ['that is too late is added to the draft', 'hello', {}, T + 600_000, 'later\nhello', false],
+  ['continues, although nothing was changed yet', 'helo', {}, T + 60_000, 'helo', true],
+  ['is added to the draft if it is too late', 'hello', {}, T + 600_000, 'later\nhello', false],
   [
-    'of an unsent message is added to the draft',
+    'is added to the draft if its message was unsent',
     'hello',
     { conversations: { [BEA]: applyRecall([question, own], T + 1, ME) } },
     T + 60_000,
     'later\nhello',
     false,
   ],
-  ['without changes ends if its message is gone', 'helo', { conversations: {} }, T + 60_000, 'later', false],
+  ['ends if nothing was changed and its message is gone', 'helo', { conversations: {} }, T + 60_000, 'later', false],
   [
     'waits until its message has loaded',
     'hello',
@@ -88,7 +88,7 @@ test.each([
   ['dinner at 8', ''],
   ['dinner at 8 and bring wine', 'and bring wine'],
   ['dinners', 'dinners'],
-])('a composer with "%s" keeps "%s" after "dinner at 8" was sent in another way', (text, left) => {
+])('the draft "%s" becomes "%s" after the text "dinner at 8" was sent in another way', (text, left) => {
   const store = start({ text, replyTo });
   takeDraft(store, BEA, 'dinner at 8');
   expect(store.get().composer).toEqual({ ...emptyComposer, did: BEA, text: left });

@@ -39,7 +39,7 @@ export function beganReply({ drafts }: Pick<AppState, 'drafts'>, did: Did): Comp
   return msgId !== undefined && author ? { msgId, author } : null;
 }
 
-/** Joins the draft and another text that was written for the same message. */
+/** Puts a text below the text that the draft already has. */
 export const joinTexts = (before: string, text: string): string =>
   before.trim() ? `${before.trimEnd()}\n${text}` : text;
 

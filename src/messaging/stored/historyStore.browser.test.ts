@@ -120,7 +120,7 @@ test('a message that was deleted right before the page closed stays deleted', as
   expect(await kv.get(`${HISTORY_KEY}:${BEA}`)).toHaveLength(1);
 });
 
-test('a chat deleted in one tab also goes in the other, unless a new message arrived there', async () => {
+test('a chat that is deleted in one tab is also deleted in the other, unless a new message arrived there', async () => {
   const [a, b] = [openTab(), openTab()];
   await a.loadConversations();
   await a.saveConversations({ [BEA]: [message(T)], [CAL]: [message(T)] });

@@ -69,7 +69,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
   const deleted = createDeletedMessages();
   const isOver = (counter: AutoResetCounter) => Math.abs(now() - counter.windowStart) > SESSION_RESETS_WINDOW_MS;
 
-  /** Reads records in parts. The next part is already being read while the caller handles the present one. */
+  /** Reads records in batches. The next batch is already being read while the caller handles the present one. */
   async function* readInPieces(keys: readonly KvRecordKey[], first: () => Did | null): AsyncGenerator<KvRecords> {
     const left = new Set(keys);
     function read() {
@@ -78,7 +78,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
       const some = left.has(wanted) ? [wanted] : [...left].slice(0, CONVERSATIONS_READ_AT_ONCE);
       for (const key of some) left.delete(key);
       const piece = kv.getMany(some);
-      // Errors are reported where the part is awaited.
+      // The generator awaits this promise later and reports its error. Without a handler until then, the error would count as unhandled.
       piece.catch(() => undefined);
       return piece;
     }
@@ -90,8 +90,8 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
   }
 
   /**
-   * Loads all conversations in parts. The one that `first` names comes next. Later saves of this tab are compared with what was loaded
-   * first.
+   * Loads all conversations in batches. Before each batch, `first` may name a conversation that is needed soon, which is then read next.
+   * Later saves find this tab's changes by comparing with what was loaded here.
    */
   async function* loadThreads(first: () => Did | null = () => null): AsyncGenerator<Conversations> {
     const keys = await kv.getKeys(threadKey(''));
@@ -172,7 +172,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
         const keys = [threadKey, removedMessageIdsKey].flatMap((keyOf) => dids.map(keyOf));
         await kv.updateMany(keys, joinThreads).catch((error) => {
           if (!isQuotaExceeded(error) || !isNoting) throw error;
-          // If there is no room to note the ids of removed messages, remove the messages all the same.
+          // If the disk has no space to note the ids of removed messages, remove the messages all the same.
           const isNote = ([key]: [KvRecordKey, unknown]) => key.startsWith(REMOVED_MESSAGE_IDS_KEY);
           return kv.updateMany(keys, (records) => joinThreads(records).filter((change) => !isNote(change)));
         });

@@ -42,8 +42,8 @@ const isSame = (one: Contact, other: Contact, field: Field): boolean =>
   one[field] === other[field] || textOf(one, field) === textOf(other, field);
 
 /**
- * Dates the choices that the user has changed between two versions of a contact. They win over the old ones even if the clock was set back.
- * Returns the same record if there is nothing to note.
+ * Adds dates to the choices that the user has changed between two versions of a contact. New choices win over old ones even if the clock
+ * was set back. Returns the same record if nothing has changed.
  */
 export function withDecisions(old: Contact, next: Contact, now: Time): Contact {
   const notedAt = (field: Field) => next.decidedAt?.[field] ?? old.decidedAt?.[field];

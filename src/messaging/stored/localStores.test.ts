@@ -5,7 +5,7 @@ import { joinOwnProfile, needsProfileSetup, PROFILE_KEY, ProfileStore } from './
 beforeEach(() => stubPage());
 afterEach(() => void vi.unstubAllGlobals());
 
-test('the own profile ignores invalid stored fields, and a default name makes the app ask for a better one', () => {
+test('invalid fields of the stored profile are ignored, and a user with a default name is asked for a better one', () => {
   const avatarRef = { type: 'media_v1', cid: 'c', mime: 'image/jpeg', size: 1, name: 'a', key: 'k', iv: 'i' } as const;
   const cases: [stored: string, profile: object, asks: boolean][] = [
     ['', { avatarEmoji: '🙂' }, true],

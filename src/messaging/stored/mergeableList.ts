@@ -53,13 +53,13 @@ export function mergeableList<T extends Mergeable>({
     loadAll,
     load,
 
-    /** Stores the changes between `before` and `list`. Returns false if there is no room. */
+    /** Stores the changes between `before` and `list`. Returns false if the device has no space for them. */
     save(list: readonly T[], before: readonly T[] = load()): boolean {
       if (isSame(list, load())) return true;
       const [old, own] = [byKey(before), byKey(list)];
       const changed = [...new Set([...old.keys(), ...own.keys()])].filter((id) => !isSame(old.get(id), own.get(id)));
       const now = sharedNow();
-      /** When this tab's changes were first written. Later changes of other tabs win. */
+      /** When this tab's changes were first written. If they have to be written again, newer changes of other tabs win. */
       const since = new Map<string, number | undefined>();
       return editLocalJson(key, (value) => {
         const stored = read(value);
@@ -71,7 +71,7 @@ export function mergeableList<T extends Mergeable>({
           else next.delete(id);
         }
         const kept = newest([...next.values()]);
-        // Records that are dropped for lack of room get no mark, because the user has not removed them.
+        // Records beyond the limit are left out without a mark, because the user has not removed them.
         const isKept = byKey(kept);
         const others = stored.filter((one) => isKept.has(keyOf(one)) || !next.has(keyOf(one)));
         const all = newest(withMarks(others, kept, now));
@@ -82,12 +82,12 @@ export function mergeableList<T extends Mergeable>({
     },
 
     /**
-     * Joins the stored list with a copy, such as that of the account. Throws if there is no room, because a sign-in must not continue
-     * without the blocked people.
+     * Joins the stored list with a copy, such as that of the account. Throws if the device has no space for the result, because a sign-in
+     * must not continue without the blocked people.
      */
     restore(copy: readonly T[]): void {
       const stored = loadAll();
-      // Sort the newest last, so that always the same records are dropped if there is no room for all.
+      // Sort the newest last, so that always the same records are left out if the list is too long.
       const all = joined(copy, stored).sort((a, b) => (a.updatedAt ?? 0) - (b.updatedAt ?? 0));
       if (!isSame(newest(all), stored) && !writeLocalJson(key, newest(all)))
         throw new ErrorForUser('common.storageFull');

@@ -46,11 +46,11 @@ export function joinOwnProfile(copy: OwnProfile, own: OwnProfile): OwnProfile {
 
 export const ProfileStore = {
   load: (): ProfileRecord => ({ avatarEmoji: DEFAULT_AVATAR_EMOJI, ...readOwnProfile(readLocalJson(PROFILE_KEY)) }),
-  /** Stores the whole profile. Returns false if there is no room. */
+  /** Stores the whole profile. Returns false if the device has no space for it. */
   save: (profile: ProfileRecord): boolean => writeLocalJson(PROFILE_KEY, profile),
   /**
-   * Stores a new name or photo with its date, which is always later than the former one, even if the clock was ahead. Throws if there is no
-   * room, because the old choice would come back at the next start.
+   * Stores a new name or photo with its date, which is always later than the former one, even if the clock was ahead. Throws if the device
+   * has no space for it, because the old name or photo would come back at the next start.
    */
   choose(changes: Pick<OwnProfile, 'nickname' | 'avatarRef'>): void {
     const known = ProfileStore.load();

@@ -52,8 +52,9 @@ function causalEntry(value: unknown): CausalEntry | undefined {
 }
 
 /**
- * The status and id of a message from another device. If it was being sent there, this device does not send it: its status is what its
- * reader reported, or failed. It keeps its id, because its reader may have it, and would otherwise see it twice when it is sent again.
+ * The status and id of a message from another device. If that device was still sending it, this one does not continue: the message counts
+ * as failed, unless its reader has reported it. It keeps its id, because the reader may have it, and would otherwise see it twice when the
+ * user sends it again.
  */
 function sendingOf({ id: given, claimedId, status, reported }: Fields) {
   const known = readOneOf(status, ['sending', 'sent', 'delivered', 'read', 'failed']);

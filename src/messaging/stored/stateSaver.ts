@@ -19,13 +19,13 @@ import { joinConversations } from './storedConversations';
 import { applyOwnChanges } from './storedRecords';
 
 /** The shortest time from the beginning of one save to the next. */
-const MIN_SAVE_INTERVAL_MS = 400;
+const MIN_STATE_SAVE_INTERVAL_MS = 400;
 /**
- * After a slow save, the page pauses as long as the save took, but not longer than this. The save may only seem slow because the device
- * slept.
+ * After a slow save, the page pauses as long as the save took, but not longer than this. A save that took even longer may only seem slow,
+ * because the device slept meanwhile.
  */
-const MAX_PAUSE_AFTER_SAVE_MS = 2_000;
-const SAVE_RETRY_DELAY_MS = 5_000;
+const MAX_PAUSE_AFTER_STATE_SAVE_MS = 2_000;
+const STATE_SAVE_RETRY_DELAY_MS = 5_000;
 const STORED_STATE_CHANNEL = 'halvex-stored-state-v1';
 
 /** Tells other tabs what this one has written, deleted, restored or changed. */
@@ -68,7 +68,10 @@ export function createStateSaver({ store, historyStore }: Deps) {
   let staleContacts = false;
   let staleDrafts = false;
   let waiting: (() => void)[] = [];
-  /** Writes of signals about changes that are already shown, but could not be stored yet. They are tried again before each save. */
+  /**
+   * Functions that store a signal about a change that is already shown. They have failed or not run yet, and run before each save until
+   * they succeed.
+   */
   const first = new Set<() => Promise<unknown>>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let nextPassAt = Number.NEGATIVE_INFINITY;
@@ -127,13 +130,13 @@ export function createStateSaver({ store, historyStore }: Deps) {
   async function pass() {
     clearTimeout(timer);
     const beganAt = performance.now();
-    nextPassAt = beganAt + MIN_SAVE_INTERVAL_MS;
+    nextPassAt = beganAt + MIN_STATE_SAVE_INTERVAL_MS;
     if (!store.get().storedStateLoaded) return;
     composer = store.get().composer;
     keepComposer(store);
     const stored = waiting;
     waiting = [];
-    // If a signal cannot be stored for lack of room, continue, because the save may delete something.
+    // If the disk has no space for a signal, continue, because this save may delete something.
     for (const write of first) await write().catch(() => undefined);
     [isPassing, isDue] = [true, false];
     try {
@@ -146,11 +149,11 @@ export function createStateSaver({ store, historyStore }: Deps) {
       console.error('[StateSaver] not saved, trying again', error);
       problem = error;
       waiting = [...stored, ...waiting];
-      timer = setTimeout(save, SAVE_RETRY_DELAY_MS);
+      timer = setTimeout(save, STATE_SAVE_RETRY_DELAY_MS);
     }
     // Pause as long as the save took, so that the page stays responsive in a long conversation.
     const endedAt = performance.now();
-    nextPassAt = Math.max(nextPassAt, endedAt + Math.min(endedAt - beganAt, MAX_PAUSE_AFTER_SAVE_MS));
+    nextPassAt = Math.max(nextPassAt, endedAt + Math.min(endedAt - beganAt, MAX_PAUSE_AFTER_STATE_SAVE_MS));
     isPassing = false;
     if (isDue) schedule();
   }
@@ -202,7 +205,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
       return store.get().storedStateLoaded;
     },
 
-    /** Takes over contacts, and these conversations, after they were written directly to the storage. */
+    /** Loads the contacts and the given conversations again, after other code has written them directly to the storage. */
     reread(threads: readonly Did[] = []): Promise<void> {
       staleContacts = true;
       for (const did of threads) staleThreads.add(normalizeDid(did));

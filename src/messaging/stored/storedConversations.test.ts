@@ -32,7 +32,7 @@ test('reactions and read marks from several tabs are joined person by person', (
   expect(reactionsIn(joinThread(row({}), row({}, { recalled: true }), row({ [ME]: '❤️' })))).toEqual({ [ME]: '❤️' });
 });
 
-test('an older tab keeps fields of a message that it does not know, and takes over their changes', () => {
+test('a tab with an older build keeps fields of a message that it does not know, and takes over changes of these fields', () => {
   const of = (stars: number, more: Partial<ChatMessage> = {}) => [{ ...message(T, 'tea'), stars, ...more }];
   expect(toStoredThread(of(1, { recalledText: 'only shown' }))).toEqual(
     toStoredThread([message(T, 'tea')]).map((one) => ({ ...one, stars: 1 })),
@@ -63,7 +63,7 @@ test('the latest edit or unsending wins, even if another tab stored the message 
     expect(said(joinThread(before, theirs, mine)), what).toEqual(said(expected));
 });
 
-test('a message counts as read, although the tab with the receipt did not know yet that it was sent', () => {
+test('an own message counts as read, although the tab that got the receipt did not know yet that the message was sent', () => {
   const own = (status: MessageStatus, reported?: 'delivered' | 'read') => [
     message(T, 'mine', { isSelf: true, senderDid: ME, status, reported }),
   ];
@@ -95,7 +95,7 @@ test('a photo that one tab has sent shows once and as sent, although another tab
       expect(joinThread(before, theirs, mine)).toEqual(sent);
 });
 
-test('a message that two tabs placed differently is kept once, and one that arrived at the same moment is not lost', () => {
+test('an own message to which two tabs gave different ids is kept once, and a received message with the same id is not lost', () => {
   const text = (id: number, body: string, more: Partial<ChatMessage> = {}) =>
     message(id, encodeRichMessage({ body, id: T }), { ...(id !== T && { claimedId: T }), ...more });
   const own = (id: number, status: MessageStatus) => text(id, 'mine', { isSelf: true, senderDid: ME, status });
@@ -105,7 +105,7 @@ test('a message that two tabs placed differently is kept once, and one that arri
     ['mine', 'sent'],
     ['theirs', undefined],
   ];
-  // One tab has just received a message with the id that the other tab used for its own.
+  // One tab has just received a message with the id that the other tab has given to a message of the user.
   const writer = [own(T, 'sent'), text(T + 1, 'theirs')];
   expect(shown(joinThread([], [text(T, 'theirs')], writer))).toEqual(both);
   // Both tabs have given the message another id.

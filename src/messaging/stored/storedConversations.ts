@@ -36,7 +36,10 @@ function saidLast(mine: ChatMessage, theirs: ChatMessage, before?: ChatMessage):
   return isLater && !isOld ? { text, recalled, isEdited, editedAt, editHistory } : {};
 }
 
-/** If one tab has uploaded a file, its message is not waiting any more. The timer of a disappearing message began then. */
+/**
+ * If one tab has uploaded the file of a message, uses that tab's text, which has the file's address, and its `expireAt`, because the time
+ * of a disappearing message begins after the upload.
+ */
 function textOf(joined: ChatMessage, copies: readonly ChatMessage[]): Pick<ChatMessage, 'text' | 'expireAt'> {
   const { text, expireAt } = (isFilePending(joined) && copies.find((copy) => !isFilePending(copy))) || joined;
   return { text, expireAt };

@@ -81,7 +81,7 @@ export function storedRecords<T extends object>(
         const names = changedFields(old ?? my, their);
         if (!names.length) continue;
         const news: Values = {};
-        // If both tabs added the same record, a missing field is no change.
+        // If both tabs added the same record, the other tab has not removed the fields that only this tab's record has, so keep them.
         for (const name of names) if (old || name in their) news[name] = (their as Values)[name];
         const next = settle({ ...my, ...news }, my, their, old);
         if (!changedFields(my, next).length) continue;

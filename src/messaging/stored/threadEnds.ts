@@ -11,7 +11,9 @@ import { normalizeConversations, toStoredThread } from './storedConversations';
 export const LAST_MESSAGES_KEY = 'halvex_thread_ends_v1';
 export const endKey = (did: Did): KvRecordKey => `${LAST_MESSAGES_KEY}:${did}`;
 
-/** For the list of chats: how many notices are kept after the last message, and how many unread messages with an "@" before it. */
+/**
+ * Limits what is kept of a conversation for the list of chats: notices after the last message, and unread messages with an "@" before it.
+ */
 const MAX_NOTICES_IN_CHAT_PREVIEW = 5;
 
 type Thread = Conversations[Did];

@@ -26,11 +26,11 @@ const cases: [
 ][] = [
   ['was unsent', secret, (all) => applyRecall(all, T, BEA), false],
   ['has disappeared', { ...secret, expireAt: T + 9 }, gone, false],
-  ['was deleted here alone', secret, gone, true],
+  ['was deleted only on this device', secret, gone, true],
 ];
 
 test.each(cases)(
-  'a quote keeps the text of a message that was only deleted here, and loses it otherwise: the message %s',
+  'quotes lose the text of a message that was unsent or has disappeared, but not of one that was only deleted on this device: the message %s',
   async (_, original, then, stays) => {
     const kv = createMemoryKv();
     const history = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: () => T });
@@ -45,7 +45,7 @@ test.each(cases)(
     expect(await hasWords()).toBe(stays);
     expect(emptied.length > 0).toBe(!stays);
 
-    // The removed message may leave the conversation completely, and other replies arrive late.
+    // Even if the quoted message is not in the conversation any more, later replies to it must be treated in the same way.
     await history.saveConversations({ [BEA]: [answer(T + 1)] });
     const { [BEA]: thread } = await history.saveConversations({ [BEA]: [answer(T + 1), answer(T + 2)] });
     expect(await hasWords()).toBe(stays);

@@ -90,8 +90,9 @@ export function emptyWaitingQuotes<J extends { id: MessageId; conversationId: Di
 }
 
 /**
- * Empties quotes in a conversation before it is stored in place of `before`. `newNames` replaces the `stored` ids of removed messages.
- * `isGone` is set if a quote was emptied, because waiting messages may contain it, too.
+ * Empties quotes in a conversation before it is stored in place of `before`. `stored`: the noted ids of removed messages. If there are more
+ * now, `newNames` has all of them. If a quote was emptied, `isGone` says which messages were removed, because quotes in the outbox must be
+ * emptied, too.
  */
 export function withoutRemovedQuotes(
   thread: Thread | undefined,

@@ -36,9 +36,9 @@ export const messagingStore = (state: Partial<AppState> = {}): Store =>
     ...state,
   } as AppState);
 
-/** For tests with only one device of the account. */
+/** The service `otherDevice` for tests in which the account has only one device. */
 export const onlyDevice = { mayTell: () => true, mayActForAccount: () => true };
-/** For tests in which the user does not hide their presence. */
+/** The service `presenceGuard` for tests in which the user does not hide their presence. */
 export const notHiding = { mayAnswer: () => true, whenMayAnswer: async () => {} };
 
 /** Replaces the outbox for files in tests that send none. */

@@ -41,7 +41,7 @@ function createTab(state: Partial<AppState>) {
     /** Presses the button of the last toast. */
     pressToast: undefined as (() => void) | undefined,
     decrypt: async ({ text, fails, type }: CipherEnvelope) => {
-      // The test chooses the error: `fails` is an error code of the crypto worker or another text.
+      // If the envelope has `fails`, decrypting it throws this error: an error code of the crypto worker, or another text.
       if (fails) throw readFailure({ error: fails, code: fails });
       return {
         text: text as string,

@@ -125,7 +125,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
       contactStore: known.contactStore,
       network: { isOnline: () => true, page: new EventTarget() },
     }),
-    // Replaces the screens and other features of the app.
+    // Simple replacements for the screens and other features of the app, which these tests leave out.
     session: null,
     features: groupRooms({ services }),
     toast: (text: string) => void toasts.push(text),

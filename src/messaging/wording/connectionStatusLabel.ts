@@ -9,7 +9,7 @@ const CONNECTION_STATUS_LABELS: readonly [status: RegExp, key: TextKey][] = [
   [/重连|reconnect/i, 'thread.connReconnecting'],
 ];
 
-/** The text next to the connection's dot; empty while connected. `kind` is the colour of the dot. */
+/** The text next to the dot that shows the state of the connection; empty while connected. `kind` is the colour of the dot. */
 export function connectionStatusLabel(status: string, kind: string): string {
   if (kind === 'ok' || status === 'ok') return '';
   const key = CONNECTION_STATUS_LABELS.find(([pattern]) => pattern.test(status))?.[1];

@@ -25,7 +25,7 @@ export type Reader = {
 type Said = [key: TextKey, params?: TextParams] | undefined;
 type By = { byDid: Did; byName: string };
 
-/** An announcement is cut to this length, because it is shown in full above the chat. */
+/** The notice of an announcement shows only this many characters, because the whole announcement is shown above the chat. */
 const MAX_ANNOUNCEMENT_PREVIEW_LENGTH = 120;
 
 /** How long a member is muted, rounded to whole minutes, because the change reached the gateway a moment after it was made. */
@@ -125,7 +125,7 @@ export function groupSystemText({ id, text, senderDid }: ChatMessage, { contacts
           : byWhom(event, 'groupSys.youMutedMember', 'groupSys.peerMutedMember', about);
       }
       case 'group_invite':
-        // If the invitation came from the group itself, its creator is named.
+        // If the invitation names the group itself as its sender, show the group's creator instead.
         return [
           'groupSys.inviteJoin',
           {

@@ -1,11 +1,14 @@
-/** A device's connection to the gateway. Frames arrive in order in both directions, and are lost if the connection breaks meanwhile. */
+/**
+ * A device's connection to the gateway. Frames arrive in order in both directions. If the connection breaks, the frames on their way are
+ * lost.
+ */
 import type { Chance } from '../../../crypto/core/testing/chance';
 import { type GatewaySocket, SOCKET_CONNECTING, SOCKET_OPEN } from '../../../gateway/gatewayPorts';
 import type { GatewayEvent } from '../../../gateway/wire';
 import type { Gateway } from './gateway';
 import { inPage, outsidePages, type Page } from './pages';
 
-const SOCKET_CLOSED = 3;
+const SOCKET_STATE_CLOSED = 3;
 type Socket = { -readonly [K in keyof GatewaySocket]: GatewaySocket[K] };
 
 /** State of a simulated connection. "cut": the device knows that it is offline. "dead": nothing arrives, but neither end notices. */
@@ -45,7 +48,7 @@ export function createConnection(gateway: Gateway, chance: Chance) {
       };
       const end = () => {
         open.delete(end);
-        socket.readyState = SOCKET_CLOSED;
+        socket.readyState = SOCKET_STATE_CLOSED;
         inPage(page, () => page.isClosed || socket.onclose?.({} as never));
       };
       const socket: Socket = {
@@ -60,7 +63,7 @@ export function createConnection(gateway: Gateway, chance: Chance) {
         send: (text) => up(20, () => take?.(JSON.parse(text))),
         close() {
           open.delete(end);
-          socket.readyState = SOCKET_CLOSED;
+          socket.readyState = SOCKET_STATE_CLOSED;
         },
       };
       open.add(end);

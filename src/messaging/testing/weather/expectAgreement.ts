@@ -38,7 +38,10 @@ function fail(world: World, what: string, more = ''): never {
   throw new Error(`${what}${more && `: ${more}`}\n${describe(world)}\n`);
 }
 
-/** Whether the writer cannot know the place of the message for its readers, or whether an edit or unsending came in time. */
+/**
+ * Whether writer and readers may disagree about the position of a message, or about whether its edit or unsending came in time, because
+ * they know different times of the same envelope.
+ */
 const isUncertain = ({ texts, gateway }: World, body: string) =>
   [...texts.of(body).envelopeIds].some((id) => gateway.doesTimeDiffer(id));
 
@@ -92,7 +95,7 @@ export function expectAgreement(world: World): void {
   expectTrueMarks(world, views);
 }
 
-/** Checks that "sending", "sent", "delivered" and "read" are true. */
+/** Checks that the status of each message is true: "sending", "sent", "delivered" or "read". */
 function expectTrueMarks(world: World, views: readonly View[]): void {
   const readers = (name: string) => world.all.filter((person) => person.name !== name);
   const isNewFor = (reader: string, name: string) =>

@@ -11,8 +11,8 @@ type StoredDelivery = InboundDelivery & { delivery_id: string; at: number };
 /** What the simulated gateway has stored on its disk. */
 type DiskContents = { boxes: Map<Did, StoredDelivery[]>; known: Map<string, StoredDelivery> };
 /**
- * Whether an envelope has a message. Apps notice missing messages and ask for them. Signals such as edits are sent only once, so this
- * gateway never loses them.
+ * Whether an envelope contains a message and not a signal. This gateway loses only messages, because apps notice missing ones and ask for
+ * them, but send a signal, such as an edit, only once.
  */
 const isMessage = ({ envelope }: StoredDelivery) => envelope.notify !== false && !envelope.service;
 
@@ -66,7 +66,7 @@ export function createGateway() {
   return {
     bundleOf: (did: Did) => bundles.get(did),
     /**
-     * Whether the sender and the readers of an envelope go by different times, and cannot know it. Either the gateway forgot that it had
+     * Whether the sender and the readers know different times of an envelope, and cannot notice it. Either the gateway forgot that it had
      * accepted the envelope, and accepted it again minutes later. Or the gateway's clock was far ahead, and was corrected before the
      * delivery.
      */
@@ -75,7 +75,7 @@ export function createGateway() {
     /** Opens a connection. `tell` brings events to the app, and the returned function takes the app's frames. */
     connect(tell: (event: GatewayEvent) => void) {
       let me: Did = '';
-      /** Messages that were accepted since the last heartbeat. */
+      /** What this person has sent and the gateway has accepted since the last heartbeat. */
       let taken: [id: string, at: number][] = [];
       function takeAll(recipients: readonly Did[], envelope: RelayEnvelope) {
         const at = Math.min(...recipients.map((did) => take(did, envelope)));
@@ -115,11 +115,11 @@ export function createGateway() {
         waiting.has(delivery) || Date.now() - delivery.at > DISK_COMMIT_DELAY_MS;
       kept.known = new Map([...kept.known].filter(([, delivery]) => isKept(delivery)));
     },
-    /** The gateway no longer recognises any duplicate, as after a day. */
+    /** Makes the gateway forget which envelopes it has accepted, as it does after a day. It no longer recognises duplicates then. */
     forget: () => kept.known.clear(),
     /**
-     * Loses some messages of a mailbox, also from the backup. If a restore brought such a message back, its reader would see the old text,
-     * because they had already dropped its edit. The writer's app sends it again with the new text.
+     * Loses some messages of a mailbox, also from the gateway's backup. Otherwise a restored backup could deliver a message whose edit the
+     * reader had ignored, because the message was missing. The writer's app sends the lost message again with its edited text.
      */
     lose(did: Did, chance: Chance) {
       const isLost = (delivery: StoredDelivery) => isMessage(delivery) && chance.below(3) === 0;

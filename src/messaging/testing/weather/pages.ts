@@ -7,7 +7,7 @@ import { afterEach, beforeEach, vi } from 'vitest';
 import { memoryStorage } from '../../../device/testing/stubPage';
 import type * as Clock from '../../../foundation/clock';
 
-/** The morning of 2026-01-01. */
+/** The moment at which simulated time begins: the morning of 2026-01-01. */
 const START_TIME = 1_767_254_400_000;
 
 export type Page = {

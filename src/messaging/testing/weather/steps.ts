@@ -10,14 +10,17 @@ import type { App } from './tab';
 import { bodyOf, type Texts } from './writtenMessages';
 
 const [HOUR_MS, DAY_MS] = [3_600_000, 86_400_000];
-/** After this sleep, a waiting edit comes too late, but a waiting message still stands at the time when it was written. */
+/**
+ * How long the devices sleep in some steps: long enough to make a waiting edit come too late, but so short that a waiting message still
+ * appears at the time when it was written.
+ */
 const SHORT_SLEEP_MS = 180_000;
 
 export type World = {
   all: readonly Person[];
   gateway: Gateway;
   texts: Texts;
-  /** The conversation in which this person writes to the others. */
+  /** The id of the conversation in which this person writes to the others. */
   placeOf(person: Person): Did;
 };
 export type Context = World & { person: Person; tab: Tab; chance: Chance };
@@ -85,7 +88,7 @@ export const EVERYDAY_STEPS: Steps = [
       const { person, tab, texts, chance } = context;
       person.setConnection('cut');
       const cutAt = person.connectionChangedAt();
-      // By then all tabs know that the phone is offline.
+      // Wait until all tabs know that the phone is offline.
       await sleep(500);
       const act = user(async ({ app, did, rows }) => {
         const row = rows.findLast(isOwn);
@@ -137,7 +140,7 @@ export const EVERYDAY_STEPS: Steps = [
     4,
     'writes for later',
     user(({ person, texts, app, did, chance }) => {
-      // If the phone's clock is ahead, the chosen time would only come hours or days later.
+      // Skip this step if the phone's clock is ahead, because the message would then be sent hours or days later.
       if (person.isClockAhead()) return;
       const body = texts.next(person.name);
       const at = Date.now() + chance.below(8_000);

@@ -101,7 +101,7 @@ export async function openApp({ page, name, kv, line, chance, fetch, tabNumber, 
     scheduledMessages: createScheduledMessages(common),
     messageActions: createMessageActions({ ...app, now, nextFrame() {} }),
     conversationActions: createConversationActions(app),
-    // Replacements for screens and other features.
+    // Simple replacements for the screens and other features of the app, which the simulation leaves out.
     session: null,
     features: groupRooms(app),
     toast() {},

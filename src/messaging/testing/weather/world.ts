@@ -10,8 +10,8 @@ import type { World } from './steps';
 import { createTexts } from './writtenMessages';
 
 const USER_NAMES = ['ann', 'bob', 'cal'];
-/** A usual schedule has about 3,000 timers. */
-const MAX_TIMERS = 1e6;
+/** Ends a schedule that would never stop. A usual one has about 3,000 timers. */
+const MAX_TIMERS_PER_SCHEDULE = 1e6;
 /** The real `setImmediate` lets all promises settle between two simulated timers. */
 const { setImmediate } = globalThis;
 
@@ -63,7 +63,7 @@ export async function inSimulatedTime(...given: Parameters<typeof runSchedule>):
   });
   playing.catch(() => 'met below');
   for (let i = 0; !isOver; i++) {
-    if (i > MAX_TIMERS) throw new Error('It never ends');
+    if (i > MAX_TIMERS_PER_SCHEDULE) throw new Error('It never ends');
     vi.advanceTimersToNextTimer();
     await new Promise((next) => setImmediate(next));
   }

@@ -7,8 +7,10 @@ import { parsePeerControl } from '../../../protocol/controlMessage';
 import { decodeEnvelope } from '../../../protocol/messageEnvelope';
 import type { App } from './tab';
 
-/** Longer than a phone is offline or has a full disk while its user is awake. */
-const MAX_SENDING_DELAY_MS = 15_000;
+/**
+ * A change that is older than this has certainly left the phone. Longer than a phone is offline or has a full disk while its user is awake.
+ */
+const MAX_AGE_OF_UNSENT_CHANGES_MS = 15_000;
 
 type WrittenMessage = {
   by: string;
@@ -62,12 +64,18 @@ export function createTexts() {
         control?.kind === 'recall' || control?.kind === 'edit' ? byId.get(`${by} ${control.msgId}`) : text;
       changed?.envelopeIds.add(envelopeId);
     },
-    /** Notes that the writer was told that the message will arrive. Does nothing if the page closes before `sending` resolves. */
+    /**
+     * Waits for the result of `sending`, and notes that the writer was told that the message will arrive. If the page closes before,
+     * nothing is noted.
+     */
     async promised(body: string, sending: Promise<unknown>): Promise<void> {
       const outcome = await sending;
       if (outcome !== 'refused' && outcome !== 'failed') of(body).isPromised = true;
     },
-    /** All phones were off for this time, so nothing was sent. */
+    /**
+     * To be called after all phones were off for this time. Nothing was sent meanwhile, so the time does not count for changes that have
+     * yet to leave.
+     */
     slept(ms: number) {
       for (const { changedAt } of all.values()) for (const [by, at] of changedAt) changedAt.set(by, at + ms);
     },
@@ -75,7 +83,7 @@ export function createTexts() {
     unsent(body: string) {
       of(body).isUnsent = true;
     },
-    /** The writer was offline from before this text was written until it was unsent, so nobody may read it. */
+    /** Notes a text that nobody may ever read, because its writer was offline from before writing it until after unsending it. */
     unsentOffline: (body: string) => void unsentOffline.push(body),
     readThoughUnsentOffline: () => unsentOffline.filter((body) => wordsRead.has(body)),
     deleted: (body: string, by: string) => void of(body).isGoneFor.add(by),
@@ -84,7 +92,7 @@ export function createTexts() {
      * the user had not seen arrive again.
      */
     movedBy(by: string, withChats: boolean) {
-      const isRecent = (at = 0) => Date.now() - at < MAX_SENDING_DELAY_MS;
+      const isRecent = (at = 0) => Date.now() - at < MAX_AGE_OF_UNSENT_CHANGES_MS;
       for (const { by: writer, seenBy, isGoneFor, changedAt } of all.values()) {
         const isLost = isRecent(changedAt.get(by)) || (writer === by && seenBy.size < 2);
         if (isLost || (!withChats && seenBy.has(by))) isGoneFor.add(by);
