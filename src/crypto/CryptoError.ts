@@ -2,15 +2,15 @@
 import { readFields, readNumber, readText } from '../foundation/readers';
 
 export type CryptoCode =
-  /** The message was decrypted before. */
+  /** This message was already decrypted: it is a duplicate. */
   | 'repeat'
-  /** This device has no session with the sender, or not the sender's key for that group. */
+  /** This device has no session with the sender, or not the sender's key for the group of this message. */
   | 'no session'
   /** The message or file can never be decrypted: it is damaged or forged. */
   | 'unreadable'
   /**
-   * The group message is older than the sender key that this device got. It can never be decrypted, so the writer's app
-   * is asked for it.
+   * The group message was sent before the first message that the received sender key can decrypt. So the writer's app
+   * is asked to send it again.
    */
   | 'older'
   /** The peer has published no valid keys, or the gateway did not answer. */
@@ -22,7 +22,10 @@ export type CryptoCode =
   /** The stored account can only be decrypted with its seed, which is in the vault. */
   | 'locked';
 
-/** All error texts of the crypto core and of key lookups. None of them quotes what was given. */
+/**
+ * All error texts of the crypto core and of key lookups. None of them quotes the input, which may contain keys or
+ * messages.
+ */
 const ERROR_CODES = {
   'session not established': 'no session',
   'duplicate message rejected': 'repeat',
@@ -73,7 +76,7 @@ export const codeOf = (error: unknown): CryptoCode | undefined =>
 
 export const decryptingMsOf = (error: unknown): number => (error instanceof CryptoError ? error.tookMs : 0);
 
-/** Whether the error is about the request itself, so that any other tab would give the same answer. */
+/** Whether the request itself is wrong, so that it would fail in any other tab, too. */
 export const isRequestError = (error: unknown): boolean =>
   error instanceof CryptoError && error.code !== 'broken' && error.code !== 'locked';
 

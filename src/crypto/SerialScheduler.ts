@@ -9,7 +9,10 @@ import { LeadershipLost, type StateStep, type Term } from './stateStore';
 
 export type EngineState = {
   engine: CryptoEngine;
-  /** This tab's term as the leading tab in which the state was loaded; null if another tab was leading. */
+  /**
+   * The term of this tab as the leading tab, at the time when the state was loaded. Null if another tab was leading
+   * then.
+   */
   term: Term | null;
   spkRotatedAt: number;
 };
@@ -58,7 +61,7 @@ type Deps = {
  * The limits of one batch of crypto tasks. Many tasks should share one write to the database, but the user must not
  * notice the wait.
  */
-const MAX_BATCH_MS = 10;
+const MAX_BATCH_DURATION_MS = 10;
 const MAX_TASKS_PER_BATCH = 50;
 
 export type SerialScheduler = ReturnType<typeof createSerialScheduler>;
@@ -96,7 +99,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
     const settle: (() => void)[] = [];
     const started: Job[] = [];
     const spkRotatedAt = state.spkRotatedAt;
-    const end = now() + MAX_BATCH_MS;
+    const end = now() + MAX_BATCH_DURATION_MS;
     const queue = queues.find(({ length }) => length) ?? [];
     while (started.length < MAX_TASKS_PER_BATCH && now() < end) {
       const job = queue.shift();
@@ -116,8 +119,8 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
     const from = started.at(-1)?.from;
     if (from && now() >= end) queue.sort((one, other) => Number(one.from === from) - Number(other.from === from));
 
-    // Errors, too, are only reported if this tab still leads: a valid message may have been refused because the state
-    // was outdated.
+    // Before reporting an error, too, check that this tab still leads: if it does not, its state was outdated, and it
+    // may have refused a valid message.
     if (state.term && started.some((job) => job.leads)) {
       try {
         await persist(state.term, {

@@ -23,7 +23,7 @@ const init = (given: Partial<Payload<'INIT'>> = {}): Payload<'INIT'> => ({
   ...given,
 });
 
-/** A simulated world with a gateway that has the key bundles in `published`. */
+/** Simulates browsers, and a gateway that has the key bundles in `published`. */
 function setUp(seed = 1, options?: BrowserOptions) {
   const world = createWorld(seed);
   const published = new Map<string, PrekeyBundle>();
@@ -180,7 +180,7 @@ describe('several tabs of one browser', () => {
     expect([first.isLeader(), second.isLeader()]).toEqual([false, true]);
   });
 
-  test('a tab does not take the lead because a contact has no keys', async () => {
+  test('if a contact has no keys, a tab does not take the lead to look for them itself', async () => {
     const { world, browser, holdGateway } = setUp();
     const mine = browser();
     const [first, second] = [mine.openTab(), mine.openTab()];
@@ -223,7 +223,7 @@ describe('several tabs of one browser', () => {
   });
 
   test.each(['none', 'never answer'] as const)(
-    'the tab that started last leads if the browser locks are: %s',
+    'if the browser has no working locks (%s), the tab that started last leads',
     async (locks) => {
       const { world, browser } = setUp(1, { locks });
       const mine = browser();
@@ -276,7 +276,7 @@ describe('messages between two people', () => {
     await expect(read()).rejects.toThrow('duplicate message rejected');
   });
 
-  test('a duplicate group message gives the same text, but not with a changed sender', async () => {
+  test('a duplicate group message gives the same text, but is refused if its sender was changed', async () => {
     const { world, ann, bob } = await twoPeople();
     const groupId = 'did:quor:group:0011223344556677';
     const distribution = await world.value(ann.ask('GROUP_ADVANCE_EPOCH', { groupId, epoch: 0 }));
@@ -317,7 +317,7 @@ describe('messages between two people', () => {
     await expect(read(second)).rejects.toThrow('duplicate message rejected');
   });
 
-  test('a private message cannot be replayed in a group, nor a group message elsewhere', async () => {
+  test('a private message cannot be replayed in a group, nor a group message in another chat', async () => {
     const { world, ann, bob, annDid, send } = await twoPeople();
     const [groupId, elsewhere] = ['did:quor:group:0011223344556677', 'did:quor:group:7766554433221100'];
     const distribution = await world.value(ann.ask('GROUP_SENDER_DISTRIBUTION', { groupId }));
@@ -351,7 +351,7 @@ describe('messages between two people', () => {
     await expect(world.value(waiting)).rejects.toThrow('PEER_NO_KEYS');
   });
 
-  test('the keys of a contact who has none are looked up again at growing intervals', async () => {
+  test('if a contact has no keys, the crypto worker looks for them again at growing intervals', async () => {
     const { world, ann, requests } = await twoPeople();
     const nobody = { peerDid: `did:quor:${'0'.repeat(32)}`, plaintext: 'hi' };
     const asked = [];
@@ -363,7 +363,8 @@ describe('messages between two people', () => {
     expect(asked.slice(0, 9)).toEqual([5, 1, 1, 1, 1, 1, 0, 1, 0]);
     expect(asked.slice(-20).filter(Boolean)).toEqual([1, 1]);
 
-    // Group keys are handed out with `looksOnce`, one lookup for each attempt. After that, a message still gets all five lookups.
+    // With `looksOnce`, as for handing out group keys, each attempt looks up the keys only once. A message after that
+    // still gets all five lookups.
     const other = { peerDid: `did:quor:${'1'.repeat(32)}`, plaintext: 'hi' };
     for (const [looksOnce, count] of [
       [true, 1],
@@ -375,19 +376,19 @@ describe('messages between two people', () => {
     }
   });
 
-  test('an invalid key bundle is fetched again from the gateway', async () => {
+  test('if the page passes an invalid key bundle, the crypto worker fetches a new one from the gateway', async () => {
     const { published, annDid, bobDid, requests, send } = await twoPeople();
     const spoilt = { ...published.get(bobDid)!, prekey: published.get(annDid)!.prekey };
     expect((await send('hi', spoilt)).type).toBe('PREKEY_MESSAGE');
     expect(requests).toEqual([expect.stringContaining('/prekeys/did')]);
   });
-  test('a key bundle of another person is ignored', async () => {
+  test('if the page passes the key bundle of a wrong person, the crypto worker fetches the right one', async () => {
     const { published, annDid, requests, send } = await twoPeople();
     expect((await send('hi', published.get(annDid))).type).toBe('PREKEY_MESSAGE');
     expect(requests).toEqual([expect.stringContaining('/prekeys/lookup')]);
   });
 
-  test('if the session cannot be stored, encrypting fails and the next message is readable', async () => {
+  test('if the disk is full, encrypting a message fails, and the next message can be decrypted', async () => {
     const setting = setUp();
     const { world, published } = setting;
     const mine = setting.browser();

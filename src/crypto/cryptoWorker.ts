@@ -55,7 +55,7 @@ type Request = { id: number; action: ActionName; payload?: unknown };
 type EngineTaskOf = (state: EngineState, payload: never, now: number) => unknown;
 type Handlers = { [K in Exclude<ActionName, TaskName>]: (payload: Payload<K>) => Result<K> | Promise<Result<K>> };
 
-/** How often a request is tried again because another tab took the lead meanwhile. */
+/** How often a request is tried if other tabs take the lead in the meantime. */
 const MAX_ATTEMPTS_PER_REQUEST = 8;
 
 export function createCryptoWorker(deps: CryptoWorkerDeps) {
@@ -263,8 +263,8 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
       } catch (error) {
         failure = error;
         if (error instanceof LeadershipLost || error instanceof LeadingNow) continue;
-        // A request that is itself wrong fails in every tab. Taking the lead for it would only move the gateway
-        // connection and end a call in the other tab.
+        // A wrong request fails in every tab. Taking the lead for it would not help, but would move the gateway
+        // connection to this tab and end a call in the other one.
         if (here || isRequestError(error)) throw error;
       }
       if (!(await leadership.stealLeaderLock())) throw failure;

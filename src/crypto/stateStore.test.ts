@@ -22,7 +22,7 @@ function accountWithPeers() {
 
 /** Older forms of stored records, which the app reads but does not write any more. */
 const onlyRead: [what: string, write: (text: string) => Promise<string>, readable: 'always' | 'with the seed'][] = [
-  ['as plain text', async (text) => text, 'always'],
+  ['stored as plain text', async (text) => text, 'always'],
   [
     'encrypted with a key from the seed and the stored salt',
     async (text) => {
@@ -53,7 +53,7 @@ const onlyRead: [what: string, write: (text: string) => Promise<string>, readabl
 ];
 
 test.each(onlyRead)(
-  'an older record, %s, is read and stored again in the present form',
+  'a record in an older form (%s) is read and stored again in the present form',
   async (_what, write, readable) => {
     const ann = accountWithPeers();
     const kv = createMemoryKv<CryptoRecordKey>({
@@ -102,7 +102,7 @@ test('unreadable records are skipped, but an unreadable identity without a seed 
   expect(await store.load(SEED)).toMatchObject({ identity: null });
 });
 
-test('only the tab that took the lead last can store', async () => {
+test('only the tab that took the lead last can write to the database', async () => {
   const kv = createMemoryKv<CryptoRecordKey>();
   const [one, two] = [createStateStore({ kv, subtle, now }), createStateStore({ kv, subtle, now })];
   const changes = { identity: '{}', sessions: {} };
@@ -113,7 +113,7 @@ test('only the tab that took the lead last can store', async () => {
   await expect(one.persistEngineState(first, { changes })).rejects.toThrow('another tab leads');
   await two.persistEngineState(second, { changes });
 
-  // After the database was deleted, leader numbers begin again, but the former leader still cannot write.
+  // After the database was deleted, leader numbers begin at 1 again, but the former leader still cannot write.
   await kv.delete({ prefix: '' as 'leader' });
   await expect(two.persistEngineState(second, { changes })).rejects.toThrow('another tab leads');
   expect((await one.claim('one', 0)).epoch).toBe(1);

@@ -11,7 +11,9 @@ import type { GatewayPorts, TabChannel, Undo } from './gatewayPorts';
 export const GATEWAY_RPC_CHANNEL = 'halvex-gateway-rpc-v1';
 const LEADING_TAB_ANSWER_TIMEOUT_MS = 60_000;
 
-/** The leading tab's answer while it is not logged in. It has not kept the request, so the other tab must try again later. */
+/**
+ * The leading tab's answer to a request while it is not logged in. It does not keep the request, so the other tab must send it again later.
+ */
 export const NOT_LOGGED_IN_ERROR = 'not_ready';
 
 /**
@@ -115,7 +117,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       try {
         channel?.postMessage({ type: 'gw_result', id, ...answer });
       } catch {
-        // Ignore the error: without an answer, the other tab asks again or gives up.
+        // Ignore the error: if the other tab gets no answer, it sends the request again or gives up.
       }
     };
     if (isConfirmedLater(request)) reply({ ok: true, sent: false });
@@ -129,7 +131,8 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       const { type: _type, id, ...request } = message;
       void handleProxyOutbound(id, request as ConnectionRequest);
     }
-    // A former leading tab that was frozen still answers for its own dead connection. Tell the other tabs that this one is logged in.
+    // A former leading tab that was frozen may still answer a request, and say that it is not logged in. So tell the other tabs again that
+    // this tab is.
     if (message.type === 'gw_result' && message.error === NOT_LOGGED_IN_ERROR && isReady()) announceLogin();
   }
 

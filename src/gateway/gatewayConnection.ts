@@ -14,13 +14,16 @@ import { type GatewayPorts, type GatewaySocket, SOCKET_OPEN, type Undo } from '.
 import { createHeartbeatReceipts } from './heartbeatReceipts';
 import type { GatewayAction } from './wire';
 
-/** Gateways close the connection when a frame is longer. Never send such a frame, because it would be repeated after each reconnect. */
+/**
+ * A gateway closes the connection when it receives a longer frame. So a longer frame is never sent: it would be repeated after each
+ * reconnect, and close the connection again.
+ */
 const MAX_FRAME_LENGTH = 2_000_000;
 /** The time limit for opening the socket, and again for logging in. */
 const LOGIN_TIMEOUT_MS = 15_000;
 /**
- * The time limit for opening the socket if another gateway could be tried instead. Each failure extends it, because the connection may only
- * be slow.
+ * The time limit for opening the socket if the client knows other gateways to try. Each failure extends the limit, because perhaps the
+ * network is just slow.
  */
 const CONNECT_TIMEOUT_WITH_ALTERNATIVES_MS = 5_000;
 
@@ -123,7 +126,7 @@ export function createGatewayConnection(
       request = { ...request, recipients };
     }
     if (isReady()) {
-      // A key bundle that still waits is older than this one.
+      // If an older key bundle is still waiting in the queue, it must not be sent after this one.
       if (request.kind === 'publish_bundle') queue.clearPendingBundle();
       splitFanout({ request, settle }).forEach(write);
       return true;
@@ -140,8 +143,8 @@ export function createGatewayConnection(
     reconnect.recordPong();
     reconnect.startHeartbeat();
     for (const pending of receipts.takeUnconfirmed()) {
-      // Do not repeat an old key bundle: another device may have published a newer one since, and the app offers its newest one after each
-      // login.
+      // Do not send this key bundle again: another device may have published a newer one since, and the app offers its newest one after
+      // each login.
       if (pending.request.kind === 'publish_bundle') pending.settle?.(false);
       else write(pending);
     }

@@ -19,12 +19,12 @@ export const RECALL_WINDOW_MS = 120_000;
 export const EDIT_WINDOW_MS = 120_000;
 
 /**
- * The maximum length of a message in characters. Longer ones that arrive are cut. A conversation is one database record
- * of at most 127 MB, and it has to hold a thousand messages of this length.
+ * The maximum length of a message in characters. If a received message is longer, it is cut. A conversation is one database record of at
+ * most 127 MB, which has to hold a thousand messages of this length.
  */
 export const MAX_TEXT_LENGTH = 16_000;
 
-/** More mentions than any group has members. Longer lists are an attack. */
+/** No group has so many members, so a longer list of mentions is an attack. Only its beginning is read. */
 const MAX_MENTIONS = 1_000;
 
 export type QuotedMessage = { id: MessageId; senderDid: Did; senderName: string; text: string };
@@ -81,7 +81,7 @@ export function splitSendingDetails(sent: string): SendingDetails & { text: stri
 
 const didOrRaw = (text: string) => normalizeDid(text) || text;
 
-/** The name of a sender; empty if somebody uses a DID as their name. */
+/** The name of a sender. Empty if it begins like a DID. */
 const readName = (value: unknown) => {
   const name = readLine(value, MAX_SENT_NAME_LENGTH) ?? '';
   return /^did:/i.test(name) ? '' : name;
@@ -118,7 +118,7 @@ export function emptyQuote(text: string): string {
 
 /** Cuts a message from a peer that is too long to be stored. */
 export function limitText(text: string): string {
-  // Twice the length is allowed, because quotes, mentions and escaped characters need room too.
+  // Quotes, mentions and escaped characters also need space, so the encoded message may be twice as long as its text.
   if (text.length <= 2 * MAX_TEXT_LENGTH) return text;
   const { body, id, expireAt } = decodeEnvelope(text);
   const cutAt = (length: number) => encodeRichMessage({ body: `${body.slice(0, length)}…`, id, expireAt });

@@ -19,7 +19,7 @@ function person(seed?: string) {
 }
 type Person = ReturnType<typeof person>;
 
-/** The same device after a restart. Its sessions can be replaced. */
+/** Restarts a person's device from its stored state. `sessions` can replace the stored sessions. */
 function restarted({ engine, did }: Person, sessions = engine.export_sessions()): Person {
   const next = createCryptoEngine({ random: chance.bytes, now: () => time });
   next.load_identity(engine.export_identity());
@@ -68,7 +68,7 @@ describe('the identity of an account', () => {
     },
   );
 
-  test('importing another account deletes the sessions of the former one', () => {
+  test('importing another account deletes the sessions of the former account', () => {
     greet(ann, ben);
     ann.engine.import_private_key(SEED, '');
     expect(ann.engine.has_session(ben.did)).toBe(false);
@@ -77,7 +77,7 @@ describe('the identity of an account', () => {
 });
 
 describe('published prekeys', () => {
-  test('two people who pick the same one-time key can both write, and it is not published again', () => {
+  test('two people who pick the same one-time key can both write, and that key is not published again', () => {
     const bundle = JSON.parse(ben.engine.public_bundle());
     expect(bundle.identity_key).toBe(ben.engine.identity_ed25519_hex());
     expect(bundle.one_time_keys).toHaveLength(50);
@@ -99,7 +99,7 @@ describe('published prekeys', () => {
     expect(JSON.parse(ben.engine.public_bundle()).one_time_keys).not.toContain(bundle.one_time_keys[0]);
   });
 
-  test('a first message cannot begin a second session, even if the first one was lost', () => {
+  test('a duplicate of the first message cannot begin a second session, even if the first session was lost', () => {
     const envelope = greet(ann, ben);
     expect(ben.engine.decrypt(envelope)).toBe('hello');
     expect(() => restarted(ben).engine.decrypt(envelope)).toThrow('duplicate message rejected');
@@ -131,7 +131,7 @@ describe('published prekeys', () => {
     expect(kept).toContain(used.at(-1));
   });
 
-  test('a key bundle of another person, or one with a replaced key, is refused', () => {
+  test('a key bundle is refused if it belongs to another person than the receiver, or if one of its keys was replaced', () => {
     const bundle = ben.engine.public_bundle();
     const foreign = ann.engine.public_bundle();
     expect(() => ann.engine.encrypt(ben.did, foreign, 'x')).toThrow('prekey bundle invalid: another identity');
@@ -146,7 +146,7 @@ describe('published prekeys', () => {
 });
 
 describe('encrypted sessions', () => {
-  test('messages carry the handshake until the first answer, and then have the type MESSAGE', () => {
+  test('messages contain the handshake until the first answer arrives, and then have the type MESSAGE', () => {
     const first = JSON.parse(greet(ann, ben));
     expect(first).toMatchObject({ type: 'PREKEY_MESSAGE', sender_did: ann.did, recipient_did: ben.did });
     // Fields that the page adds to an envelope are ignored.
@@ -169,7 +169,7 @@ describe('encrypted sessions', () => {
     expect(ann.engine.decrypt(answer)).toBe('new');
   });
 
-  test('a dropped session encrypts nothing, and still decrypts for 30 days', () => {
+  test('a closed session encrypts nothing, but still decrypts for 30 days', () => {
     ben.engine.decrypt(greet(ann, ben));
     const late = [1, 2].map((n) => ben.engine.encrypt(ann.did, '', `late ${n}`));
     ann.engine.drop_session(ben.did.toUpperCase());
@@ -219,7 +219,7 @@ describe('encrypted sessions', () => {
     expect(() => ben.engine.decrypt(JSON.stringify(b))).toThrow('decryption failure');
   });
 
-  test('two people see the same safety number, and none while the key of the other is unknown', () => {
+  test('two people see the same safety number, and see no number before they have each other’s key', () => {
     expect(() => ann.engine.safety_number(ben.did, '')).toThrow('session not established');
     ann.engine.note_peer_identity(ben.did, ann.engine.identity_ed25519_hex());
     expect(() => ann.engine.safety_number(ben.did, '')).toThrow('session not established');
@@ -276,7 +276,7 @@ test('recorded accounts, sessions, messages and exports can still be read', asyn
 describe('files encrypted with a passphrase', () => {
   const history = JSON.stringify({ contacts: [{}], conversations: { a: [{ text: 'é' }, {}], b: [{}] } });
 
-  test('a backup opens only with its password, and only if nobody changed it', async () => {
+  test('a backup can only be opened with its password, and not after somebody has changed the file', async () => {
     const backup = JSON.parse(await ann.engine.create_backup('pässword', history));
     expect(backup).toMatchObject({ item_count: 3, ciphertext: expect.any(String), salt: expect.any(String) });
     expect(backup).not.toHaveProperty('kind');

@@ -88,7 +88,7 @@ export function record<T extends object>(fields: { readonly [K in keyof T]: Code
   };
 }
 
-/** Hides the browser's own error, because that would quote the text. */
+/** Replaces the browser's own error, because that one would quote the text. */
 export function parseJson(json: string): unknown {
   try {
     return JSON.parse(json);

@@ -149,7 +149,7 @@ test('a sender key that arrives late decrypts the last 200 messages and no older
   expect(() => late.group_decrypt(sent[49]!)).toThrow('group key begins later');
   // A message that was already read counts as a duplicate, not as one that is too old for the key.
   expect(() => late.group_decrypt(sent[50]!)).toThrow('duplicate message rejected');
-  // Handing out the same key again does not let a message be read twice.
+  // After receiving the same key a second time, a member still cannot decrypt a message twice.
   late.group_accept_distribution(author.group_sender_distribution(GROUP));
   expect(() => late.group_decrypt(sent[249]!)).toThrow('duplicate message rejected');
 });
@@ -181,7 +181,7 @@ test('a replaced sender key still decrypts its messages for 30 days, however man
   expect(opened(first.slice(0, 20))).toEqual(Array(20).fill(true));
   time = 31 * DAY;
   const last = Array.from({ length: 4 }, textOfNextKey);
-  // The last of the first 40 keys was in use until two days ago.
+  // Of the first 40 keys, only the last one still works: it was in use until two days ago.
   expect(opened([...first.slice(20), ...last])).toEqual([...Array(19).fill(false), ...Array(5).fill(true)]);
   // At most 100 sender keys of one member are kept.
   const flood = Array.from({ length: 150 }, textOfNextKey);

@@ -69,9 +69,9 @@ export const envelopeCodec = record({
 export type Envelope = Value<typeof envelopeCodec>;
 
 /**
- * The session for new messages. A session moves to the end of the list when it begins and when it decrypts a message,
- * so this is one that the peer is known to have, if there is any. So both sides settle on one session after the next
- * message that does not cross another one.
+ * The session that encrypts new messages: the last open one in the list. A session moves to the end of the list when it
+ * begins and when it decrypts a message, so the last one is a session that the peer has, if there is any. Both sides
+ * agree on one session as soon as a message does not cross another one.
  */
 const sessionToSendOn = (peer: Peer): Session | undefined => peer.sessions.findLast((entry) => entry.closedAt === null);
 export const hasSession = (peer: Peer): boolean => sessionToSendOn(peer) !== undefined;

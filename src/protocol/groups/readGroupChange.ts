@@ -27,8 +27,8 @@ function link(value: unknown): CommittedLink | undefined {
 }
 
 /**
- * Reads the members whom the sender knew of. A modified app may leave them out. They then become an empty list, so that
- * other members can still hand in the commit again if the gateway loses it.
+ * Reads `known`, the list of members whom the sender knew of. If a modified app has left it out, it becomes an empty list, so that other
+ * members can still hand in the commit again if the gateway loses it.
  */
 const known = (fields: Fields): KnownMembers => ({ known: dids(fields.known) ?? [] });
 
