@@ -5,8 +5,11 @@ import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { BodyOf } from '../foundation/gatewayRequests';
 
 const PHONE_PUSH_TOKEN_KEY = 'halvex_native_push_token_v1';
-/** Less than the time that signing out waits for this function, so that a subscription that no gateway confirmed can still be cancelled. */
-const UNSUBSCRIBE_TIMEOUT_MS = 600;
+/**
+ * How long to wait for the gateways. Signing out waits longer than this for the whole function, so there is time left to cancel the push
+ * subscription if a gateway has not answered.
+ */
+const PUSH_UNSUBSCRIBE_TIMEOUT_MS = 600;
 
 /**
  * Asks the gateways to stop sending pushes to this device, because the next account would get the former one's notifications. If all
@@ -36,7 +39,7 @@ export async function forgetPushEndpoint(fetch: typeof fetchWithTimeout, forGood
         () => true,
         () => false,
       ),
-      new Promise<false>((resolve) => setTimeout(resolve, UNSUBSCRIBE_TIMEOUT_MS, false)),
+      new Promise<false>((resolve) => setTimeout(resolve, PUSH_UNSUBSCRIBE_TIMEOUT_MS, false)),
     ]));
   const ends: Promise<unknown>[] = isForgotten ? [] : subscriptions.map((subscription) => subscription.unsubscribe());
   if (phoneToken && !isForgotten) {

@@ -55,13 +55,13 @@ const endings: [
   ['signing out', ['first one'], async () => {}, (page) => page.signOut()],
   ['signing in', ['first one'], (page) => page.signOut(), (page) => page.unlock('first one')],
   [
-    'a new password by words, signed out',
+    'installing the account again with a new password, after signing out',
     ['first one', 'another'],
     (page) => page.signOut(),
     (page, ann) => byWords(page, ann, 'another'),
   ],
   [
-    'a new password by words, signed in',
+    'installing the account again with a new password, while signed in',
     ['first one', 'another'],
     async () => {},
     (page, ann) => byWords(page, ann, 'another'),

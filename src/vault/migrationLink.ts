@@ -25,7 +25,7 @@ export type ParsedMigration = {
 const DEFAULT_AVATAR_EMOJI = '🛡️';
 const MAX_CONTACTS_IN_LINK = 30;
 const MAX_CONTACT_NAME_LENGTH = 30;
-const MAX_CONTACTS_READ = 5_000;
+const MAX_CONTACTS_READ_FROM_LINK = 5_000;
 
 /** Friends, groups and channels are included in the account link, but not assistants, nor people who are not friends yet. */
 const mayTravel = ({ did, isAi, unconfirmed }: Contact): boolean =>
@@ -53,7 +53,8 @@ function readContact(value: unknown): CarriedContact | null {
     remark: readTrimmed(fields.remark, 50),
   };
 }
-const readContacts = (value: unknown): CarriedContact[] | undefined => readList(value, MAX_CONTACTS_READ, readContact);
+const readContacts = (value: unknown): CarriedContact[] | undefined =>
+  readList(value, MAX_CONTACTS_READ_FROM_LINK, readContact);
 
 export const readMigration = (fields: Fields, names: { nickname: string; key: string }): ParsedMigration => ({
   mnemonic: readTrimmed(fields.mnemonic, 400),

@@ -73,7 +73,7 @@ export const sealLongText = async (text: string, password: string): Promise<stri
 export const openLongText = (sealed: string, password: string): Promise<string | null> =>
   open(sealed.split('.').map(fromBase64Url), password);
 
-/** Checks a stored encrypted text. Accepts any value. */
+/** Reads an encrypted text from storage. Null if the value is something else. */
 export function readPasswordBox(value: unknown): PasswordBox | null {
   const { saltHex, ivHex, ctHex } = readFields(value) ?? {};
   return typeof saltHex === 'string' && typeof ivHex === 'string' && typeof ctHex === 'string'

@@ -23,7 +23,7 @@ const opens = (password: string) =>
     () => true,
     () => false,
   );
-/** Give each password and handle a time of its own. */
+/** Let some time pass, so that no two passwords or handles have the same time. */
 async function tick() {
   const before = Date.now();
   await vi.waitUntil(() => Date.now() > before + 1, { interval: 1 });
