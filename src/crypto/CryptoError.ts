@@ -62,7 +62,10 @@ const codeOfText = (text: FailureText): CryptoCode => (isKnown(text) ? ERROR_COD
 export class CryptoError extends Error {
   declare readonly message: FailureText;
   readonly code: CryptoCode;
-  /** How long decrypting took, in milliseconds. A hostile message can cost much time before it is refused. */
+  /**
+   * How long decrypting took, in milliseconds. A sender whose messages take long has to wait for other senders, even if
+   * all these messages are refused.
+   */
   tookMs = 0;
   constructor(text: FailureText, code = codeOfText(text)) {
     super(text);

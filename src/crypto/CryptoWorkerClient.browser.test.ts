@@ -26,7 +26,7 @@ afterEach(async () => {
   await wipe();
 });
 
-test('an account that is encrypted with a key from its seed needs the seed only once', async () => {
+test('an account whose stored record is encrypted with its seed needs the seed only at the first start', async () => {
   const engine = createCryptoEngine({ random: randomBytes, now: Date.now });
   const { did } = JSON.parse(engine.import_private_key(SEED, 'Ann'));
   const salt = randomBytes(16);

@@ -56,7 +56,10 @@ export class CryptoWorkerClient {
   readonly worker: WorkerPort;
   /** The reason why the crypto worker ended; null while it runs. */
   private ended: string | null = null;
-  /** Settles with the first message from the worker. On a slow network its script takes long to load. */
+  /**
+   * Settles when the worker sends its first message. On a slow network, that can take long, because the worker's script
+   * has to load first.
+   */
   private readonly running: Promise<void>;
   private nowRunning = () => {};
   private seq = 1;
@@ -212,7 +215,9 @@ export class CryptoWorkerClient {
     return isLeader;
   }
 
-  /** Gets the key bundle to publish. Also accepts an answer that is only the bundle. */
+  /**
+   * Gets the key bundle to publish. The worker may answer with the bundle alone, or with an object that contains it.
+   */
   publicBundle = async (): Promise<Result<'PUBLIC_BUNDLE'>> => {
     const answer: PrekeyBundle | Result<'PUBLIC_BUNDLE'> = await this.call('PUBLIC_BUNDLE');
     return 'bundle' in answer ? (answer as Result<'PUBLIC_BUNDLE'>) : { bundle: answer, spkRotated: false };
@@ -239,7 +244,7 @@ export class CryptoWorkerClient {
   /**
    * Decrypts a message. The worker keeps the text until `confirmSaved` names the envelope. Until then it returns the
    * same text for a duplicate; after that a duplicate is an error. Messages with a lower `rank` are decrypted first.
-   * Also accepts an answer that is only the text.
+   * The worker may answer with the text alone, or with an object that contains it.
    */
   decrypt = async (envelope: CipherEnvelope, rank = 0): Promise<DecryptResult> => {
     const answer: DecryptResult | string = await this.call('DECRYPT', { envelope, rank });

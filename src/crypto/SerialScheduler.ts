@@ -129,7 +129,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
           spkRotatedAt: state.spkRotatedAt === spkRotatedAt ? undefined : state.spkRotatedAt,
         });
       } catch (error) {
-        // The engine has changes that were not stored, so it is loaded again.
+        // The engine in memory now has changes that the database lacks. So the next task loads it again.
         state = null;
         if (error instanceof LeadershipLost) lost();
         for (const job of started) job.reject(error);

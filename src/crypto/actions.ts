@@ -88,7 +88,7 @@ export type Actions = {
   SIGN_COMMIT: [{ text: string }, string];
   /** Encrypts a secret that the page stores, in the same way as the worker's own records. */
   SEAL: [{ text: string }, string];
-  /** Decrypts a result of `SEAL`; null if that is not possible any more. */
+  /** Decrypts a result of `SEAL`; null if this device's key does not fit any more. */
   UNSEAL: [{ sealed: string }, string | null];
   CHECK_COMMITS: [{ commits: SignedCommit[] }, boolean[]];
   CREATE_BACKUP: [{ passphrase: string; history: unknown }, HistoryBackup];

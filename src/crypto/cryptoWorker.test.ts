@@ -148,7 +148,7 @@ describe('starting the crypto worker', () => {
 });
 
 describe('several tabs of one browser', () => {
-  test('the leading tab answers requests of other tabs, and another one takes over when it closes', async () => {
+  test('the leading tab answers requests of other tabs, and another tab takes the lead when the leading tab closes', async () => {
     const { world, browser } = setUp();
     const mine = browser();
     const [first, second] = [mine.openTab(), mine.openTab()];

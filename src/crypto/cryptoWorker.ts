@@ -56,7 +56,7 @@ type EngineTaskOf = (state: EngineState, payload: never, now: number) => unknown
 type Handlers = { [K in Exclude<ActionName, TaskName>]: (payload: Payload<K>) => Result<K> | Promise<Result<K>> };
 
 /** How often a request is tried if other tabs take the lead in the meantime. */
-const MAX_ATTEMPTS_PER_REQUEST = 8;
+const MAX_ATTEMPTS_PER_CRYPTO_REQUEST = 8;
 
 export function createCryptoWorker(deps: CryptoWorkerDeps) {
   const { kv, clock, randomBytes, post, tabId } = deps;
@@ -254,7 +254,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
     if (!Object.hasOwn(CRYPTO_ACTIONS, action)) throw new Error(`unknown action ${action}`);
     if (!FORWARDED_ACTIONS.has(action)) return executeAction(action, payload);
     let failure: unknown;
-    for (let turn = 0; turn < MAX_ATTEMPTS_PER_REQUEST; turn++) {
+    for (let turn = 0; turn < MAX_ATTEMPTS_PER_CRYPTO_REQUEST; turn++) {
       const here = leads();
       try {
         if (here) return await executeAction(action, payload);

@@ -35,7 +35,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   let generation = 0;
   let takesPart = false;
   let looping = false;
-  /** The browser has not said yet whether the lock is free. */
+  /** True while the browser has not said whether the lock is free. */
   let unanswered = false;
   let wantsToSteal = false;
   let stopWaiting = new AbortController();

@@ -140,7 +140,10 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     throw codeOf(first?.failure) === 'no session' ? new CryptoError('NO_SESSION') : first?.failure;
   }
 
-  /** Adds the duration to an error, because a hostile message can cost much time before it is refused. */
+  /**
+   * Adds the duration to an error, because a sender whose messages take long has to wait for other senders, even if all
+   * these messages are refused.
+   */
   function withDurationInErrors<T>(open: () => T): T {
     const startedAt = clock.now();
     try {
@@ -244,8 +247,8 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
           },
           { leads: true },
         );
-      // A DID has only one identity key, so a known key gives the right digits, also offline. The gateway is asked only
-      // if no key is known.
+      // A DID has only one identity key, so the safety number can be computed from a known key, also offline. The
+      // gateway is asked only if no key is known.
       return numberWith(asText(peerIdentityKey) || asText(peerBundle?.identity_key)).catch(async (error) => {
         if (error instanceof LeadershipLost) throw error;
         return numberWith(await findIdentityKey(did));

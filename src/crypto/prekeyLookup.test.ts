@@ -13,7 +13,7 @@ const bundle = bundleOf(7);
 type Answer = Response | 'no answer';
 const found = (entry: object): Answer => Response.json({ results: [{ did: didOf(1), found: false }, entry] });
 
-/** A simulated gateway that gives one of these answers to each request. */
+/** A simulated gateway that gives these answers, one for each request. */
 function scripted(...answers: Answer[]) {
   let time = 1_700_000_000_000;
   const requests: { url: string; dids?: string[] }[] = [];

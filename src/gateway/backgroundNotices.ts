@@ -29,7 +29,7 @@ export function createBackgroundNotices({ now, getToken, keepAlive, toast }: Dep
       if (!health) return;
 
       if (health.authFailReason && myDid && gatewayWsUrl.startsWith('wss://')) {
-        // A gateway only accepts tokens that it has issued itself.
+        // Use the token of this gateway, because a gateway only accepts tokens that it has issued itself.
         const token = getToken(myDid, gatewayWsUrl);
         if (token) void keepAlive.syncCredentials({ gatewayUrl: gatewayWsUrl, clientPublicKey: myDid, token });
       }

@@ -44,7 +44,7 @@ export function createGatewayConnection(
   let stopLoginTimer: Undo | undefined;
   let isDisposed = false;
   let isResting = false;
-  /** The heartbeat whose answer will correct the shared clock. */
+  /** The heartbeat whose answer will correct the shared clock, which follows the gateway's time. */
   let timeAsked: { stamp: number; hear(told: GatewayTime): void } | null = null;
 
   const isReady = () => authed && socket?.readyState === SOCKET_OPEN;
@@ -233,7 +233,8 @@ export function createGatewayConnection(
         return authSigner;
       },
       onAuthChallenge(proof) {
-        // Signing takes time. If the socket was replaced meanwhile, the new one has its own challenge.
+        // Signing takes time. If the socket was replaced in the meantime, this answer is useless, because the new socket has its own
+        // challenge.
         if (socket !== opened) return;
         authenticatedDid = proof.did;
         send({ action: 'Auth', data: { ...proof, device: ports.deviceId() } });

@@ -33,7 +33,7 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       beat();
     };
     const waitMs = Math.min(askedAt + MIN_TIME_BETWEEN_HEARTBEATS_MS - now(), MIN_TIME_BETWEEN_HEARTBEATS_MS);
-    // Without a delay, do not use a timer, because in a hidden page even a short timer takes a second.
+    // If there is no need to wait, do not use a timer: in a hidden page, even a short timer takes a second.
     if (waitMs > 0) setTimer(run, waitMs);
     else queueMicrotask(run);
   }

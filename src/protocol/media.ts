@@ -28,7 +28,7 @@ export type PendingMediaDescriptor = {
   h?: number;
   /** The state of the upload. Its progress is in the app's state (`uploadPercent`), because it changes too often to be stored. */
   state: 'queued' | 'failed';
-  /** Tells the user why the upload failed. */
+  /** A text that tells the user why the upload failed. */
   error?: string;
 };
 

@@ -93,7 +93,7 @@ function readReply(fields: Fields | null): QuotedMessage | undefined {
   return { id, senderDid: didOrRaw(senderDid), senderName: readName(fields.sn), text: readText(fields.t) ?? '' };
 }
 
-/** Reads the text of a message. A text in another format is the body itself. */
+/** Reads the encoded text of a message. If the text has another format, all of it becomes the body. */
 export function decodeEnvelope(text: string): RichMessage {
   const fields = text.startsWith(ENVELOPE_PREFIX) ? parseFields(text.slice(ENVELOPE_PREFIX.length)) : null;
   if (!fields) return { body: text };

@@ -36,7 +36,10 @@ export type MomentPost = {
   images: MediaDescriptor[];
   location?: string;
   visibility: MomentVisibility;
-  /** Only the author may know who can see a post, so both lists stay on the author's device. */
+  /**
+   * `visibleDids` lists the only friends who can see the post; `excludedDids` lists friends who cannot. Only the author may know this, so
+   * both lists stay on the author's device.
+   */
   visibleDids?: Did[];
   excludedDids?: Did[];
   reminderDids?: Did[];

@@ -180,8 +180,8 @@ export function createAccountVault({
   }
 
   /**
-   * Encrypts the recovery phrase for the gateway. Undefined if the account has no phrase, or if this may not be the password of the user's
-   * other devices.
+   * Encrypts the recovery phrase for the gateway. Undefined if the account has no phrase, or if the user's other devices may have another
+   * password.
    */
   async function copyOf(
     data: VaultData,

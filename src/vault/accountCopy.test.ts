@@ -235,7 +235,7 @@ test('a contact list with five thousand people can be stored at the gateway', as
   expect(warn.mock.calls.filter(([text]) => String(text).startsWith('[AccountCopy]'))).toEqual([]);
 });
 
-test('fields that a newer app version has added to the contact list at the gateway survive when an older version writes it', async () => {
+test('an older version of the app keeps the fields that a newer version has added to the contact list at the gateway', async () => {
   const laptop = newDevice();
   const { secret, page: first } = await signUp(laptop);
   const { quorSeedHex: seedHex } = await deriveKeys(secret);
@@ -356,7 +356,7 @@ test('if the contact list at the gateway cannot be decrypted, it is replaced onl
   expect([await other.online(), await other.friends()]).toEqual([true, []]);
 });
 
-// The shared clock keeps the time that this test sets, so this test must be the last in the file.
+// This test must be the last one in the file, because it changes the shared clock, which all tests of a file use.
 test("a password and handle that were chosen while the device's clock was slow still replace the older ones", async () => {
   const { secret, page: laptop } = await signUp();
   const quorId = `new_${++handles}`;

@@ -107,8 +107,8 @@ export async function fetchPeopleText(
 }
 
 /**
- * `base` is the version from which the new contact list was made. Returns the number of the new version, or "older" if the gateway has a
- * newer one than `base`.
+ * Uploads the encrypted contact list. `base` is the version from which the new list was made. Returns the number of the new version, or
+ * "older" if the gateway has a newer one than `base`.
  */
 export async function uploadPeopleText(
   gateway: Gateway,

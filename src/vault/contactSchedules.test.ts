@@ -227,6 +227,6 @@ async function run(chance: Chance, log: string[]) {
     }
 }
 
-test('every decision about a person reaches all devices, unless its device never went online afterwards', async () => {
+test('every decision about a person reaches all devices, unless the device on which it was made never went online afterwards', async () => {
   await playSchedules(run, () => {}, { usual: 12 });
 }, 3_600_000);

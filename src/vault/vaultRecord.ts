@@ -46,7 +46,7 @@ export type VaultExtras = {
   did?: Did;
   /**
    * True if this password opens the account on all devices, because it has opened the copy at the gateway or because the user set it for
-   * all devices. Only with such a password, the recovery phrase is encrypted for the gateway.
+   * all devices. Other passwords are never used to encrypt the recovery phrase for the gateway.
    */
   isOwnPassword?: true;
   /** When the password was set, on this or another device. */

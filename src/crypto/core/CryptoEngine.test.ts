@@ -261,7 +261,7 @@ describe('storing the state of the crypto engine', () => {
   });
 });
 
-test('recorded accounts, sessions, messages and exports can still be read', async () => {
+test('accounts, sessions, messages and exports in the stored examples can still be read', async () => {
   const { engine } = person();
   const { did } = JSON.parse(engine.load_identity(JSON.stringify(recorded.identity)));
   engine.import_peer_keys(JSON.stringify(recorded.peerKeys));

@@ -105,7 +105,7 @@ test.each([
     false,
     '0100000000000000000000000000000000000000000000000000000000000080062cc88f64e6f5e68145b5935da01d1543921223a7c40b949040710be9084d0d',
   ],
-])('%s is valid: %s', (_form, valid, signature) => {
+])('whether %s is valid: %s', (_form, valid, signature) => {
   expect(verifies(hex(signature), utf8('anything'), signer.public)).toBe(valid);
 });
 

@@ -24,95 +24,99 @@ type SentMessage = { text: string; ciphertext: string };
 test.each([
   ['each group member reads each message once, in whatever order messages and keys arrive', false],
   ['messages of members who were restored from an older state are readable after new keys', true],
-])('with random events, %s', { timeout: 3_600_000 }, (_, isHarmful) => {
-  runSchedules(4, (chance) => {
-    const group = SEEDS.map(
-      (seed): Member => ({ seed, engine: createEngine(chance.bytes, seed), shown: new Set(), waiting: [] }),
-    );
-    /** What is on its way to a member: a message, or the sender key of another member. */
-    const inTransit: { to: Member; mail?: SentMessage; key?: string }[] = [];
-    const delivered: typeof inTransit = [];
-    let texts = 0;
-    let rotations = 0;
+])(
+  'if messages and keys of a group are repeated, reordered and changed at random, %s',
+  { timeout: 3_600_000 },
+  (_, isHarmful) => {
+    runSchedules(4, (chance) => {
+      const group = SEEDS.map(
+        (seed): Member => ({ seed, engine: createEngine(chance.bytes, seed), shown: new Set(), waiting: [] }),
+      );
+      /** What is on its way to a member: a message, or the sender key of another member. */
+      const inTransit: { to: Member; mail?: SentMessage; key?: string }[] = [];
+      const delivered: typeof inTransit = [];
+      let texts = 0;
+      let rotations = 0;
 
-    const toOthers = (from: Member, item: { mail?: SentMessage; key?: string }) => {
-      for (const to of group) if (to !== from) inTransit.push({ to, ...item });
-    };
-    const write = (member: Member) => {
-      const text = `text ${++texts}`;
-      toOthers(member, { mail: { text, ciphertext: member.engine.group_encrypt(GROUP, text) } });
-    };
-    const open = (to: Member, mail: SentMessage) => {
-      try {
-        expect(to.engine.group_decrypt(mail.ciphertext)).toBe(mail.text);
-      } catch (error) {
-        const { message } = error as Error;
-        if (to.shown.has(mail.text)) return;
-        expect(message).toMatch(isHarmful ? /^(session not|decryption fail)/ : /^session not established$/);
-        to.waiting.push(mail);
-        return;
-      }
-      expect(to.shown, 'a text arrives once').not.toContain(mail.text);
-      to.shown.add(mail.text);
-    };
-    const deliver = ({ to, mail, key }: (typeof inTransit)[number]) => {
-      if (mail) open(to, mail);
-      if (!key) return;
-      to.engine.group_accept_distribution(key);
-      for (const late of to.waiting.splice(0)) open(to, late);
-    };
-    const restart = (member: Member, sessions: string) => {
-      member.engine = createEngine(chance.bytes, member.seed);
-      member.engine.import_sessions(sessions);
-    };
-    const goBackInTime = (member: Member) => {
-      const { backup } = member;
-      member.backup = { sessions: member.engine.export_sessions(), shown: new Set(member.shown) };
-      if (!backup) return;
-      restart(member, backup.sessions);
-      member.shown = backup.shown;
-    };
-    const steps: ((member: Member) => void)[] = [
-      ...Array(4).fill(write),
-      ...Array(6).fill(() => {
-        if (!inTransit.length) return;
-        const item = inTransit.splice(chance.below(inTransit.length), 1)[0]!;
-        deliver(item);
-        delivered.push(item);
-      }),
-      () => delivered.length && deliver(chance.pick(delivered)),
-      (member) => toOthers(member, { key: member.engine.group_sender_distribution(GROUP) }),
-      (member) => {
-        // All members get each new key, as in the app.
-        rotations++;
-        toOthers(member, { key: member.engine.group_sender_distribution(GROUP) });
-        toOthers(member, { key: member.engine.group_advance_epoch(GROUP, rotations + 1) });
-      },
-      (member) => restart(member, member.engine.export_sessions()),
-      () => {
-        const { to, mail } = inTransit.find((item) => item.mail) ?? {};
-        if (!to || !mail) return;
-        const changed = changeOneCharacter(mail.ciphertext, chance);
-        expect(() => to.engine.group_decrypt(changed), changed).toThrow();
-      },
-    ];
-    if (isHarmful) steps.push(goBackInTime);
-    for (let n = 0; n < 80; n++) chance.pick(steps)(chance.pick(group));
+      const toOthers = (from: Member, item: { mail?: SentMessage; key?: string }) => {
+        for (const to of group) if (to !== from) inTransit.push({ to, ...item });
+      };
+      const write = (member: Member) => {
+        const text = `text ${++texts}`;
+        toOthers(member, { mail: { text, ciphertext: member.engine.group_encrypt(GROUP, text) } });
+      };
+      const open = (to: Member, mail: SentMessage) => {
+        try {
+          expect(to.engine.group_decrypt(mail.ciphertext)).toBe(mail.text);
+        } catch (error) {
+          const { message } = error as Error;
+          if (to.shown.has(mail.text)) return;
+          expect(message).toMatch(isHarmful ? /^(session not|decryption fail)/ : /^session not established$/);
+          to.waiting.push(mail);
+          return;
+        }
+        expect(to.shown, 'a text arrives once').not.toContain(mail.text);
+        to.shown.add(mail.text);
+      };
+      const deliver = ({ to, mail, key }: (typeof inTransit)[number]) => {
+        if (mail) open(to, mail);
+        if (!key) return;
+        to.engine.group_accept_distribution(key);
+        for (const late of to.waiting.splice(0)) open(to, late);
+      };
+      const restart = (member: Member, sessions: string) => {
+        member.engine = createEngine(chance.bytes, member.seed);
+        member.engine.import_sessions(sessions);
+      };
+      const goBackInTime = (member: Member) => {
+        const { backup } = member;
+        member.backup = { sessions: member.engine.export_sessions(), shown: new Set(member.shown) };
+        if (!backup) return;
+        restart(member, backup.sessions);
+        member.shown = backup.shown;
+      };
+      const steps: ((member: Member) => void)[] = [
+        ...Array(4).fill(write),
+        ...Array(6).fill(() => {
+          if (!inTransit.length) return;
+          const item = inTransit.splice(chance.below(inTransit.length), 1)[0]!;
+          deliver(item);
+          delivered.push(item);
+        }),
+        () => delivered.length && deliver(chance.pick(delivered)),
+        (member) => toOthers(member, { key: member.engine.group_sender_distribution(GROUP) }),
+        (member) => {
+          // All members get each new key, as in the app.
+          rotations++;
+          toOthers(member, { key: member.engine.group_sender_distribution(GROUP) });
+          toOthers(member, { key: member.engine.group_advance_epoch(GROUP, rotations + 1) });
+        },
+        (member) => restart(member, member.engine.export_sessions()),
+        () => {
+          const { to, mail } = inTransit.find((item) => item.mail) ?? {};
+          if (!to || !mail) return;
+          const changed = changeOneCharacter(mail.ciphertext, chance);
+          expect(() => to.engine.group_decrypt(changed), changed).toThrow();
+        },
+      ];
+      if (isHarmful) steps.push(goBackInTime);
+      for (let n = 0; n < 80; n++) chance.pick(steps)(chance.pick(group));
 
-    if (isHarmful) {
-      while (inTransit.length) deliver(inTransit.pop()!);
-      for (const member of group) {
-        member.waiting = [];
-        toOthers(member, { key: member.engine.group_advance_epoch(GROUP, rotations + 2) });
-        write(member);
+      if (isHarmful) {
+        while (inTransit.length) deliver(inTransit.pop()!);
+        for (const member of group) {
+          member.waiting = [];
+          toOthers(member, { key: member.engine.group_advance_epoch(GROUP, rotations + 2) });
+          write(member);
+        }
       }
-    }
-    // Each member sends their key once more, as if somebody had asked for it.
-    for (const member of group) toOthers(member, { key: member.engine.group_sender_distribution(GROUP) });
-    while (inTransit.length) deliver(inTransit.splice(chance.below(inTransit.length), 1)[0]!);
-    expect(group.map(({ waiting }) => waiting)).toEqual([[], [], []]);
-  });
-});
+      // Each member sends their key once more, as if somebody had asked for it.
+      for (const member of group) toOthers(member, { key: member.engine.group_sender_distribution(GROUP) });
+      while (inTransit.length) deliver(inTransit.splice(chance.below(inTransit.length), 1)[0]!);
+      expect(group.map(({ waiting }) => waiting)).toEqual([[], [], []]);
+    });
+  },
+);
 
 test('a group member cannot send messages or keys in the name of another member', () => {
   const { bytes } = createChance(3);
@@ -181,7 +185,7 @@ test('a replaced sender key still decrypts its messages for 30 days, however man
   expect(opened(first.slice(0, 20))).toEqual(Array(20).fill(true));
   time = 31 * DAY;
   const last = Array.from({ length: 4 }, textOfNextKey);
-  // Of the first 40 keys, only the last one still works: it was in use until two days ago.
+  // Of keys 21 to 40, only the last one still works: it was in use until two days ago.
   expect(opened([...first.slice(20), ...last])).toEqual([...Array(19).fill(false), ...Array(5).fill(true)]);
   // At most 100 sender keys of one member are kept.
   const flood = Array.from({ length: 150 }, textOfNextKey);

@@ -42,7 +42,10 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
   let signing: { key: Uint8Array; pubKeyHex: string } | null = null;
   let channel: BroadcastChannel | undefined;
   let timers: ReturnType<typeof setInterval>[] = [];
-  /** Counts starts and stops, so that a start does not open a channel if it was stopped while it was still loading the cryptography. */
+  /**
+   * Increased by each start and stop. After loading the cryptography, a start compares this number, and opens no channel if it was stopped
+   * in the meantime.
+   */
   let run = 0;
 
   const getDiscoveredPeers = (): LanPeer[] => [...peers.values()];

@@ -18,8 +18,8 @@ export const P2P_SESSION_IDLE_MS = 45_000;
 /** A direct connection that carries nothing for this long is closed, because each one costs the gateway two signals per heartbeat. */
 const CLOSE_UNUSED_CONNECTION_AFTER_MS = 60_000;
 /**
- * The shortest time between two attempts to connect to the same person. If there is no direct way between two devices, the next attempt
- * fails, too.
+ * The shortest time between two attempts to connect to the same person. If their devices cannot reach each other directly, the next attempt
+ * usually fails, too.
  */
 const MIN_TIME_BETWEEN_CONNECTION_ATTEMPTS_MS = 30_000;
 
@@ -73,7 +73,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
         for (const handle of [...textHandlers]) handle(peerDid, text);
       },
       onStatus(status, before) {
-        // Do not remove a newer connection with the same person.
+        // The connection that has ended may already have been replaced by a newer one with the same person, which must stay.
         if (status === 'closed' && sessions.get(peerDid) === session) sessions.delete(peerDid);
         if (!sessions.size) stopHeartbeat();
         if (status === 'connected' || before === 'connected')

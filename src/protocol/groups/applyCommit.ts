@@ -26,11 +26,11 @@ export type LoggedGroup = {
   seq: number;
   /** The highest commit number of each member. */
   numbers: ImmutableMap<number>;
-  /** People who left or were removed, with the commit that did it. */
+  /** People who left or were removed, each with the commit that ended their membership. */
   went: ImmutableMap<Departure>;
   /** Present and former mutes of members. The entry `ALL_MEMBERS` is for muting all members except the owner. */
   mutes: ImmutableMap<Mute>;
-  /** Former owners, with the time at which each one handed the group on. Nobody could mute them while they owned it. */
+  /** Former owners, each with the time at which another member became the owner. Until then, nobody could mute them. */
   owned: ImmutableMap<number>;
   /** For each member, the person who added them. */
   added: ImmutableMap<Did>;
@@ -191,7 +191,7 @@ function mutesAfter(
     // The group's record still contains expired mutes. If such a member is muted again, that is a new mute.
     const isNew = old === undefined || (old > 0 && old <= at);
     if (old === until || !isIn(did) || (isNew && until === undefined)) continue;
-    // For a muted member who left and came back, the mute began at its first start, not at their return.
+    // If a muted member left and came back, the mute counts from when it first began, not from the member's return.
     const goesOn = came.includes(did) || !isNew;
     const from = (goesOn ? getEntry(mutes, did)?.from : undefined) ?? at;
     next.set(did, { from, until: until ?? at });
