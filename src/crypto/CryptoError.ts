@@ -26,7 +26,7 @@ export type CryptoCode =
  * All error texts of the crypto core and of key lookups. None of them quotes the input, which may contain keys or
  * messages.
  */
-const ERROR_CODES = {
+const ERROR_CODE_BY_TEXT = {
   'session not established': 'no session',
   'duplicate message rejected': 'repeat',
   'skipped-key window exceeded': 'unreadable',
@@ -54,10 +54,10 @@ const ERROR_CODES = {
   CRYPTO_STORAGE_KEY_MISSING: 'locked',
   CRYPTO_STORAGE_CORRUPTED: 'locked',
 } as const satisfies Record<string, CryptoCode>;
-export type FailureText = keyof typeof ERROR_CODES | `PREKEY_HTTP:${number}`;
+export type FailureText = keyof typeof ERROR_CODE_BY_TEXT | `PREKEY_HTTP:${number}`;
 
-const isKnown = (text: string): text is keyof typeof ERROR_CODES => Object.hasOwn(ERROR_CODES, text);
-const codeOfText = (text: FailureText): CryptoCode => (isKnown(text) ? ERROR_CODES[text] : 'no keys');
+const isKnown = (text: string): text is keyof typeof ERROR_CODE_BY_TEXT => Object.hasOwn(ERROR_CODE_BY_TEXT, text);
+const codeOfText = (text: FailureText): CryptoCode => (isKnown(text) ? ERROR_CODE_BY_TEXT[text] : 'no keys');
 
 export class CryptoError extends Error {
   declare readonly message: FailureText;
@@ -90,7 +90,7 @@ export const encodeFailure = (error: unknown) => ({
   tookMs: decryptingMsOf(error),
 });
 
-const KNOWN_ERROR_CODES = new Set<unknown>(Object.values(ERROR_CODES));
+const KNOWN_ERROR_CODES = new Set<unknown>(Object.values(ERROR_CODE_BY_TEXT));
 
 export function readFailure(told: unknown, unsaid = 'crypto worker error'): Error {
   const { error, code, tookMs } = readFields(told) ?? {};

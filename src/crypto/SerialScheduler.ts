@@ -36,7 +36,7 @@ export type TaskKind = {
   from?: Did;
 };
 
-const LOWEST_PRIORITY = 5;
+const LOWEST_TASK_PRIORITY = 5;
 
 type Job = {
   task: EngineTask<unknown>;
@@ -67,7 +67,7 @@ const MAX_TASKS_PER_BATCH = 50;
 export type SerialScheduler = ReturnType<typeof createSerialScheduler>;
 
 export function createSerialScheduler({ now, term, load, persist, lost }: Deps) {
-  const queues = Array.from({ length: LOWEST_PRIORITY + 1 }, (): Job[] => []);
+  const queues = Array.from({ length: LOWEST_TASK_PRIORITY + 1 }, (): Job[] => []);
   const replacements: (() => Promise<void>)[] = [];
   let state: EngineState | null = null;
   let running = false;
@@ -144,7 +144,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
       return new Promise<T>((resolve, reject) => {
         const { leads = false, from } = kind;
         const job: Job = { task, leads, from, resolve: resolve as Job['resolve'], reject };
-        queues[Math.min(kind.priority ?? 0, LOWEST_PRIORITY)]!.push(job);
+        queues[Math.min(kind.priority ?? 0, LOWEST_TASK_PRIORITY)]!.push(job);
         void run();
       });
     },

@@ -12,8 +12,8 @@ import {
 } from './testing/simulatedTabs';
 import { unsavedMessageName } from './unsavedMessageName';
 
-const SEED = `0x${'5e'.repeat(32)}`;
-const OTHER_SEED = `0x${'0f'.repeat(32)}`;
+const ACCOUNT_SEED = `0x${'5e'.repeat(32)}`;
+const OTHER_ACCOUNT_SEED = `0x${'0f'.repeat(32)}`;
 
 const init = (given: Partial<Payload<'INIT'>> = {}): Payload<'INIT'> => ({
   httpBase: 'https://gw',
@@ -76,21 +76,21 @@ describe('starting the crypto worker', () => {
     const mine = browser();
 
     const first = mine.openTab();
-    const { identity, spkRotated } = await start(world, first, { seedHex: SEED, nickname: 'Ann' });
+    const { identity, spkRotated } = await start(world, first, { seedHex: ACCOUNT_SEED, nickname: 'Ann' });
     expect(identity.nickname).toBe('Ann');
     expect(spkRotated).toBe(true);
     await world.value(first.ask('ENCRYPT', { peerDid: peerIdentity.did, plaintext: 'hi' }));
     first.close();
 
     const second = mine.openTab();
-    const again = await start(world, second, { seedHex: SEED, nickname: 'Bob' });
+    const again = await start(world, second, { seedHex: ACCOUNT_SEED, nickname: 'Bob' });
     expect(again.identity).toEqual(identity);
     expect(again.spkRotated).toBe(false);
     expect(await world.value(second.ask('HAS_SESSION', { peerDid: peerIdentity.did }))).toBe(true);
     second.close();
 
     const third = mine.openTab();
-    const replaced = await start(world, third, { seedHex: OTHER_SEED });
+    const replaced = await start(world, third, { seedHex: OTHER_ACCOUNT_SEED });
     expect(replaced.identity).toMatchObject({ nickname: 'QuorUser' });
     expect(replaced.identity.did).not.toBe(identity.did);
     expect(await world.value(third.ask('HAS_SESSION', { peerDid: peerIdentity.did }))).toBe(false);
@@ -113,7 +113,7 @@ describe('starting the crypto worker', () => {
     const before = await stored(mine);
     mine.failStorage(true);
     const broken = mine.openTab();
-    await expect(start(world, broken, { seedHex: OTHER_SEED })).rejects.toThrow('the disk is full');
+    await expect(start(world, broken, { seedHex: OTHER_ACCOUNT_SEED })).rejects.toThrow('the disk is full');
     mine.failStorage(false);
     await world.pass(5_000);
     expect(await stored(mine)).toEqual(before);
@@ -123,10 +123,10 @@ describe('starting the crypto worker', () => {
   test('a tab that does not lead writes nothing', async () => {
     const { world, browser } = setUp();
     const mine = browser();
-    const { identity } = await start(world, mine.openTab(), { seedHex: SEED });
+    const { identity } = await start(world, mine.openTab(), { seedHex: ACCOUNT_SEED });
     const before = await stored(mine);
     const follower = mine.openTab();
-    expect(await start(world, follower, { seedHex: SEED })).toMatchObject({ identity, isLeader: false });
+    expect(await start(world, follower, { seedHex: ACCOUNT_SEED })).toMatchObject({ identity, isLeader: false });
     await world.pass(5_000);
     expect(await stored(mine)).toEqual(before);
   });
@@ -137,7 +137,7 @@ describe('starting the crypto worker', () => {
       const { world, browser } = setUp(seed);
       const mine = browser();
       const tabs = [mine.openTab(), mine.openTab(), mine.openTab()];
-      const seedHex = seed % 2 ? SEED : undefined;
+      const seedHex = seed % 2 ? ACCOUNT_SEED : undefined;
       const started = await world.value(Promise.all(tabs.map((tab) => tab.ask('INIT', init({ seedHex })))));
       expect(new Set(started.map(({ ed25519 }) => ed25519)).size).toBe(1);
       await world.pass(5_000);
@@ -204,7 +204,9 @@ describe('several tabs of one browser', () => {
     const [first, second] = [mine.openTab(), mine.openTab()];
     await start(world, first);
     await start(world, second);
-    const { identity } = await world.value(second.ask('IMPORT_PRIVATE_KEY', { privkey: SEED, nickname: 'Ann' }));
+    const { identity } = await world.value(
+      second.ask('IMPORT_PRIVATE_KEY', { privkey: ACCOUNT_SEED, nickname: 'Ann' }),
+    );
     await world.until(first.isEnded, 'the first is told');
     expect(second.isEnded()).toBe(false);
     expect(second.isLeader()).toBe(true);

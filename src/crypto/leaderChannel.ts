@@ -6,7 +6,7 @@ import type { Clock } from './clock';
 import { type AccountEndMessage, CRYPTO_CHANNEL } from './endAccountElsewhere';
 import { LeadershipLost } from './stateStore';
 
-const LEADER_ANSWER_TIMEOUT_MS = 10_000;
+const LEADING_TAB_ANSWER_TIMEOUT_MS = 10_000;
 /**
  * While the leading tab works on a request, it says a few times that it is busy. Otherwise the other tab would take the
  * lead only because the gateway is slow.
@@ -53,7 +53,7 @@ export function createLeaderChannel(deps: Deps) {
     const forward = forwards.get(reqId);
     if (!forward) return;
     forward.stopTimer();
-    forward.stopTimer = clock.after(LEADER_ANSWER_TIMEOUT_MS, () =>
+    forward.stopTimer = clock.after(LEADING_TAB_ANSWER_TIMEOUT_MS, () =>
       settle(reqId)?.reject(new Error(deps.timeoutText())),
     );
   }

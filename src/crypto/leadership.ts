@@ -7,10 +7,10 @@
 import { type Clock, wait } from './clock';
 import type { Term } from './stateStore';
 
-const LEADER_LOCK = 'halvex-crypto-leader-v1';
+const LEADING_TAB_LOCK = 'halvex-crypto-leader-v1';
 /** If the browser does not say within this time whether the lock is free, this tab leads without it. */
-const LEADER_LOCK_TIMEOUT_MS = 1_200;
-const LEADER_CLAIM_RETRY_MS = 1_000;
+const LEADING_TAB_LOCK_TIMEOUT_MS = 1_200;
+const TAKE_LEAD_RETRY_DELAY_MS = 1_000;
 
 export type Locks = Pick<LockManager, 'request'>;
 
@@ -74,7 +74,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
     } catch {
       follow();
       const seen = highestSeen;
-      clock.after(LEADER_CLAIM_RETRY_MS, () => {
+      clock.after(TAKE_LEAD_RETRY_DELAY_MS, () => {
         if (ownGeneration === generation && !term && highestSeen === seen) void leadAtOnce(ownGeneration);
       });
     }
@@ -84,7 +84,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   async function holdLock(ownGeneration: number, how: LockOptions): Promise<boolean> {
     const stopTimer = how.signal
       ? () => {}
-      : clock.after(LEADER_LOCK_TIMEOUT_MS, () => {
+      : clock.after(LEADING_TAB_LOCK_TIMEOUT_MS, () => {
           unanswered = true;
           leadWithoutLock(ownGeneration).catch(follow);
         });
@@ -94,7 +94,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
     };
     let led = false;
     try {
-      await locks!.request(LEADER_LOCK, how, async (lock) => {
+      await locks!.request(LEADING_TAB_LOCK, how, async (lock) => {
         answered();
         if (!lock || ownGeneration !== generation) return;
         const given = new Promise<void>((resolve) => {
@@ -122,7 +122,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
         // A tab may lead without the lock, because the browser was slow to answer. It continues to lead if the lock
         // then turns out to belong to another tab.
         if (term ? led : asking.length) decide(null);
-        if (!led && !how.ifAvailable) await wait(clock, LEADER_CLAIM_RETRY_MS);
+        if (!led && !how.ifAvailable) await wait(clock, TAKE_LEAD_RETRY_DELAY_MS);
       }
       stopWaiting = new AbortController();
       how = wantsToSteal ? { steal: true } : { signal: stopWaiting.signal };

@@ -46,7 +46,7 @@ type Pending = {
   /** The sender has taken the envelope back, so it is not sent through another leading tab. */
   isWithdrawn?: true;
 };
-const WITHDRAWN_ANSWER = { ok: false, error: 'withdrawn' };
+const ANSWER_TO_WITHDRAWN_REQUEST = { ok: false, error: 'withdrawn' };
 
 /** Envelopes and key bundles get a second answer when the gateway has them. All other requests get a single answer. */
 const isConfirmedLater = ({ kind }: ConnectionRequest) =>
@@ -141,7 +141,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
     if (message.type === 'gw_leader')
       // Do not repeat group commits. All other requests can be sent twice without harm.
       for (const [id, pending] of proxyPending)
-        if (pending.isWithdrawn) handleProxyResult(id, WITHDRAWN_ANSWER);
+        if (pending.isWithdrawn) handleProxyResult(id, ANSWER_TO_WITHDRAWN_REQUEST);
         else if (pending.request.kind !== 'group_commit') ask(id, pending);
     if (message.type === 'gw_ready' && !isLeaderReady) {
       isLeaderReady = true;
@@ -193,7 +193,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       proxyPending.clear();
       for (const { request, resolve, reject, stopTimer, isWithdrawn } of left) {
         stopTimer();
-        if (isWithdrawn) resolve(WITHDRAWN_ANSWER);
+        if (isWithdrawn) resolve(ANSWER_TO_WITHDRAWN_REQUEST);
         else if (request.kind === 'group_commit') reject(new ErrorForUser('gatewayErr.proxyTimeout'));
         else serve(request).then(resolve, reject);
       }

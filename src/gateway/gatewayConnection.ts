@@ -18,14 +18,14 @@ import type { GatewayAction } from './wire';
  * A gateway closes the connection when it receives a longer frame. So a longer frame is never sent: it would be repeated after each
  * reconnect, and close the connection again.
  */
-const MAX_FRAME_LENGTH = 2_000_000;
+const MAX_SENT_FRAME_LENGTH = 2_000_000;
 /** The time limit for opening the socket, and again for logging in. */
 const LOGIN_TIMEOUT_MS = 15_000;
 /**
  * The time limit for opening the socket if the client knows other gateways to try. Each failure extends the limit, because perhaps the
  * network is just slow.
  */
-const CONNECT_TIMEOUT_WITH_ALTERNATIVES_MS = 5_000;
+const CONNECT_TIMEOUT_WITH_OTHER_GATEWAYS_MS = 5_000;
 
 export function createGatewayConnection(
   homeUrl: string,
@@ -106,7 +106,7 @@ export function createGatewayConnection(
 
   function write(pending: PendingRequest) {
     const frame = JSON.stringify(frameOf(pending.request));
-    if (frame.length > MAX_FRAME_LENGTH) {
+    if (frame.length > MAX_SENT_FRAME_LENGTH) {
       console.warn(`[GatewayClient] ${pending.request.kind} of ${frame.length} characters is too large to send`);
       pending.settle?.(false);
       return;
@@ -206,7 +206,7 @@ export function createGatewayConnection(
 
   const openLimitMs = () =>
     pool.hasOthers()
-      ? Math.min(LOGIN_TIMEOUT_MS, CONNECT_TIMEOUT_WITH_ALTERNATIVES_MS * (1 + pool.failuresOf(url)))
+      ? Math.min(LOGIN_TIMEOUT_MS, CONNECT_TIMEOUT_WITH_OTHER_GATEWAYS_MS * (1 + pool.failuresOf(url)))
       : LOGIN_TIMEOUT_MS;
 
   function connect() {

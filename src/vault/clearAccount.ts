@@ -24,7 +24,7 @@ import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import { forgetPushEndpoint } from './forgetPushEndpoint';
 
 const EXTERNAL_CLEANUP_TIMEOUT_MS = 1_200;
-const RESET_STORES_TIMEOUT_MS = 1_500;
+const RESET_MEMORY_TIMEOUT_MS = 1_500;
 
 /** Returns the promise's result, or undefined if it fails or takes longer than `ms`. The work itself is not aborted. */
 export const raceWithTimeout = <T>(promise: Promise<T> | undefined, ms: number): Promise<T | undefined> =>
@@ -119,7 +119,7 @@ export function createClearAccount({
       nativeBridge.call('LocalNotifications', 'removeAllDeliveredNotifications'),
     ];
     await raceWithTimeout(Promise.allSettled(outside), EXTERNAL_CLEANUP_TIMEOUT_MS);
-    await raceWithTimeout(resetStores(), RESET_STORES_TIMEOUT_MS);
+    await raceWithTimeout(resetStores(), RESET_MEMORY_TIMEOUT_MS);
     clearLocalStorage();
     closeIdbConnections();
     let isFree: (() => void) | undefined;

@@ -31,8 +31,8 @@ import { headerCodec, keyToOpen, nextToSend, ratchetCodec, ratchetOfA, ratchetOf
 
 const MESSAGE_KEY_LABEL = 'halvex/dr/msg/1';
 const MAX_SESSIONS_PER_PEER = 12;
-const MAX_REMEMBERED_MESSAGE_IDS = 256;
-const MAX_UNANSWERED_MESSAGES = 10;
+const MAX_REMEMBERED_MESSAGE_IDS_PER_PEER = 256;
+const MAX_UNANSWERED_MESSAGES_PER_SESSION = 10;
 /** Closed sessions are kept for 30 days, because an envelope may wait that long in a mailbox. */
 const CLOSED_SESSION_LIFETIME_MS = 30 * 86_400_000;
 
@@ -88,7 +88,7 @@ export const closeSessions = (peer: Peer, nowMs: number): Peer => ({
  */
 function isStuck(peer: Peer): boolean {
   const ratchet = sessionToSendOn(peer)?.ratchet;
-  return ratchet?.own != null && (ratchet.sending?.n ?? 0) >= MAX_UNANSWERED_MESSAGES;
+  return ratchet?.own != null && (ratchet.sending?.n ?? 0) >= MAX_UNANSWERED_MESSAGES_PER_SESSION;
 }
 
 /** Deletes expired sessions. Null if none is left. */
@@ -163,7 +163,7 @@ export function openMessage(
   prekeys: () => Prekeys,
   nowMs: number,
 ): Opened {
-  const opened = addOpened(peer.opened, envelope.id, MAX_REMEMBERED_MESSAGE_IDS);
+  const opened = addOpened(peer.opened, envelope.id, MAX_REMEMBERED_MESSAGE_IDS_PER_PEER);
   const known = peer.sessions.find(({ transcript }) => equal(tagOf(transcript), envelope.s));
   const { current, accepted } = known ? { current: known, accepted: null } : acceptSession(envelope, me, prekeys());
   const { ratchet, messageKey } = keyToOpen(current.ratchet, envelope.h);

@@ -16,7 +16,7 @@ import type { LanMeshDiscovery } from './LanMeshDiscovery';
 export const P2P_HEARTBEAT_INTERVAL_MS = 15_000;
 export const P2P_SESSION_IDLE_MS = 45_000;
 /** A direct connection that carries nothing for this long is closed, because each one costs the gateway two signals per heartbeat. */
-const CLOSE_UNUSED_CONNECTION_AFTER_MS = 60_000;
+const CLOSE_UNUSED_DIRECT_CONNECTION_AFTER_MS = 60_000;
 /**
  * The shortest time between two attempts to connect to the same person. If their devices cannot reach each other directly, the next attempt
  * usually fails, too.
@@ -88,7 +88,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
   function beat() {
     for (const session of [...sessions.values()]) {
       const isSilent = now() - session.lastSeen() > P2P_SESSION_IDLE_MS;
-      if (isSilent || now() - session.usedAt() > CLOSE_UNUSED_CONNECTION_AFTER_MS) session.close();
+      if (isSilent || now() - session.usedAt() > CLOSE_UNUSED_DIRECT_CONNECTION_AFTER_MS) session.close();
       else if (session.status() === 'connected') void session.signal('ping');
     }
   }

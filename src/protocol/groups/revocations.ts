@@ -52,7 +52,7 @@ export function withoutKnownMembers(change: GroupChange): GroupChange {
 }
 
 const revocationKeyOf = (kind: Revocation['kind'], by: Did) => `${kind} ${by}`;
-const NO_REVOCATIONS: PastRevocations = { last: 0, vain: [] };
+const NO_PAST_REVOCATIONS: PastRevocations = { last: 0, vain: [] };
 /**
  * How many changes without effect are remembered for each member and kind. If there are more, the oldest one is forgotten, and all changes
  * with its number or a lower one are refused.
@@ -72,7 +72,7 @@ const aboutWhom = (change: Revocation): Did => (change.kind === 'transfer' ? nor
 export function isNewCommit({ numbers, lastWords }: Logged, change: GroupChange, by: Did, number: number): boolean {
   if (number > (getEntry(numbers, by) ?? 0)) return true;
   if (!isRevocation(change) || !change.known) return false;
-  const { last, vain } = getEntry(lastWords, revocationKeyOf(change.kind, by)) ?? NO_REVOCATIONS;
+  const { last, vain } = getEntry(lastWords, revocationKeyOf(change.kind, by)) ?? NO_PAST_REVOCATIONS;
   const about = aboutWhom(change);
   return number > last && !vain.some((one) => one[0] === number && one[1] === about);
 }
@@ -89,7 +89,7 @@ export function rememberRevocation(
   if (!isRevocation(change)) return lastWords;
   const next = new Map<string, PastRevocations>();
   const slot = revocationKeyOf(change.kind, by);
-  const { last, vain } = getEntry(lastWords, slot) ?? NO_REVOCATIONS;
+  const { last, vain } = getEntry(lastWords, slot) ?? NO_PAST_REVOCATIONS;
   if (isVain) {
     const all: IneffectiveRevocation[] = [...vain, [number, aboutWhom(change)]];
     const [over = 0] = (all.length > MAX_REMEMBERED_INEFFECTIVE_CHANGES && all.shift()) || [];
