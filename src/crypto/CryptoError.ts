@@ -1,4 +1,7 @@
-/** Errors of the crypto worker. Code that reacts to an error reads its `code`. The text is for `errorMessageFor` and the log. */
+/**
+ * Errors of the crypto worker. Code that reacts to an error reads its `code`. The text is for `errorMessageFor` and for
+ * log messages.
+ */
 import { readFields, readNumber, readText } from '../foundation/readers';
 
 export type CryptoCode =

@@ -29,7 +29,7 @@ export type SenderKeyDistribution = OfChain;
 export type HistoryBackup = { ciphertext: string; salt: string; item_count: number; [field: string]: unknown };
 export type AccountExport = { kind: 'account'; ciphertext: string; [field: string]: unknown };
 
-/** A group commit from the log. Whether `sender` really signed `text` has yet to be checked. */
+/** A commit from a group's log. Whether `sender` really signed `text` has yet to be checked. */
 export type SignedCommit = { text: string; sender: Did; identityKey: string; signature: string };
 
 type None = Record<string, never>;

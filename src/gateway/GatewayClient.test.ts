@@ -278,7 +278,7 @@ describe('connecting and logging in', () => {
     await until(() => client.isReady(), 'the other gateway');
   });
 
-  test('the client switches to another gateway on the third attempt, and stays there if it works', async () => {
+  test('the client switches to another gateway on the third attempt to reconnect, and stays there if that gateway works', async () => {
     const other = await startGateway();
     const clock = createManualClock();
     const current: string[] = [];

@@ -156,7 +156,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
   }
 
   return {
-    /** Passes a request to the leading tab and returns its answer. Throws if nobody answers in time. */
+    /** Passes a request to the leading tab and returns its answer. Throws if no leading tab answers within a minute. */
     postProxy: (request: ConnectionRequest): Promise<GatewayAnswer> =>
       new Promise((resolve, reject) => {
         const id = `gwp-${ports.now()}-${tabId}-${++proxyReqSeq}`;

@@ -12,8 +12,9 @@ const PHONE_PUSH_TOKEN_KEY = 'halvex_native_push_token_v1';
 const PUSH_UNSUBSCRIBE_TIMEOUT_MS = 600;
 
 /**
- * Asks the gateways to stop sending pushes to this device, because the next account would get the former one's notifications. If all
- * gateways confirm in time, the push subscription stays for the next account. Otherwise, or with `forGood`, the subscription is cancelled.
+ * Asks the gateways to stop sending pushes to this device, because the next account on this device would get the notifications of this one.
+ * If all gateways confirm this within 0.6 seconds, the push subscription stays for the next account. Otherwise, or with `forGood`, the
+ * subscription is cancelled.
  */
 export async function forgetPushEndpoint(fetch: typeof fetchWithTimeout, forGood = false): Promise<void> {
   const registrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];

@@ -128,7 +128,7 @@ test('a user who cannot start the app and forgot the password keeps the chats by
   await expect(page.unlock('first one')).rejects.toThrow('Incorrect password');
 });
 
-test('if there is no room for the list of blocked people, signing in fails, and the next attempt restores that list', async () => {
+test('if the device has no space for the list of blocked people, signing in fails, and the next attempt restores that list', async () => {
   const ann = await createAnn();
   await (await ann.device.start()).signOut();
   let page = await ann.device.start();

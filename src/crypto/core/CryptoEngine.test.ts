@@ -224,7 +224,7 @@ describe('encrypted sessions', () => {
     expect(() => ben.engine.decrypt(JSON.stringify(b))).toThrow('decryption failure');
   });
 
-  test('two people see the same safety number, and see no number before they have each other’s key', () => {
+  test('two people see the same safety number, and none before they have each other’s keys', () => {
     expect(() => ann.engine.safety_number(ben.did, '')).toThrow('session not established');
     ann.engine.note_peer_identity(ben.did, ann.engine.identity_ed25519_hex());
     expect(() => ann.engine.safety_number(ben.did, '')).toThrow('session not established');

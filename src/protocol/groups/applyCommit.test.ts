@@ -148,7 +148,7 @@ describe('undoing the actions of a removed member gives nobody new rights', () =
     expect(log.record?.members).toEqual([ANN, DAN]);
   });
 
-  test('a commit that had no effect cannot make somebody an admin later', () => {
+  test('a commit that had no effect cannot be sent again later to make somebody an admin', () => {
     const vain = (count: number) => Array.from({ length: count }, (): Made => [3, ANN, admins()]);
     for (const count of [1, 30]) {
       const again: GroupChange = { kind: 'add', dids: [CAL], names: [''] };

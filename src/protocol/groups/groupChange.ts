@@ -2,8 +2,8 @@
 import type { Did, MediaDescriptor, Time } from '../../foundation/records';
 
 /**
- * What the log contains about an invite link: only the hash of its token. A person who shows the token proves that a
- * member gave it to them.
+ * What the group's log contains about an invite link: only the hash of its token. A person who shows the token proves that a member gave it
+ * to them.
  */
 export type CommittedLink = { hash: string; expiresAt: Time };
 
@@ -40,8 +40,8 @@ export type GroupChange =
   | { kind: 'dissolve' };
 
 /**
- * The `PROTOCOL_VERSION` that an app needs to understand each kind of change. An older app stops reading the log at
- * such a change until it is updated. Never change these numbers: a new field that matters needs a new kind of change.
+ * The `PROTOCOL_VERSION` that an app needs to understand each kind of change. An older app stops reading the group's log at such a change
+ * until it is updated. Never change these numbers: a new field that matters needs a new kind of change.
  */
 export const VERSION_NEEDED: Readonly<Record<GroupChange['kind'], number>> = {
   create: 1,

@@ -22,9 +22,9 @@ import { readGroupChange } from './readGroupChange';
 
 /** Proves who made a commit, and that it is new. */
 export type CommitProof = {
-  /** A random id, by which the sender recognises their own commit in the log. */
+  /** A random id, by which the sender recognises their own commit in the group's log. */
   id: string;
-  /** Counts the sender's commits in this log. An old commit that is handed in again has an old number and is ignored. */
+  /** Counts the sender's commits in this group's log. An old commit that is handed in again has an old number and is ignored. */
   number: number;
   identityKey: string;
   signature: string;

@@ -60,8 +60,8 @@ const by = (byDid: Did, byName: string) => ({ byDid, byName: cut(byName) });
 const normal = (did: Did) => normalizeDid(did) || did;
 
 /**
- * An invitation to a group. `at` is the time at which the user let the person in, which is before anything that they
- * wrote there. The list of removed people is left out, because it may have thousands of entries and is in the log.
+ * An invitation to a group. `at` is the time at which the user let the person in, which is before anything that they wrote there. The list
+ * of removed people is left out, because it may have thousands of entries, and is in the group's log anyway.
  */
 export const invitePayload = (group: Group, { at, ...soFar }: SharedState & { at?: Time } = {}): string => {
   const protocolVersion = parseGroupProtocolVersion(group.protocolVersion);
@@ -84,8 +84,8 @@ export const invitePayload = (group: Group, { at, ...soFar }: SharedState & { at
 };
 
 /**
- * The notice about an invitation in the chat. It has only a few fields: the rest is in the log, and the sender could
- * make it arbitrarily long.
+ * The notice about an invitation in the chat. It has only a few fields: the rest is in the group's log, and the sender could make it
+ * arbitrarily long.
  */
 export const invitedPayload = (invited: Invited): string => {
   const { protocolVersion, groupId, groupName, createdBy, createdAt } = invited;
