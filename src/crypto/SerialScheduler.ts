@@ -17,7 +17,10 @@ export type EngineState = {
   spkRotatedAt: number;
 };
 
-/** What the tasks of a batch store in addition to the changes of the crypto engine. */
+/**
+ * Data that the tasks of a batch store together with the engine's changes: decrypted messages that the page has not
+ * stored yet.
+ */
 export type Batch = { unsaved: Map<string, string> };
 export type EngineTask<T> = (state: EngineState, batch: Batch) => T;
 

@@ -1,4 +1,7 @@
-/** Asks the gateway for the servers (STUN and TURN) that help two devices to connect directly. Usually the gateway is the only one. */
+/**
+ * Asks the gateway for the servers (STUN and TURN) that help two devices to connect directly. Usually the gateway itself is the only such
+ * server.
+ */
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { UncheckedAnswer } from '../foundation/gatewayRequests';
 import { resolveHttpBase } from '../foundation/origin';

@@ -116,7 +116,7 @@ export function emptyQuote(text: string): string {
   return reply?.text ? encodeRichMessage({ ...message, reply: { ...reply, text: '' } }) : text;
 }
 
-/** Cuts a message from a peer that is too long to be stored. */
+/** If a message from a peer is too long to be stored, cuts its text. */
 export function limitText(text: string): string {
   // Quotes, mentions and escaped characters also need space, so the encoded message may be twice as long as its text.
   if (text.length <= 2 * MAX_TEXT_LENGTH) return text;

@@ -157,7 +157,7 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
       ];
     },
 
-    /** Calls the listener at once with the devices that are there now, and again when the list changes. */
+    /** Calls the listener at once with a list of the devices that were found so far, and again when this list changes. */
     onPeersChanged(listener: (peers: readonly LanPeer[]) => void): () => void {
       peersListeners.add(listener);
       listener(getDiscoveredPeers());
