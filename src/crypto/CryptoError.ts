@@ -1,16 +1,19 @@
-/** Errors of the crypto worker. Code that reacts to an error reads its `code`. The text is for `errorMessageFor` and the log. */
+/**
+ * Errors of the crypto worker. Code that reacts to an error reads its `code`. The text is for `errorMessageFor` and for
+ * log messages.
+ */
 import { readFields, readNumber, readText } from '../foundation/readers';
 
 export type CryptoCode =
-  /** The message was decrypted before. */
+  /** This message was already decrypted: it is a duplicate. */
   | 'repeat'
-  /** This device has no session with the sender, or not the sender's key for that group. */
+  /** This device has no session with the sender, or not the sender's key for the group of this message. */
   | 'no session'
   /** The message or file can never be decrypted: it is damaged or forged. */
   | 'unreadable'
   /**
-   * The group message is older than the sender key that this device got. It can never be decrypted, so the writer's app
-   * is asked for it.
+   * The group message was sent before the first message that the received sender key can decrypt. So the writer's app
+   * is asked to send it again.
    */
   | 'older'
   /** The peer has published no valid keys, or the gateway did not answer. */
@@ -22,8 +25,11 @@ export type CryptoCode =
   /** The stored account can only be decrypted with its seed, which is in the vault. */
   | 'locked';
 
-/** All error texts of the crypto core and of key lookups. None of them quotes what was given. */
-const ERROR_CODES = {
+/**
+ * All error texts of the crypto core and of key lookups. None of them quotes the input, which may contain keys or
+ * messages.
+ */
+const ERROR_CODE_BY_TEXT = {
   'session not established': 'no session',
   'duplicate message rejected': 'repeat',
   'skipped-key window exceeded': 'unreadable',
@@ -51,15 +57,18 @@ const ERROR_CODES = {
   CRYPTO_STORAGE_KEY_MISSING: 'locked',
   CRYPTO_STORAGE_CORRUPTED: 'locked',
 } as const satisfies Record<string, CryptoCode>;
-export type FailureText = keyof typeof ERROR_CODES | `PREKEY_HTTP:${number}`;
+export type FailureText = keyof typeof ERROR_CODE_BY_TEXT | `PREKEY_HTTP:${number}`;
 
-const isKnown = (text: string): text is keyof typeof ERROR_CODES => Object.hasOwn(ERROR_CODES, text);
-const codeOfText = (text: FailureText): CryptoCode => (isKnown(text) ? ERROR_CODES[text] : 'no keys');
+const isKnown = (text: string): text is keyof typeof ERROR_CODE_BY_TEXT => Object.hasOwn(ERROR_CODE_BY_TEXT, text);
+const codeOfText = (text: FailureText): CryptoCode => (isKnown(text) ? ERROR_CODE_BY_TEXT[text] : 'no keys');
 
 export class CryptoError extends Error {
   declare readonly message: FailureText;
   readonly code: CryptoCode;
-  /** How long decrypting took, in milliseconds. A hostile message can cost much time before it is refused. */
+  /**
+   * How long decrypting took, in milliseconds. A sender whose messages take long has to wait for other senders, even if
+   * all these messages are refused.
+   */
   tookMs = 0;
   constructor(text: FailureText, code = codeOfText(text)) {
     super(text);
@@ -73,7 +82,7 @@ export const codeOf = (error: unknown): CryptoCode | undefined =>
 
 export const decryptingMsOf = (error: unknown): number => (error instanceof CryptoError ? error.tookMs : 0);
 
-/** Whether the error is about the request itself, so that any other tab would give the same answer. */
+/** Whether the request itself is wrong, so that it would fail in any other tab, too. */
 export const isRequestError = (error: unknown): boolean =>
   error instanceof CryptoError && error.code !== 'broken' && error.code !== 'locked';
 
@@ -84,7 +93,7 @@ export const encodeFailure = (error: unknown) => ({
   tookMs: decryptingMsOf(error),
 });
 
-const KNOWN_ERROR_CODES = new Set<unknown>(Object.values(ERROR_CODES));
+const KNOWN_ERROR_CODES = new Set<unknown>(Object.values(ERROR_CODE_BY_TEXT));
 
 export function readFailure(told: unknown, unsaid = 'crypto worker error'): Error {
   const { error, code, tookMs } = readFields(told) ?? {};

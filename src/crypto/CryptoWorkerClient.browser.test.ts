@@ -10,7 +10,7 @@ import { deriveStorageKeys, encryptRecord } from './recordCipher';
 import type { CryptoRecordKey } from './stateStore';
 import './core/testing/ready';
 
-const SEED = `0x${'5e'.repeat(32)}`;
+const ACCOUNT_SEED = `0x${'5e'.repeat(32)}`;
 const kv = createKv<CryptoRecordKey>(() => openIdb('halvex-crypto-v2', 1, createStores('kv')));
 const clients: CryptoWorkerClient[] = [];
 const openTab = () => {
@@ -26,18 +26,21 @@ afterEach(async () => {
   await wipe();
 });
 
-test('an account that is encrypted with a key from its seed needs the seed only once', async () => {
+test('an account whose stored record is encrypted with its seed needs the seed only at the first start', async () => {
   const engine = createCryptoEngine({ random: randomBytes, now: Date.now });
-  const { did } = JSON.parse(engine.import_private_key(SEED, 'Ann'));
+  const { did } = JSON.parse(engine.import_private_key(ACCOUNT_SEED, 'Ann'));
   const salt = randomBytes(16);
-  const [, legacy] = await deriveStorageKeys(crypto.subtle, SEED, salt);
+  const [, legacy] = await deriveStorageKeys(crypto.subtle, ACCOUNT_SEED, salt);
   await kv.put('identity', await encryptRecord(crypto.subtle, legacy!, engine.export_identity()));
   await kv.put('sessions', engine.export_sessions());
 
   const locked = openTab();
   await expect(locked.init('http://127.0.0.1:9', '', undefined, { requireStored: true })).rejects.toThrow();
   const first = openTab();
-  expect((await first.init('http://127.0.0.1:9', 'Bob', SEED)).identity).toMatchObject({ did, nickname: 'Ann' });
+  expect((await first.init('http://127.0.0.1:9', 'Bob', ACCOUNT_SEED)).identity).toMatchObject({
+    did,
+    nickname: 'Ann',
+  });
   first.terminate();
   const second = openTab();
   const { identity } = await second.init('http://127.0.0.1:9', '', undefined, { requireStored: true });

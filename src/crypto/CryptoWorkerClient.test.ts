@@ -37,7 +37,7 @@ test('answers of the crypto worker can arrive in any order', async () => {
   expect(await failure(phrase)).toBe('ENGINE_MISSING');
 });
 
-test('an answer of the crypto worker can be only the text or only the key bundle', async () => {
+test('the crypto worker may answer with a plain text or key bundle in place of an object that contains it', async () => {
   const { client, requests, say } = connect();
   const [text, bundle] = [client.decrypt({} as CipherEnvelope), client.publicBundle()];
   say({ id: requests[0]!.id, ok: true, result: 'hi' });

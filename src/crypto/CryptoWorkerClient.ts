@@ -46,7 +46,7 @@ export const cryptoWorkerScript = { preload: () => fetch(workerScript).then((scr
 
 export class CryptoWorkerClient {
   identity: Identity | null = null;
-  /** The own public identity key (Ed25519) in 64 hex digits. */
+  /** The user's public identity key (Ed25519) in 64 hex digits. */
   ed25519Hex = '';
   /** Whether this tab leads. Only the leading tab changes sessions and holds the connection to the gateway. */
   isLeader = true;
@@ -56,7 +56,10 @@ export class CryptoWorkerClient {
   readonly worker: WorkerPort;
   /** The reason why the crypto worker ended; null while it runs. */
   private ended: string | null = null;
-  /** Settles with the first message from the worker. On a slow network its script takes long to load. */
+  /**
+   * Settles when the worker sends its first message. On a slow network, that can take long, because the worker's script
+   * has to load first.
+   */
   private readonly running: Promise<void>;
   private nowRunning = () => {};
   private seq = 1;
@@ -78,8 +81,8 @@ export class CryptoWorkerClient {
   }
 
   /**
-   * Sends a request to the worker. A timeout of 0 means none. The time counts from when the worker runs. A request that
-   * timed out may still be carried out; its late answer is ignored.
+   * Sends a request to the worker. A timeout of 0 means none. The timeout starts when the worker runs, not before. A
+   * request that timed out may still be carried out; its late answer is ignored.
    */
   call<K extends ActionName>(
     action: K,
@@ -111,7 +114,7 @@ export class CryptoWorkerClient {
       try {
         this.worker.postMessage({ id, action, payload });
       } catch (error) {
-        // The payload cannot be copied to the worker.
+        // The payload contains something that cannot be sent to a worker, such as a function.
         clearTimeout(timer);
         this.pending.delete(id);
         reject(error);
@@ -212,7 +215,9 @@ export class CryptoWorkerClient {
     return isLeader;
   }
 
-  /** Gets the key bundle to publish. Also accepts an answer that is only the bundle. */
+  /**
+   * Gets the key bundle to publish. The worker may answer with the bundle alone, or with an object that contains it.
+   */
   publicBundle = async (): Promise<Result<'PUBLIC_BUNDLE'>> => {
     const answer: PrekeyBundle | Result<'PUBLIC_BUNDLE'> = await this.call('PUBLIC_BUNDLE');
     return 'bundle' in answer ? (answer as Result<'PUBLIC_BUNDLE'>) : { bundle: answer, spkRotated: false };
@@ -239,7 +244,7 @@ export class CryptoWorkerClient {
   /**
    * Decrypts a message. The worker keeps the text until `confirmSaved` names the envelope. Until then it returns the
    * same text for a duplicate; after that a duplicate is an error. Messages with a lower `rank` are decrypted first.
-   * Also accepts an answer that is only the text.
+   * The worker may answer with the text alone, or with an object that contains it.
    */
   decrypt = async (envelope: CipherEnvelope, rank = 0): Promise<DecryptResult> => {
     const answer: DecryptResult | string = await this.call('DECRYPT', { envelope, rank });
@@ -249,8 +254,9 @@ export class CryptoWorkerClient {
   };
 
   /**
-   * Tells the worker that it can delete its copies of these messages, because the page has stored them or needs no
-   * copy, as with receipts. `unsavedMessageName` makes the names; unknown names are ignored.
+   * Tells the worker that it can delete its copies of these decrypted messages, because the page has stored them or
+   * does not need them again (receipts, for example). The names come from `unsavedMessageName`; unknown ones are
+   * ignored.
    */
   confirmSaved = (names: string[]) => this.call('CONFIRM_SAVED', { names });
 
@@ -280,7 +286,7 @@ export class CryptoWorkerClient {
   /** Deletes the sender keys of all members of the group. */
   groupForget = (groupId: GroupId) => this.call('GROUP_FORGET', { groupId });
 
-  /** Signs a group commit. The text has to contain the own identity key (`ed25519Hex`). */
+  /** Signs a group commit. Its text has to contain the user's identity key (`ed25519Hex`). */
   signCommit = (text: string): Promise<string> => this.call('SIGN_COMMIT', { text });
 
   seal = (text: string): Promise<string> => this.call('SEAL', { text });
@@ -311,7 +317,7 @@ export class CryptoWorkerClient {
   openAccountExport = (passphrase: string, accountExport: unknown): Promise<CoreIdentity & { seedHex: string }> =>
     this.call('OPEN_ACCOUNT_EXPORT', { passphrase, export: accountExport });
 
-  /** Installs the account from an export. `identity` does not change, because the page reloads after this. */
+  /** Installs the account from an export. `identity` keeps its old value until the page reloads, which must follow. */
   installAccountExport = (passphrase: string, accountExport: unknown): Promise<CoreIdentity> =>
     this.call('INSTALL_ACCOUNT_EXPORT', { passphrase, export: accountExport });
 

@@ -6,8 +6,8 @@ import type { Clock } from './clock';
 import type { CryptoKv } from './stateStore';
 
 const BUNDLE_CACHE_LIFETIME_MS = 1_800_000;
-/** Each write stores all cached key bundles, so the cache waits a moment for more of them. */
-const CACHE_SAVE_DELAY_MS = 2_000;
+/** Storing one key bundle rewrites all cached ones. So the cache waits this long for more changes before it writes. */
+const BUNDLE_CACHE_SAVE_DELAY_MS = 2_000;
 
 type Entry = { json: string; at: number };
 
@@ -21,7 +21,7 @@ export function createPrefetchedBundleCache({ kv, clock }: { kv: CryptoKv; clock
   const isFresh = ({ at }: Entry) => Math.abs(clock.now() - at) < BUNDLE_CACHE_LIFETIME_MS;
 
   function changed() {
-    cancelSave ??= clock.after(CACHE_SAVE_DELAY_MS, () => {
+    cancelSave ??= clock.after(BUNDLE_CACHE_SAVE_DELAY_MS, () => {
       cancelSave = null;
       const fresh = Object.fromEntries([...entries].filter(([, entry]) => isFresh(entry)));
       // If storing fails, the key bundles are fetched again later.

@@ -9,12 +9,18 @@ import { LeadershipLost, type StateStep, type Term } from './stateStore';
 
 export type EngineState = {
   engine: CryptoEngine;
-  /** This tab's term as the leading tab in which the state was loaded; null if another tab was leading. */
+  /**
+   * The term of this tab as the leading tab, at the time when the state was loaded. Null if another tab was leading
+   * then.
+   */
   term: Term | null;
   spkRotatedAt: number;
 };
 
-/** What the tasks of a batch store in addition to the changes of the crypto engine. */
+/**
+ * Data that the tasks of a batch store together with the engine's changes: decrypted messages that the page has not
+ * stored yet.
+ */
 export type Batch = { unsaved: Map<string, string> };
 export type EngineTask<T> = (state: EngineState, batch: Batch) => T;
 
@@ -33,7 +39,7 @@ export type TaskKind = {
   from?: Did;
 };
 
-const LOWEST_PRIORITY = 5;
+const LOWEST_TASK_PRIORITY = 5;
 
 type Job = {
   task: EngineTask<unknown>;
@@ -58,13 +64,13 @@ type Deps = {
  * The limits of one batch of crypto tasks. Many tasks should share one write to the database, but the user must not
  * notice the wait.
  */
-const MAX_BATCH_MS = 10;
+const MAX_BATCH_DURATION_MS = 10;
 const MAX_TASKS_PER_BATCH = 50;
 
 export type SerialScheduler = ReturnType<typeof createSerialScheduler>;
 
 export function createSerialScheduler({ now, term, load, persist, lost }: Deps) {
-  const queues = Array.from({ length: LOWEST_PRIORITY + 1 }, (): Job[] => []);
+  const queues = Array.from({ length: LOWEST_TASK_PRIORITY + 1 }, (): Job[] => []);
   const replacements: (() => Promise<void>)[] = [];
   let state: EngineState | null = null;
   let running = false;
@@ -96,7 +102,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
     const settle: (() => void)[] = [];
     const started: Job[] = [];
     const spkRotatedAt = state.spkRotatedAt;
-    const end = now() + MAX_BATCH_MS;
+    const end = now() + MAX_BATCH_DURATION_MS;
     const queue = queues.find(({ length }) => length) ?? [];
     while (started.length < MAX_TASKS_PER_BATCH && now() < end) {
       const job = queue.shift();
@@ -116,8 +122,8 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
     const from = started.at(-1)?.from;
     if (from && now() >= end) queue.sort((one, other) => Number(one.from === from) - Number(other.from === from));
 
-    // Errors, too, are only reported if this tab still leads: a valid message may have been refused because the state
-    // was outdated.
+    // Before reporting an error, too, check that this tab still leads: if it does not, its state was outdated, and it
+    // may have refused a valid message.
     if (state.term && started.some((job) => job.leads)) {
       try {
         await persist(state.term, {
@@ -126,7 +132,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
           spkRotatedAt: state.spkRotatedAt === spkRotatedAt ? undefined : state.spkRotatedAt,
         });
       } catch (error) {
-        // The engine has changes that were not stored, so it is loaded again.
+        // The engine in memory now has changes that the database lacks. So the next task loads it again.
         state = null;
         if (error instanceof LeadershipLost) lost();
         for (const job of started) job.reject(error);
@@ -141,7 +147,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
       return new Promise<T>((resolve, reject) => {
         const { leads = false, from } = kind;
         const job: Job = { task, leads, from, resolve: resolve as Job['resolve'], reject };
-        queues[Math.min(kind.priority ?? 0, LOWEST_PRIORITY)]!.push(job);
+        queues[Math.min(kind.priority ?? 0, LOWEST_TASK_PRIORITY)]!.push(job);
         void run();
       });
     },

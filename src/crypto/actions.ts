@@ -14,7 +14,7 @@ import type {
 
 export type { GroupCiphertext };
 
-/** The own identity as the crypto core reports it. */
+/** The user's identity as the crypto core reports it. */
 export type CoreIdentity = { did: Did; nickname: string; created_at: number };
 export type DecryptResult = {
   text: string;
@@ -29,7 +29,7 @@ export type SenderKeyDistribution = OfChain;
 export type HistoryBackup = { ciphertext: string; salt: string; item_count: number; [field: string]: unknown };
 export type AccountExport = { kind: 'account'; ciphertext: string; [field: string]: unknown };
 
-/** A group commit from the log. Whether `sender` really signed `text` has yet to be checked. */
+/** A commit from a group's log. Whether `sender` really signed `text` has yet to be checked. */
 export type SignedCommit = { text: string; sender: Did; identityKey: string; signature: string };
 
 type None = Record<string, never>;
@@ -60,8 +60,8 @@ export type Actions = {
   SET_PEER_BUNDLE: [{ peerDid: Did; bundle: PrekeyBundle }, true];
   /**
    * `id` is given when the new envelope replaces an earlier one, which had that id; `GROUP_ENCRYPT` has the same field.
-   * With `looksOnce`, the keys of a person without a session are looked up only once, because the caller tries again by
-   * itself.
+   * `looksOnce`: if there is no session with the person, look up their keys only once, because the caller tries again
+   * later.
    */
   ENCRYPT: [
     { peerDid: Did; plaintext: string; peerBundle?: PrekeyBundle; id?: string; looksOnce?: boolean },
@@ -77,8 +77,8 @@ export type Actions = {
   GROUP_SENDER_DISTRIBUTION: [{ groupId: GroupId }, SenderKeyDistribution];
   GROUP_ACCEPT_DISTRIBUTION: [{ distribution: SenderKeyDistribution }, true];
   /**
-   * Replaces the own sender key of a group. `from` is the id of the key to replace: if another tab was faster, the
-   * present key stays. Without `from`, the present key is replaced.
+   * Replaces the user's sender key of a group. `from` is the id of the key to replace: if another tab has already
+   * replaced that one, nothing changes. Without `from`, the present key is replaced.
    */
   GROUP_ADVANCE_EPOCH: [{ groupId: GroupId; epoch: number; from?: string }, SenderKeyDistribution];
   GROUP_ENCRYPT: [{ groupId: GroupId; plaintext: string; id?: string }, GroupCiphertext];
@@ -88,7 +88,7 @@ export type Actions = {
   SIGN_COMMIT: [{ text: string }, string];
   /** Encrypts a secret that the page stores, in the same way as the worker's own records. */
   SEAL: [{ text: string }, string];
-  /** Decrypts a result of `SEAL`; null if that is not possible any more. */
+  /** Decrypts a result of `SEAL`; null if this device's key does not fit any more. */
   UNSEAL: [{ sealed: string }, string | null];
   CHECK_COMMITS: [{ commits: SignedCommit[] }, boolean[]];
   CREATE_BACKUP: [{ passphrase: string; history: unknown }, HistoryBackup];
@@ -118,8 +118,8 @@ export type Result<K extends ActionName> = Actions[K][1];
 
 type ActionRules = {
   /**
-   * The request is one task of the scheduler. Other requests wait for the network or other tabs first, and use the
-   * scheduler themselves.
+   * The whole request is one task of the scheduler. All other requests first wait for the network or for other tabs,
+   * and schedule their tasks themselves.
    */
   queued: boolean;
   /** If another tab leads, the request is sent to that tab. */
@@ -132,7 +132,7 @@ const runsHere = { queued: false, forwarded: false, leaderServes: false } as con
 const queuedHere = { queued: true, forwarded: false, leaderServes: false } as const;
 const queuedAtLeader = { queued: true, forwarded: true, leaderServes: true } as const;
 const runsAtLeader = { queued: false, forwarded: true, leaderServes: true } as const;
-/** For requests that change the account: the tab that asks takes the lead and runs them itself. */
+/** For requests that change the account: the tab that received the request from its page takes the lead and runs it. */
 const takesLead = { queued: false, forwarded: true, leaderServes: false } as const;
 
 export const CRYPTO_ACTIONS = {

@@ -22,7 +22,10 @@ export async function computeCallSas(fingerprintA: string, fingerprintB: string)
   return formatDigits(new DataView(digest).getUint32(0) % POSSIBLE_CALL_CODES);
 }
 
-/** Used if the browser has no SHA-256. The digits then differ from those on a device that has it. */
+/**
+ * A simple hash for browsers without SHA-256. It gives other digits than SHA-256, so the two people see different
+ * digits if only one of their browsers lacks SHA-256.
+ */
 export function computeCallSasFallback(fingerprintA: string, fingerprintB: string): string {
   let hash = 2_166_136_261;
   for (const unit of joinSorted(fingerprintA, fingerprintB).split(''))

@@ -9,7 +9,7 @@ import { createCryptoWorker } from './cryptoWorker';
 const scope = self as unknown as Pick<Worker, 'postMessage' | 'onmessage'> & { name: string };
 
 const worker = createCryptoWorker({
-  // The worker's name is the id of its tab, by which page and worker recognise each other's messages to other tabs.
+  // The page gives the worker the id of their tab as its name. Both use this id in messages to other tabs.
   tabId: scope.name || crypto.randomUUID(),
   // 'strict' writes to the disk at once. Otherwise a power cut could restore an older state, and a key would encrypt a
   // second message.

@@ -12,8 +12,8 @@ import {
 } from './testing/simulatedTabs';
 import { unsavedMessageName } from './unsavedMessageName';
 
-const SEED = `0x${'5e'.repeat(32)}`;
-const OTHER_SEED = `0x${'0f'.repeat(32)}`;
+const ACCOUNT_SEED = `0x${'5e'.repeat(32)}`;
+const OTHER_ACCOUNT_SEED = `0x${'0f'.repeat(32)}`;
 
 const init = (given: Partial<Payload<'INIT'>> = {}): Payload<'INIT'> => ({
   httpBase: 'https://gw',
@@ -23,7 +23,7 @@ const init = (given: Partial<Payload<'INIT'>> = {}): Payload<'INIT'> => ({
   ...given,
 });
 
-/** A simulated world with a gateway that has the key bundles in `published`. */
+/** Simulates browsers, and a gateway that has the key bundles in `published`. */
 function setUp(seed = 1, options?: BrowserOptions) {
   const world = createWorld(seed);
   const published = new Map<string, PrekeyBundle>();
@@ -76,21 +76,21 @@ describe('starting the crypto worker', () => {
     const mine = browser();
 
     const first = mine.openTab();
-    const { identity, spkRotated } = await start(world, first, { seedHex: SEED, nickname: 'Ann' });
+    const { identity, spkRotated } = await start(world, first, { seedHex: ACCOUNT_SEED, nickname: 'Ann' });
     expect(identity.nickname).toBe('Ann');
     expect(spkRotated).toBe(true);
     await world.value(first.ask('ENCRYPT', { peerDid: peerIdentity.did, plaintext: 'hi' }));
     first.close();
 
     const second = mine.openTab();
-    const again = await start(world, second, { seedHex: SEED, nickname: 'Bob' });
+    const again = await start(world, second, { seedHex: ACCOUNT_SEED, nickname: 'Bob' });
     expect(again.identity).toEqual(identity);
     expect(again.spkRotated).toBe(false);
     expect(await world.value(second.ask('HAS_SESSION', { peerDid: peerIdentity.did }))).toBe(true);
     second.close();
 
     const third = mine.openTab();
-    const replaced = await start(world, third, { seedHex: OTHER_SEED });
+    const replaced = await start(world, third, { seedHex: OTHER_ACCOUNT_SEED });
     expect(replaced.identity).toMatchObject({ nickname: 'QuorUser' });
     expect(replaced.identity.did).not.toBe(identity.did);
     expect(await world.value(third.ask('HAS_SESSION', { peerDid: peerIdentity.did }))).toBe(false);
@@ -113,7 +113,7 @@ describe('starting the crypto worker', () => {
     const before = await stored(mine);
     mine.failStorage(true);
     const broken = mine.openTab();
-    await expect(start(world, broken, { seedHex: OTHER_SEED })).rejects.toThrow('the disk is full');
+    await expect(start(world, broken, { seedHex: OTHER_ACCOUNT_SEED })).rejects.toThrow('the disk is full');
     mine.failStorage(false);
     await world.pass(5_000);
     expect(await stored(mine)).toEqual(before);
@@ -123,10 +123,10 @@ describe('starting the crypto worker', () => {
   test('a tab that does not lead writes nothing', async () => {
     const { world, browser } = setUp();
     const mine = browser();
-    const { identity } = await start(world, mine.openTab(), { seedHex: SEED });
+    const { identity } = await start(world, mine.openTab(), { seedHex: ACCOUNT_SEED });
     const before = await stored(mine);
     const follower = mine.openTab();
-    expect(await start(world, follower, { seedHex: SEED })).toMatchObject({ identity, isLeader: false });
+    expect(await start(world, follower, { seedHex: ACCOUNT_SEED })).toMatchObject({ identity, isLeader: false });
     await world.pass(5_000);
     expect(await stored(mine)).toEqual(before);
   });
@@ -137,7 +137,7 @@ describe('starting the crypto worker', () => {
       const { world, browser } = setUp(seed);
       const mine = browser();
       const tabs = [mine.openTab(), mine.openTab(), mine.openTab()];
-      const seedHex = seed % 2 ? SEED : undefined;
+      const seedHex = seed % 2 ? ACCOUNT_SEED : undefined;
       const started = await world.value(Promise.all(tabs.map((tab) => tab.ask('INIT', init({ seedHex })))));
       expect(new Set(started.map(({ ed25519 }) => ed25519)).size).toBe(1);
       await world.pass(5_000);
@@ -148,7 +148,7 @@ describe('starting the crypto worker', () => {
 });
 
 describe('several tabs of one browser', () => {
-  test('the leading tab answers requests of other tabs, and another one takes over when it closes', async () => {
+  test('the leading tab answers requests of other tabs, and another tab takes the lead when the leading tab closes', async () => {
     const { world, browser } = setUp();
     const mine = browser();
     const [first, second] = [mine.openTab(), mine.openTab()];
@@ -180,7 +180,7 @@ describe('several tabs of one browser', () => {
     expect([first.isLeader(), second.isLeader()]).toEqual([false, true]);
   });
 
-  test('a tab does not take the lead because a contact has no keys', async () => {
+  test('if a contact has no keys, a tab does not take the lead to look for them itself', async () => {
     const { world, browser, holdGateway } = setUp();
     const mine = browser();
     const [first, second] = [mine.openTab(), mine.openTab()];
@@ -204,7 +204,9 @@ describe('several tabs of one browser', () => {
     const [first, second] = [mine.openTab(), mine.openTab()];
     await start(world, first);
     await start(world, second);
-    const { identity } = await world.value(second.ask('IMPORT_PRIVATE_KEY', { privkey: SEED, nickname: 'Ann' }));
+    const { identity } = await world.value(
+      second.ask('IMPORT_PRIVATE_KEY', { privkey: ACCOUNT_SEED, nickname: 'Ann' }),
+    );
     await world.until(first.isEnded, 'the first is told');
     expect(second.isEnded()).toBe(false);
     expect(second.isLeader()).toBe(true);
@@ -223,7 +225,7 @@ describe('several tabs of one browser', () => {
   });
 
   test.each(['none', 'never answer'] as const)(
-    'the tab that started last leads if the browser locks are: %s',
+    'if the browser has no working locks (%s), the tab that started last leads',
     async (locks) => {
       const { world, browser } = setUp(1, { locks });
       const mine = browser();
@@ -276,7 +278,7 @@ describe('messages between two people', () => {
     await expect(read()).rejects.toThrow('duplicate message rejected');
   });
 
-  test('a duplicate group message gives the same text, but not with a changed sender', async () => {
+  test('a duplicate group message gives the same text, but is refused if its sender was changed', async () => {
     const { world, ann, bob } = await twoPeople();
     const groupId = 'did:quor:group:0011223344556677';
     const distribution = await world.value(ann.ask('GROUP_ADVANCE_EPOCH', { groupId, epoch: 0 }));
@@ -317,7 +319,7 @@ describe('messages between two people', () => {
     await expect(read(second)).rejects.toThrow('duplicate message rejected');
   });
 
-  test('a private message cannot be replayed in a group, nor a group message elsewhere', async () => {
+  test('a private message cannot be replayed in a group, nor a group message in another chat', async () => {
     const { world, ann, bob, annDid, send } = await twoPeople();
     const [groupId, elsewhere] = ['did:quor:group:0011223344556677', 'did:quor:group:7766554433221100'];
     const distribution = await world.value(ann.ask('GROUP_SENDER_DISTRIBUTION', { groupId }));
@@ -351,7 +353,7 @@ describe('messages between two people', () => {
     await expect(world.value(waiting)).rejects.toThrow('PEER_NO_KEYS');
   });
 
-  test('the keys of a contact who has none are looked up again at growing intervals', async () => {
+  test('if a contact has no keys, the crypto worker looks for them again at growing intervals', async () => {
     const { world, ann, requests } = await twoPeople();
     const nobody = { peerDid: `did:quor:${'0'.repeat(32)}`, plaintext: 'hi' };
     const asked = [];
@@ -363,7 +365,8 @@ describe('messages between two people', () => {
     expect(asked.slice(0, 9)).toEqual([5, 1, 1, 1, 1, 1, 0, 1, 0]);
     expect(asked.slice(-20).filter(Boolean)).toEqual([1, 1]);
 
-    // Group keys are handed out with `looksOnce`, one lookup for each attempt. After that, a message still gets all five lookups.
+    // With `looksOnce`, as for handing out group keys, each attempt looks up the keys only once. A message after that
+    // still gets all five lookups.
     const other = { peerDid: `did:quor:${'1'.repeat(32)}`, plaintext: 'hi' };
     for (const [looksOnce, count] of [
       [true, 1],
@@ -375,19 +378,19 @@ describe('messages between two people', () => {
     }
   });
 
-  test('an invalid key bundle is fetched again from the gateway', async () => {
+  test('if the page passes an invalid key bundle, the crypto worker fetches a new one from the gateway', async () => {
     const { published, annDid, bobDid, requests, send } = await twoPeople();
     const spoilt = { ...published.get(bobDid)!, prekey: published.get(annDid)!.prekey };
     expect((await send('hi', spoilt)).type).toBe('PREKEY_MESSAGE');
     expect(requests).toEqual([expect.stringContaining('/prekeys/did')]);
   });
-  test('a key bundle of another person is ignored', async () => {
+  test('if the page passes the key bundle of a wrong person, the crypto worker fetches the right one', async () => {
     const { published, annDid, requests, send } = await twoPeople();
     expect((await send('hi', published.get(annDid))).type).toBe('PREKEY_MESSAGE');
     expect(requests).toEqual([expect.stringContaining('/prekeys/lookup')]);
   });
 
-  test('if the session cannot be stored, encrypting fails and the next message is readable', async () => {
+  test('if the disk is full, encrypting a message fails, and the next message can be decrypted', async () => {
     const setting = setUp();
     const { world, published } = setting;
     const mine = setting.browser();

@@ -55,8 +55,8 @@ type Request = { id: number; action: ActionName; payload?: unknown };
 type EngineTaskOf = (state: EngineState, payload: never, now: number) => unknown;
 type Handlers = { [K in Exclude<ActionName, TaskName>]: (payload: Payload<K>) => Result<K> | Promise<Result<K>> };
 
-/** How often a request is tried again because another tab took the lead meanwhile. */
-const MAX_ATTEMPTS_PER_REQUEST = 8;
+/** How often a request is tried if other tabs take the lead in the meantime. */
+const MAX_ATTEMPTS_PER_CRYPTO_REQUEST = 8;
 
 export function createCryptoWorker(deps: CryptoWorkerDeps) {
   const { kv, clock, randomBytes, post, tabId } = deps;
@@ -254,7 +254,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
     if (!Object.hasOwn(CRYPTO_ACTIONS, action)) throw new Error(`unknown action ${action}`);
     if (!FORWARDED_ACTIONS.has(action)) return executeAction(action, payload);
     let failure: unknown;
-    for (let turn = 0; turn < MAX_ATTEMPTS_PER_REQUEST; turn++) {
+    for (let turn = 0; turn < MAX_ATTEMPTS_PER_CRYPTO_REQUEST; turn++) {
       const here = leads();
       try {
         if (here) return await executeAction(action, payload);
@@ -263,8 +263,8 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
       } catch (error) {
         failure = error;
         if (error instanceof LeadershipLost || error instanceof LeadingNow) continue;
-        // A request that is itself wrong fails in every tab. Taking the lead for it would only move the gateway
-        // connection and end a call in the other tab.
+        // A wrong request fails in every tab. Taking the lead for it would not help, but would move the gateway
+        // connection to this tab and end a call in the other one.
         if (here || isRequestError(error)) throw error;
       }
       if (!(await leadership.stealLeaderLock())) throw failure;

@@ -5,17 +5,20 @@ import { tellTabs } from '../device/tabChannel';
 /** The broadcast channel by which the crypto workers of all tabs talk to each other. */
 export const CRYPTO_CHANNEL = 'halvex-crypto-rpc-v1';
 
-/** `did` is the account that was installed instead, if any. Workers that already run that account continue. */
+/**
+ * Tells the crypto workers of other tabs that the account has ended. `did` is the account that was installed instead,
+ * if any; workers that already run that one continue.
+ */
 export type AccountEndMessage = { type: 'account_end'; did: string | null; fromTab: string };
 
 /** The lock that a tab holds while it wipes the device, so that no other tab starts with the data that is left. */
-const WIPE_LOCK = 'halvex-account-end-v1';
-const WIPE_WAIT_WITHOUT_LOCKS_MS = 5_000;
+const ACCOUNT_WIPE_LOCK = 'halvex-account-end-v1';
+const ASSUMED_WIPE_DURATION_WITHOUT_LOCKS_MS = 5_000;
 
 /** Runs `work` while no other tab wipes the device, signs out or signs in. */
 export const withAccountLock = async <T>(work: () => Promise<T>): Promise<T> =>
-  // The cast is for older type libraries, which do not know that the lock returns the result of `work`.
-  navigator.locks ? ((await navigator.locks.request(WIPE_LOCK, work)) as T) : work();
+  // Older type libraries do not know that the lock returns the result of `work`, so the type has to be stated here.
+  navigator.locks ? ((await navigator.locks.request(ACCOUNT_WIPE_LOCK, work)) as T) : work();
 
 /**
  * Tells all other tabs to stop, and then runs `work`: wiping the device or installing another account. Their pages are
@@ -30,5 +33,5 @@ export const endAccountElsewhere = <T>(work: () => Promise<T>): Promise<T> =>
 /** Settles when the tab that ended the account has finished, or was closed. */
 export const accountEnded = (): Promise<void> =>
   navigator.locks
-    ? navigator.locks.request(WIPE_LOCK, { mode: 'shared' }, () => {})
-    : new Promise((resolve) => setTimeout(resolve, WIPE_WAIT_WITHOUT_LOCKS_MS));
+    ? navigator.locks.request(ACCOUNT_WIPE_LOCK, { mode: 'shared' }, () => {})
+    : new Promise((resolve) => setTimeout(resolve, ASSUMED_WIPE_DURATION_WITHOUT_LOCKS_MS));

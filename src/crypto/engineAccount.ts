@@ -9,10 +9,10 @@ import { LeadershipLost, type StateStore, type StoredState, type Term } from './
 
 const DEFAULT_NICKNAME = 'QuorUser';
 /**
- * Tabs that start at the same moment may take the lead from each other, and then try again. Each time one of them gets
- * further.
+ * Limits how often a start is tried. Tabs that start at the same moment may take the lead from each other and have to
+ * try again.
  */
-const MAX_START_ATTEMPTS = 8;
+const MAX_ACCOUNT_START_ATTEMPTS = 8;
 
 type Deps = {
   store: StateStore;
@@ -51,7 +51,7 @@ export function createEngineAccount(deps: Deps) {
     try {
       engine.import_sessions(stored.sessions ?? '{"sessions":{}}');
     } catch {
-      // No session can be read. New sessions will replace them.
+      // The stored sessions are unreadable. New sessions will replace them.
     }
     return { engine, identity };
   }
@@ -100,7 +100,7 @@ export function createEngineAccount(deps: Deps) {
   return {
     async start(payload: Payload<'INIT'>): Promise<Started> {
       let asked = false;
-      for (let round = 0; round < MAX_START_ATTEMPTS; round++) {
+      for (let round = 0; round < MAX_ACCOUNT_START_ATTEMPTS; round++) {
         try {
           const started = await startOnce(payload, deps.term());
           if (started) return started;

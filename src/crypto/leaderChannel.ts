@@ -6,14 +6,14 @@ import type { Clock } from './clock';
 import { type AccountEndMessage, CRYPTO_CHANNEL } from './endAccountElsewhere';
 import { LeadershipLost } from './stateStore';
 
-const LEADER_ANSWER_TIMEOUT_MS = 10_000;
+const LEADING_TAB_ANSWER_TIMEOUT_MS = 10_000;
 /**
  * While the leading tab works on a request, it says a few times that it is busy. Otherwise the other tab would take the
  * lead only because the gateway is slow.
  */
 const BUSY_NOTICE_INTERVAL_MS = 5_000;
-const MAX_BUSY_NOTICES = 3;
-const MAX_REMEMBERED_REQUESTS = 1_000;
+const MAX_BUSY_NOTICES_PER_REQUEST = 3;
+const MAX_REMEMBERED_REQUEST_IDS = 1_000;
 
 export type Channel = Pick<BroadcastChannel, 'postMessage' | 'close' | 'onmessage'>;
 
@@ -53,16 +53,17 @@ export function createLeaderChannel(deps: Deps) {
     const forward = forwards.get(reqId);
     if (!forward) return;
     forward.stopTimer();
-    forward.stopTimer = clock.after(LEADER_ANSWER_TIMEOUT_MS, () =>
+    forward.stopTimer = clock.after(LEADING_TAB_ANSWER_TIMEOUT_MS, () =>
       settle(reqId)?.reject(new Error(deps.timeoutText())),
     );
   }
 
   async function serve(reqId: string, action: string, payload: unknown, toTab: unknown): Promise<void> {
-    // The same request comes twice if the lead changed meanwhile. It must run only once.
+    // If another tab takes the lead while a request waits, the request is sent again and can arrive here twice. It must
+    // run only once.
     if (served.has(reqId)) return;
     served.add(reqId);
-    if (served.size > MAX_REMEMBERED_REQUESTS) served.delete(served.values().next().value!);
+    if (served.size > MAX_REMEMBERED_REQUEST_IDS) served.delete(served.values().next().value!);
 
     let stopTimer = () => {};
     const sayBusy = (times: number) => {
@@ -72,13 +73,14 @@ export function createLeaderChannel(deps: Deps) {
         sayBusy(times - 1);
       });
     };
-    sayBusy(MAX_BUSY_NOTICES);
+    sayBusy(MAX_BUSY_NOTICES_PER_REQUEST);
     try {
       if (!LEADER_SERVED_ACTIONS.has(action)) throw new Error(`RPC_ACTION_FORBIDDEN:${action}`);
       const result = await deps.serve(action as ActionName, payload);
       channel?.postMessage({ type: 'rpc_res', reqId, ok: true, result, toTab });
     } catch (error) {
-      // The new leading tab got this request as well, and answers it.
+      // This tab lost the lead while it worked on the request. The new leading tab received the request as well, and
+      // answers it.
       if (error instanceof LeadershipLost) served.delete(reqId);
       else channel?.postMessage({ type: 'rpc_res', reqId, ok: false, ...encodeFailure(error), toTab });
     } finally {

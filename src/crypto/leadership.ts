@@ -7,10 +7,10 @@
 import { type Clock, wait } from './clock';
 import type { Term } from './stateStore';
 
-const LEADER_LOCK = 'halvex-crypto-leader-v1';
+const LEADING_TAB_LOCK = 'halvex-crypto-leader-v1';
 /** If the browser does not say within this time whether the lock is free, this tab leads without it. */
-const LOCK_TIMEOUT_MS = 1_200;
-const LEADER_CLAIM_RETRY_MS = 1_000;
+const LEADING_TAB_LOCK_TIMEOUT_MS = 1_200;
+const TAKE_LEAD_RETRY_DELAY_MS = 1_000;
 
 export type Locks = Pick<LockManager, 'request'>;
 
@@ -31,11 +31,11 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   let ownEpoch = 0;
   /** The highest leader number that this tab stored or heard of. */
   let highestSeen = 0;
-  /** Raised when this worker leaves the election, so that its unfinished attempts to lead have no effect. */
+  /** Increased when this worker leaves the election, so that its unfinished attempts to lead have no effect. */
   let generation = 0;
   let takesPart = false;
   let looping = false;
-  /** The browser has not said yet whether the lock is free. */
+  /** True while the browser has not said whether the lock is free. */
   let unanswered = false;
   let wantsToSteal = false;
   let stopWaiting = new AbortController();
@@ -74,7 +74,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
     } catch {
       follow();
       const seen = highestSeen;
-      clock.after(LEADER_CLAIM_RETRY_MS, () => {
+      clock.after(TAKE_LEAD_RETRY_DELAY_MS, () => {
         if (ownGeneration === generation && !term && highestSeen === seen) void leadAtOnce(ownGeneration);
       });
     }
@@ -84,7 +84,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   async function holdLock(ownGeneration: number, how: LockOptions): Promise<boolean> {
     const stopTimer = how.signal
       ? () => {}
-      : clock.after(LOCK_TIMEOUT_MS, () => {
+      : clock.after(LEADING_TAB_LOCK_TIMEOUT_MS, () => {
           unanswered = true;
           leadWithoutLock(ownGeneration).catch(follow);
         });
@@ -94,7 +94,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
     };
     let led = false;
     try {
-      await locks!.request(LEADER_LOCK, how, async (lock) => {
+      await locks!.request(LEADING_TAB_LOCK, how, async (lock) => {
         answered();
         if (!lock || ownGeneration !== generation) return;
         const given = new Promise<void>((resolve) => {
@@ -105,7 +105,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
         if (led) await given;
       });
     } catch {
-      // The lock was stolen or is not wanted any more, or the leader number could not be stored.
+      // The lock was stolen by another tab, the request for it was cancelled, or the leader number could not be stored.
     }
     answered();
     release?.();
@@ -119,10 +119,10 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
       const led = await holdLock(ownGeneration, how);
       if (ownGeneration !== generation) return;
       if (!wantsToSteal || how.steal) {
-        // A tab that leads without the lock, because the browser was slow to answer, continues when another tab turns
-        // out to have the lock.
+        // A tab may lead without the lock, because the browser was slow to answer. It continues to lead if the lock
+        // then turns out to belong to another tab.
         if (term ? led : asking.length) decide(null);
-        if (!led && !how.ifAvailable) await wait(clock, LEADER_CLAIM_RETRY_MS);
+        if (!led && !how.ifAvailable) await wait(clock, TAKE_LEAD_RETRY_DELAY_MS);
       }
       stopWaiting = new AbortController();
       how = wantsToSteal ? { steal: true } : { signal: stopWaiting.signal };

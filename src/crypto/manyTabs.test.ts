@@ -44,7 +44,7 @@ function createPerson(world: World, gateway: Gateway) {
           connect(tab);
         },
         () => {
-          // The page shows the error, and the user reloads it.
+          // The page shows the error, and the user reloads the page.
           person.close(tab);
           tab.close();
           world.later(1_000, () => void person.open());

@@ -18,10 +18,16 @@ import { unsavedMessageName } from './unsavedMessageName';
 
 const MAX_KEY_LOOKUP_ATTEMPTS = 5;
 const KEY_LOOKUP_RETRY_DELAY_MS = 700;
-/** The pause before the keys of a person who had none are looked up again. It doubles each time, up to the maximum. */
+/**
+ * After a lookup found no keys of a person, the next lookup has to wait this long. The pause doubles each time, up to
+ * the maximum.
+ */
 const [FIRST_LOOKUP_BACKOFF_MS, MAX_LOOKUP_BACKOFF_MS] = [1_000, 600_000];
-/** Retries of a key lookup begin within this time. The page's timeout is 30 s, and one lookup can take 16 s. */
-const MAX_LOOKUP_RETRY_TIME_MS = 12_000;
+/**
+ * All retries of a key lookup have to begin within this time, because the page's timeout is 30 s and one lookup can
+ * take 16 s.
+ */
+const MAX_KEY_LOOKUP_RETRY_TIME_MS = 12_000;
 /** With fewer one-time prekeys than this, the page publishes a new key bundle. */
 const MIN_ONE_TIME_PREKEYS = 20;
 
@@ -49,7 +55,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     let failure: unknown;
     for (
       let tries = known ? 1 : MAX_KEY_LOOKUP_ATTEMPTS;
-      tries && clock.now() - began <= MAX_LOOKUP_RETRY_TIME_MS;
+      tries && clock.now() - began <= MAX_KEY_LOOKUP_RETRY_TIME_MS;
       tries--
     ) {
       try {
@@ -58,12 +64,13 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
         return bundle;
       } catch (error) {
         failure = error;
-        // With `looksOnce`, the gateway's answer is final. It is asked again only if it did not answer.
+        // With `looksOnce`, the lookup is only repeated if the gateway did not answer, and not if it has no keys of
+        // this person.
         if (looksOnce && hasNoKeys(error)) break;
         await wait(clock, KEY_LOOKUP_RETRY_DELAY_MS);
       }
     }
-    // A single lookup is no reason for a pause, so the next message to this person still gets all attempts.
+    // After a single lookup, do not make the next message to this person wait: it still gets all attempts.
     if (looksOnce && !known) throw failure;
     if (hasNoKeys(failure))
       keyless.set(did, {
@@ -133,7 +140,10 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     throw codeOf(first?.failure) === 'no session' ? new CryptoError('NO_SESSION') : first?.failure;
   }
 
-  /** Adds the duration to an error, because a hostile message can cost much time before it is refused. */
+  /**
+   * Adds the duration to an error, because a sender whose messages take long has to wait for other senders, even if all
+   * these messages are refused.
+   */
   function withDurationInErrors<T>(open: () => T): T {
     const startedAt = clock.now();
     try {
@@ -237,8 +247,8 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
           },
           { leads: true },
         );
-      // A DID has only one identity key, so a known key gives the right digits, also offline. The gateway is asked only
-      // if no key is known.
+      // A DID has only one identity key, so the safety number can be computed from a known key, also offline. The
+      // gateway is asked only if no key is known.
       return numberWith(asText(peerIdentityKey) || asText(peerBundle?.identity_key)).catch(async (error) => {
         if (error instanceof LeadershipLost) throw error;
         return numberWith(await findIdentityKey(did));

@@ -13,7 +13,7 @@ const bundle = bundleOf(7);
 type Answer = Response | 'no answer';
 const found = (entry: object): Answer => Response.json({ results: [{ did: didOf(1), found: false }, entry] });
 
-/** A simulated gateway that gives one of these answers to each request. */
+/** A simulated gateway that gives these answers, one for each request. */
 function scripted(...answers: Answer[]) {
   let time = 1_700_000_000_000;
   const requests: { url: string; dids?: string[] }[] = [];
@@ -48,15 +48,15 @@ function scripted(...answers: Answer[]) {
   };
 }
 
-describe('looking up the key bundle of a person', () => {
+describe('looking up key bundles at the gateway', () => {
   const cases: [what: string, answers: Answer[], outcome: string, requests: number][] = [
     [
-      'returns the bundle that the gateway has',
+      'returns the bundle that the gateway has of that person',
       [found({ did: PEER_DID.toUpperCase(), found: true, bundle })],
       JSON.stringify(bundle),
       1,
     ],
-    ['fails if the gateway has none', [found({ did: PEER_DID, found: false })], 'PEER_NO_KEYS', 1],
+    ['fails if the gateway has no bundle of that person', [found({ did: PEER_DID, found: false })], 'PEER_NO_KEYS', 1],
     [
       'refuses the bundle of another person',
       [found({ did: PEER_DID, found: true, bundle: bundleOf(8) })],
@@ -85,7 +85,7 @@ describe('looking up the key bundle of a person', () => {
     ],
     ['reports that the network is down', ['no answer', 'no answer'], 'PREKEY_NETWORK', 2],
   ];
-  test.each(cases)('%s', async (_what, answers, outcome, count) => {
+  test.each(cases)('looking up the key bundle of a person %s', async (_what, answers, outcome, count) => {
     const { open, requests } = scripted(...answers);
     expect(
       await open()

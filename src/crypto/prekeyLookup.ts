@@ -1,8 +1,8 @@
 /**
- * Fetches the key bundles of other people from the gateway. Each request also names three invented people, so that
- * a glance at the gateway's log does not show who is meant. It hides no more than that: the gateway itself
- * knows whose bundle it found. Lookups of the same moment share a request, as when a group is founded. If the gateway
- * cannot answer it, each person is looked up alone.
+ * Fetches the key bundles of other people from the gateway. Each request also names three invented people, so that the
+ * real one is not obvious to a person who reads the gateway's log. The gateway itself still knows whose bundle it
+ * found. Simultaneous lookups share a request, for example when a group is founded. If the gateway cannot answer that
+ * request, each person is looked up alone.
  */
 import { randomBytes, randomIntBelow, toHex } from '../foundation/bytes';
 import { bundleMatchesDid, normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';
@@ -14,10 +14,10 @@ import { CryptoError } from './CryptoError';
 import { type Clock, wait } from './clock';
 import type { PrefetchedBundleCache } from './PrefetchedBundleCache';
 
-const KEY_REQUEST_TIMEOUT_MS = 8_000;
-const LOOKUP_BATCH_DELAY_MS = 5;
+const KEY_LOOKUP_TIMEOUT_MS = 8_000;
+const KEY_LOOKUP_BATCH_DELAY_MS = 5;
 /** The gateway accepts 16 DIDs per request: 13 real ones and 3 invented ones. */
-const MAX_DIDS_PER_LOOKUP = 13;
+const MAX_REAL_DIDS_PER_KEY_LOOKUP = 13;
 
 type LookupResult = { did: unknown; found: unknown; bundle: PrekeyBundle };
 type Deps = { httpBase(): string; fetch: typeof fetchWithTimeout; cache: PrefetchedBundleCache; clock: Clock };
@@ -40,7 +40,7 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
   /** Fetches the key bundle of a single person. */
   async function fetchPeerBundle(did: Did): Promise<string> {
     const url = `${httpBase()}/prekeys/${encodeURIComponent(did)}`;
-    const answer = await fetch(url, {}, KEY_REQUEST_TIMEOUT_MS).catch(() => null);
+    const answer = await fetch(url, {}, KEY_LOOKUP_TIMEOUT_MS).catch(() => null);
     if (!answer) throw new CryptoError('PREKEY_NETWORK');
     if (answer.status === 404) throw new CryptoError('PEER_NO_KEYS');
     if (!answer.ok) throw new CryptoError(`PREKEY_HTTP:${answer.status}`);
@@ -60,10 +60,10 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
         headers: { 'Content-Type': 'application/json' },
         body: JSON.stringify({ dids } satisfies BodyOf<'POST /prekeys/lookup'>),
       },
-      KEY_REQUEST_TIMEOUT_MS,
+      KEY_LOOKUP_TIMEOUT_MS,
     ).catch(() => null);
     if (answer?.status === 429) throw new CryptoError('PREKEY_RATE');
-    // A gateway that does not answer must not get one more request for each of these people.
+    // If the gateway did not answer, do not send it one more request for each of these people.
     if (!answer && wanted.length > 1) throw new CryptoError('PREKEY_NETWORK');
     const body: UncheckedAnswer<'POST /prekeys/lookup'> | null = answer?.ok
       ? await answer.json().catch(() => null)
@@ -73,9 +73,9 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
 
   /** Adds the person to the next shared request. */
   function addToNextLookup(did: Did): ReturnType<typeof lookupWithDecoys> {
-    if (!next || next.dids.length === MAX_DIDS_PER_LOOKUP) {
+    if (!next || next.dids.length === MAX_REAL_DIDS_PER_KEY_LOOKUP) {
       const dids: Did[] = [];
-      const results = wait(clock, LOOKUP_BATCH_DELAY_MS).then(() => {
+      const results = wait(clock, KEY_LOOKUP_BATCH_DELAY_MS).then(() => {
         if (next?.dids === dids) next = undefined;
         return lookupWithDecoys(dids);
       });

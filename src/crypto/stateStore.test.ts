@@ -8,13 +8,13 @@ import './core/testing/ready';
 
 const { subtle } = crypto;
 const now = Date.now;
-const SEED = `0x${'5e'.repeat(32)}`;
-const SALT = '0123456789abcdef0123456789ABCDEF';
+const ACCOUNT_SEED = `0x${'5e'.repeat(32)}`;
+const STORED_SALT = '0123456789abcdef0123456789ABCDEF';
 
 function accountWithPeers() {
   const random = (length: number) => crypto.getRandomValues(new Uint8Array(length));
   const [ann, bob] = [createCryptoEngine({ random, now }), createCryptoEngine({ random, now })];
-  ann.import_private_key(SEED, 'Ann');
+  ann.import_private_key(ACCOUNT_SEED, 'Ann');
   const { did } = JSON.parse(bob.generate_identity('Bob'));
   ann.encrypt(did, bob.public_bundle(), 'hi');
   return ann;
@@ -22,12 +22,12 @@ function accountWithPeers() {
 
 /** Older forms of stored records, which the app reads but does not write any more. */
 const onlyRead: [what: string, write: (text: string) => Promise<string>, readable: 'always' | 'with the seed'][] = [
-  ['as plain text', async (text) => text, 'always'],
+  ['stored as plain text', async (text) => text, 'always'],
   [
     'encrypted with a key from the seed and the stored salt',
     async (text) => {
-      const salt = Uint8Array.from(SALT.match(/../g)!, (byte) => Number.parseInt(byte, 16));
-      const [primary] = await deriveStorageKeys(subtle, SEED, salt);
+      const salt = Uint8Array.from(STORED_SALT.match(/../g)!, (byte) => Number.parseInt(byte, 16));
+      const [primary] = await deriveStorageKeys(subtle, ACCOUNT_SEED, salt);
       return encryptRecord(subtle, primary!, text);
     },
     'with the seed',
@@ -35,7 +35,7 @@ const onlyRead: [what: string, write: (text: string) => Promise<string>, readabl
   [
     'encrypted with a key from the seed alone',
     async (text) => {
-      const material = await subtle.importKey('raw', utf8(SEED), 'PBKDF2', false, ['deriveKey']);
+      const material = await subtle.importKey('raw', utf8(ACCOUNT_SEED), 'PBKDF2', false, ['deriveKey']);
       const salt = utf8('pemlowax_kvn_mophusto_frep_q7');
       const key = await subtle.deriveKey(
         { name: 'PBKDF2', hash: 'SHA-256', salt, iterations: 10_000 },
@@ -53,20 +53,20 @@ const onlyRead: [what: string, write: (text: string) => Promise<string>, readabl
 ];
 
 test.each(onlyRead)(
-  'an older record, %s, is read and stored again in the present form',
+  'a record in an older form (%s) is read and stored again in the present form',
   async (_what, write, readable) => {
     const ann = accountWithPeers();
     const kv = createMemoryKv<CryptoRecordKey>({
       identity: await write(ann.export_identity()),
       peer_keys: await write(ann.export_peer_keys()),
       sessions: await write(ann.export_sessions()),
-      storage_salt: SALT,
+      storage_salt: STORED_SALT,
     });
     const store = createStateStore({ kv, subtle, now });
     if (readable === 'with the seed') await expect(store.load()).rejects.toThrow('CRYPTO_STORAGE_KEY_MISSING');
 
     const term = await store.claim('tab', 0);
-    const old = await store.load(SEED);
+    const old = await store.load(ACCOUNT_SEED);
     expect(old).toMatchObject({ identity: ann.export_identity(), peerKeys: ann.export_peer_keys(), outdated: true });
     const engine = createCryptoEngine({ random: (length) => new Uint8Array(length), now });
     engine.load_identity(old.identity!);
@@ -99,10 +99,10 @@ test('unreadable records are skipped, but an unreadable identity without a seed 
 
   await kv.put('identity', '{"hvEncrypted":true,"v":2}');
   await expect(store.load()).rejects.toThrow('CRYPTO_STORAGE_CORRUPTED');
-  expect(await store.load(SEED)).toMatchObject({ identity: null });
+  expect(await store.load(ACCOUNT_SEED)).toMatchObject({ identity: null });
 });
 
-test('only the tab that took the lead last can store', async () => {
+test('only the tab that took the lead last can write to the database', async () => {
   const kv = createMemoryKv<CryptoRecordKey>();
   const [one, two] = [createStateStore({ kv, subtle, now }), createStateStore({ kv, subtle, now })];
   const changes = { identity: '{}', sessions: {} };
@@ -113,7 +113,7 @@ test('only the tab that took the lead last can store', async () => {
   await expect(one.persistEngineState(first, { changes })).rejects.toThrow('another tab leads');
   await two.persistEngineState(second, { changes });
 
-  // After the database was deleted, leader numbers begin again, but the former leader still cannot write.
+  // After the database was deleted, leader numbers begin at 1 again, but the former leader still cannot write.
   await kv.delete({ prefix: '' as 'leader' });
   await expect(two.persistEngineState(second, { changes })).rejects.toThrow('another tab leads');
   expect((await one.claim('one', 0)).epoch).toBe(1);

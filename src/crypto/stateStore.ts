@@ -20,7 +20,7 @@ import {
 export type CryptoRecordKey =
   | 'identity'
   | 'peer_keys'
-  /** The older form with all sessions in one record, which is only read. New records have one for each peer and group. */
+  /** An older record with all sessions, which is only read. The app now writes one record for each peer and group. */
   | 'sessions'
   | `sessions:${string}`
   /** A message that was decrypted but not yet stored by the page. `unsavedMessageName` makes its name. */
@@ -52,7 +52,7 @@ export type StoredState = {
   peerKeys: string | null;
   sessions: string | null;
   spkRotatedAt: number;
-  /** A record was unreadable or has an older form, so all records should be written again. */
+  /** True if a record was unreadable or has an older form, so that all records should be written again. */
   outdated: boolean;
 };
 
@@ -63,8 +63,9 @@ export type StateStep = {
   unsaved?: ReadonlyMap<string, string>;
   spkRotatedAt?: number;
   /**
-   * With "everything", `changes` is the whole state, and all other sessions are deleted. With "new account", unsaved
-   * messages, times and key bundles of the former account are deleted as well.
+   * With "everything", `changes` is the whole state, and all other sessions are deleted. With "new account", everything
+   * else of the former account is deleted as well: unsaved messages, cached key bundles, and the time when its prekey
+   * was last replaced.
    */
   scope?: 'everything' | 'new account';
 };

@@ -4,9 +4,9 @@ import { ErrorForUser } from '../foundation/ErrorForUser';
 import type { GatewayPorts, Undo } from './gatewayPorts';
 
 const UPLOAD_ANSWER_TIMEOUT_MS = 25_000;
-const MAX_RETRIES_AFTER_TIMEOUT = 2;
-const MAX_RETRIES_AFTER_RATE_LIMIT = 3;
-const RATE_LIMIT_PAUSE_MS = 1_200;
+const MAX_UPLOAD_RETRIES_AFTER_TIMEOUT = 2;
+const MAX_UPLOAD_RETRIES_AFTER_RATE_LIMIT = 3;
+const UPLOAD_PAUSE_AFTER_RATE_LIMIT_MS = 1_200;
 
 type BlobJob = {
   dataB64: string;
@@ -15,8 +15,8 @@ type BlobJob = {
   /** How often this upload was retried, for any reason. */
   retries: number;
   /**
-   * Hash of the decoded content in hex, by which the gateway's answer names this upload. Undefined before the first attempt, empty if it
-   * cannot be computed.
+   * Hash of the uploaded content in hex. The gateway's answer contains the same hash, so it can be matched to this upload. Undefined before
+   * the first attempt, empty if it cannot be computed.
    */
   sha256?: string;
 };
@@ -64,7 +64,7 @@ export function createGatewayBlobPipeline({ send, isReady, isSending, setTimer }
       // The upload is still being sent over a slow connection. A retry would only make it slower.
       if (isSending()) return waitForAnswer(job);
       inFlight = null;
-      if (job.retries < MAX_RETRIES_AFTER_TIMEOUT) {
+      if (job.retries < MAX_UPLOAD_RETRIES_AFTER_TIMEOUT) {
         job.retries++;
         console.warn(`[GatewayBlobPipeline] blob upload timed out, retrying attempt ${job.retries + 1}...`);
         blobQueue.unshift(job);
@@ -108,7 +108,7 @@ export function createGatewayBlobPipeline({ send, isReady, isSending, setTimer }
     onRateLimited(sha256?: string) {
       const job = takeAnswered(sha256);
       if (!job) return;
-      if (job.retries >= MAX_RETRIES_AFTER_RATE_LIMIT) {
+      if (job.retries >= MAX_UPLOAD_RETRIES_AFTER_RATE_LIMIT) {
         job.reject(timedOut());
         return pump();
       }
@@ -119,7 +119,7 @@ export function createGatewayBlobPipeline({ send, isReady, isSending, setTimer }
       setTimer(() => {
         isResting = false;
         pump();
-      }, RATE_LIMIT_PAUSE_MS);
+      }, UPLOAD_PAUSE_AFTER_RATE_LIMIT_MS);
     },
 
     /** The gateway is still receiving the upload, so the timeout starts again. */

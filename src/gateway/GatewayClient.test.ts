@@ -47,7 +47,7 @@ function reader(client: GatewayClient) {
 }
 
 describe('sending envelopes', () => {
-  test('envelopes that are sent before the login reach the gateway right after it', async () => {
+  test('envelopes that the app sends before the login reach the gateway right after the login', async () => {
     const alice = createPerson();
     const client = tabs.open(alice, url);
     const counts: number[] = [];
@@ -93,7 +93,7 @@ describe('sending envelopes', () => {
 });
 
 describe('confirmations by the gateway', () => {
-  test('50 messages over a connection that fails half-way arrive once each, and none counts as sent too early', async () => {
+  test('if the connection fails after half of 50 messages, each arrives once, and none counts as sent before the gateway has it', async () => {
     const [alice, bob] = [createPerson(), createPerson()];
     const texts = reader(connected(tabs.open(bob, url)));
     const line = await createBreakableConnection(gateway.port);
@@ -130,7 +130,7 @@ describe('confirmations by the gateway', () => {
     line.close();
   });
 
-  test('an envelope that is taken back while the connection is dead is not sent again, even if another tab wrote it', async () => {
+  test('an envelope that its sender takes back while the connection is dead is not sent again, even if another tab sent the envelope', async () => {
     const [alice, bob] = [createPerson(), createPerson()];
     const line = await createBreakableConnection(gateway.port);
     const origin = `ws://127.0.0.1:${line.port}/ws`;
@@ -278,7 +278,7 @@ describe('connecting and logging in', () => {
     await until(() => client.isReady(), 'the other gateway');
   });
 
-  test('the client switches to another gateway on the third attempt, and stays there if it works', async () => {
+  test('the client switches to another gateway on the third attempt to reconnect, and stays there if that gateway works', async () => {
     const other = await startGateway();
     const clock = createManualClock();
     const current: string[] = [];
@@ -288,7 +288,8 @@ describe('connecting and logging in', () => {
       randomBelow: () => 0,
       setCurrent,
       loadSiblings: () => [other.origin],
-      // The gateways of this test do not know each other, so this request fails.
+      // The client asks this gateway for others that serve the same people. The gateways of this test do not know each other, so the
+      // request fails.
       fetch: () => Promise.reject(new Error('no network')),
     });
     connected(client);
@@ -363,7 +364,7 @@ describe('uploading files', () => {
   const blobs = ['first', 'second', 'third'].map((text) => toBase64(utf8(`${text} ${Math.random()}`)));
   const idOf = (dataB64: string) => sha256Hex(fromBase64(dataB64)!);
 
-  test('a late answer to one upload is not mistaken for the answer to the next upload', async () => {
+  test('a late answer to an upload that timed out is not mistaken for the answer to the next upload', async () => {
     const clock = createManualClock();
     const client = connected(tabs.open(createPerson(), url, clock));
     await client.waitForAuth();
@@ -385,8 +386,8 @@ describe('uploading files', () => {
 
   test.each([
     ['is refused', { event: 'BLOB_REJECTED', reason: 'no room left' }, 1, 'no room left'],
-    ['meets a rate limit for ever', { event: 'RATE_LIMITED' }, 4, translate('gatewayErr.uploadTimeout')],
-  ] as const)('an upload that %s fails with a reason', async (_what, instead, copies, message) => {
+    ['meets a rate limit on every attempt', { event: 'RATE_LIMITED' }, 4, translate('gatewayErr.uploadTimeout')],
+  ] as const)('the user learns the reason if an upload %s', async (_what, instead, copies, message) => {
     const clock = createManualClock();
     let rests = 0;
     const setTimer: typeof clock.setTimer = (run, delayMs) => {

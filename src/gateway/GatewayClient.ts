@@ -39,7 +39,7 @@ export type { AuthSigner } from './GatewayEventParser';
 export type { GatewayRole } from './GatewayProxyCoordinator';
 export type { GatewayCallbacks, MailboxFullNotice, OfflineQueuedNotice } from './gatewayCallbacks';
 
-const DEFAULT_LOGIN_WAIT_MS = 4_000;
+const DEFAULT_WAIT_FOR_LOGIN_MS = 4_000;
 
 const METHOD_NAME_BY_REQUEST: Record<ConnectionRequest['kind'], string> = {
   relay: 'sendEnvelope',
@@ -74,7 +74,7 @@ export class GatewayClient {
       () => this.proxy.announceLogin(),
       (signal) => {
         this.hearMeet(signal);
-        // Pass the signal on, because it may be meant for another tab.
+        // Pass the signal on to the other tabs, because it may be meant for one of them.
         this.proxy.shareMeet(signal);
       },
     );
@@ -170,7 +170,10 @@ export class GatewayClient {
     if (!this.isFollowerProxy) this.connection.reconnect.checkAndReconnect();
   }
 
-  /** Call this when the app wakes up or is online again. With `hard`, the connection is replaced after a shorter silence. */
+  /**
+   * Call this when the app wakes up or is online again. Checks the connection, and replaces it if it was silent for too long. `hard` makes
+   * that limit shorter.
+   */
   resume(options?: { hard?: boolean }): void {
     if (!this.isFollowerProxy) this.connection.reconnect.resume(options);
   }
@@ -188,7 +191,7 @@ export class GatewayClient {
     return this.isFollowerProxy ? this.hasJoined && this.proxy.isLeaderReady() : this.connection.isReady();
   }
 
-  waitForAuth(timeoutMs = DEFAULT_LOGIN_WAIT_MS): Promise<boolean> {
+  waitForAuth(timeoutMs = DEFAULT_WAIT_FOR_LOGIN_MS): Promise<boolean> {
     return this.isFollowerProxy ? Promise.resolve(this.isReady()) : this.connection.waitForAuth(timeoutMs);
   }
 
@@ -237,7 +240,7 @@ export class GatewayClient {
 
   /** Uploads data in standard base64. Resolves with the id of the stored data, or rejects with a text for the user. */
   async putBlob(dataB64: string): Promise<string> {
-    // Do not wait if the client is ready, because this tab could lose its connection meanwhile.
+    // If the client is logged in, do not wait for anything: this tab could lose its connection in the meantime.
     const isReady = this.isReady() || (await this.waitForAuth());
     if (!this.isFollowerProxy) {
       if (isReady) return this.connection.upload(dataB64);
@@ -248,7 +251,10 @@ export class GatewayClient {
     return cid;
   }
 
-  /** Does nothing in a tab without its own connection, because the leading tab does this for all. */
+  /**
+   * Tells the gateway who may see the user's presence. Does nothing in a tab without its own connection, because the leading tab tells the
+   * gateway for all tabs.
+   */
   publishPresence(mode: PresenceMode, allow: readonly Did[], friends: readonly Did[]): void {
     this.connection.sendWhenReady({ action: 'Presence', data: { mode, allow: [...allow], friends: [...friends] } });
   }

@@ -98,7 +98,7 @@ describe("the gateway's login challenge", () => {
     ]);
   });
 
-  test('a login challenge gets no answer if nobody can sign it', async () => {
+  test('the client does not answer a login challenge if its account is locked or missing', async () => {
     for (const signer of [null, () => Promise.reject(new Error('locked'))]) {
       const { calls, context } = recorder(signer);
       await handleGatewayFrame(challenge, context);

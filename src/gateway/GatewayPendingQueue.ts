@@ -8,7 +8,7 @@ export function createGatewayPendingQueue(onChange: (count: number) => void) {
   let envelopes: PendingRequest[] = [];
   let fanouts: PendingRequest[] = [];
   const replaceBundle = (next: PendingRequest | null) => {
-    // The older key bundle need not be sent any more, so report it as done.
+    // A newer key bundle replaces this one. So it need not be sent any more, and counts as done.
     bundle?.settle?.(true);
     bundle = next;
   };

@@ -63,7 +63,7 @@ describe('the list of known gateways', () => {
     expect(setUp().pool.addCandidate(text)).toBe(added);
   });
 
-  test('only the first gateway can name others, and these are remembered for the next start', async () => {
+  test('only the first gateway can name other gateways, and the named ones are remembered for the next start', async () => {
     const { pool, asked, named, origins } = setUp({
       siblings: ['https://a.example'],
       answer: () => Response.json({ peer_gateways: ['https://b.example/', null, 'http://c.example'] }),
@@ -93,21 +93,18 @@ describe('switching to another gateway', () => {
   const siblings = ['https://a.example', 'https://b.example', 'http://127.0.0.1:1'];
 
   test.each([
-    ['the first of equals', 0, 0, a],
-    ['the one with fewer failures', 2, 1, b],
-    ['a live one before a dead one', 3, 2, b],
-    ['a dead one rather than none', 5, 6, a],
-    ['none that failed six times', 6, 6, null],
-  ])(
-    'if the current gateway fails, the client chooses another one by recent failures: %s',
-    (_what, failsOfA, failsOfB, target) => {
-      const { pool, fail } = setUp({ siblings });
-      fail(a, failsOfA);
-      fail(b, failsOfB);
-      expect(pool.selectRoamingTarget()).toBe(target);
-      expect(pool.getActiveWsUrl()).toBe(target ?? FIRST_GATEWAY_URL);
-    },
-  );
+    ['the first one of two gateways without failures', 0, 0, a],
+    ['the gateway with fewer failures', 2, 1, b],
+    ['a gateway with two failures, if the other has three and counts as down', 3, 2, b],
+    ['the gateway with five failures, if the other has six', 5, 6, a],
+    ['no other gateway, if all others have failed six times', 6, 6, null],
+  ])('if the current gateway fails, the client switches to %s', (_what, failsOfA, failsOfB, target) => {
+    const { pool, fail } = setUp({ siblings });
+    fail(a, failsOfA);
+    fail(b, failsOfB);
+    expect(pool.selectRoamingTarget()).toBe(target);
+    expect(pool.getActiveWsUrl()).toBe(target ?? FIRST_GATEWAY_URL);
+  });
 
   test('the client never switches to a gateway that the first one does not name', async () => {
     const { pool } = setUp({
@@ -141,7 +138,7 @@ describe('switching to another gateway', () => {
     expect(visited).toEqual([a, FIRST_GATEWAY_URL, a, FIRST_GATEWAY_URL, a, FIRST_GATEWAY_URL, null, null]);
   });
 
-  test('the failures of a gateway are ignored after ten seconds', () => {
+  test('a failure of a gateway does not count any more when it is ten seconds old', () => {
     const { pool, clock, fail } = setUp({ siblings: ['https://a.example'] });
     fail(a, 6);
     expect(pool.selectRoamingTarget()).toBeNull();

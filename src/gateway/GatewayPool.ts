@@ -10,9 +10,9 @@ import type { GatewayPorts } from './gatewayPorts';
 export const GATEWAY_IS_DOWN_AFTER_FAILURES = 3;
 const SKIP_GATEWAY_AFTER_FAILURES = 2 * GATEWAY_IS_DOWN_AFTER_FAILURES;
 /** Failures older than this are ignored, because the gateway may have been restarted since. */
-const FAILURES_EXPIRE_AFTER_MS = 10_000;
-const SIBLINGS_REQUEST_TIMEOUT_MS = 4_000;
-const MAX_SIBLING_GATEWAYS = 100;
+const GATEWAY_FAILURES_EXPIRE_AFTER_MS = 10_000;
+const OTHER_GATEWAYS_REQUEST_TIMEOUT_MS = 4_000;
+const MAX_OTHER_GATEWAYS = 100;
 
 export type GatewayNode = {
   /** The gateway's address for https requests. */
@@ -58,7 +58,7 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
   const nodes = new Map<string, GatewayNode>();
   let activeWsUrl = homeWsUrl;
 
-  /** WebSocket addresses of the gateways that serve the same people as the first one. */
+  /** WebSocket addresses of the gateways that serve the same people as the first gateway. */
   let siblings = new Set<string>();
 
   /** Adds a gateway to the known ones. Returns false if it was already there. */
@@ -71,14 +71,14 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
   }
 
   const failsOf = ({ consecutiveFails, lastCheckedAt }: GatewayNode) =>
-    Math.abs(ports.now() - lastCheckedAt) < FAILURES_EXPIRE_AFTER_MS ? consecutiveFails : 0;
+    Math.abs(ports.now() - lastCheckedAt) < GATEWAY_FAILURES_EXPIRE_AFTER_MS ? consecutiveFails : 0;
 
   function setSiblings(origins: readonly string[]) {
     origins.forEach(addCandidate);
     siblings = new Set(origins.map(toGatewayWsUrl));
   }
 
-  /** All gateways except the current one that may have the user's mailbox. None if the user has chosen a gateway. */
+  /** The gateways to which the client can switch, because they may have the user's mailbox. None if the user has chosen a gateway. */
   const others = () =>
     ports.customOrigin()
       ? []
@@ -110,15 +110,15 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
       if (node.consecutiveFails >= GATEWAY_IS_DOWN_AFTER_FAILURES) node.isAlive = false;
     },
 
-    /** Asks the first gateway which other gateways serve the same people. Only this one is trusted to say so. */
+    /** Asks the first gateway which other gateways serve the same people. No other gateway is trusted to answer this. */
     async discoverSiblings(): Promise<void> {
       try {
         const url = `${toGatewayHttpBase(homeWsUrl)}/federation/nodes`;
-        const response = await ports.fetch(url, {}, SIBLINGS_REQUEST_TIMEOUT_MS);
+        const response = await ports.fetch(url, {}, OTHER_GATEWAYS_REQUEST_TIMEOUT_MS);
         const answer: UncheckedAnswer<'GET /federation/nodes'> | null = response.ok
           ? readFields(await response.json())
           : null;
-        const named = readList(answer?.peer_gateways, MAX_SIBLING_GATEWAYS, (entry) =>
+        const named = readList(answer?.peer_gateways, MAX_OTHER_GATEWAYS, (entry) =>
           normalizeGatewayOrigin(readText(entry) ?? ''),
         );
         if (!named) return;

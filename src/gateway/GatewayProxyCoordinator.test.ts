@@ -49,7 +49,7 @@ const sorted = (texts: string[]) => [...texts].sort((a, b) => Number(a) - Number
 
 describe('a tab that sends through the leading tab', () => {
   test.each(['send', 'deliver'])(
-    'no message is lost when the leading tab is killed and another tab takes the lead (%s)',
+    'no message is lost when the leading tab is killed and another tab takes the lead (sent by: %s)',
     async (way) => {
       const { leader, follower, received, write } = await setUp();
       const tab = follower();
@@ -66,7 +66,7 @@ describe('a tab that sends through the leading tab', () => {
     },
   );
 
-  test('if the leading tab is killed, the next one gets the unanswered requests of other tabs', async () => {
+  test('if the leading tab is killed, the next leading tab gets the requests of other tabs that were not answered', async () => {
     const { leader, follower, received, write } = await setUp();
     const [second, third] = [follower(), follower()];
     expect(await second.deliverEnvelope(write('0'))).toEqual(expect.any(Number));

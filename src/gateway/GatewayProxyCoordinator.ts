@@ -11,7 +11,9 @@ import type { GatewayPorts, TabChannel, Undo } from './gatewayPorts';
 export const GATEWAY_RPC_CHANNEL = 'halvex-gateway-rpc-v1';
 const LEADING_TAB_ANSWER_TIMEOUT_MS = 60_000;
 
-/** The leading tab's answer while it is not logged in. It has not kept the request, so the other tab must try again later. */
+/**
+ * The leading tab's answer to a request while it is not logged in. It does not keep the request, so the other tab must send it again later.
+ */
 export const NOT_LOGGED_IN_ERROR = 'not_ready';
 
 /**
@@ -44,7 +46,7 @@ type Pending = {
   /** The sender has taken the envelope back, so it is not sent through another leading tab. */
   isWithdrawn?: true;
 };
-const WITHDRAWN_ANSWER = { ok: false, error: 'withdrawn' };
+const ANSWER_TO_WITHDRAWN_REQUEST = { ok: false, error: 'withdrawn' };
 
 /** Envelopes and key bundles get a second answer when the gateway has them. All other requests get a single answer. */
 const isConfirmedLater = ({ kind }: ConnectionRequest) =>
@@ -115,7 +117,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       try {
         channel?.postMessage({ type: 'gw_result', id, ...answer });
       } catch {
-        // Ignore the error: without an answer, the other tab asks again or gives up.
+        // Ignore the error: if the other tab gets no answer, it sends the request again or gives up.
       }
     };
     if (isConfirmedLater(request)) reply({ ok: true, sent: false });
@@ -129,7 +131,8 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       const { type: _type, id, ...request } = message;
       void handleProxyOutbound(id, request as ConnectionRequest);
     }
-    // A former leading tab that was frozen still answers for its own dead connection. Tell the other tabs that this one is logged in.
+    // A former leading tab that was frozen may still answer a request, and say that it is not logged in. So tell the other tabs again that
+    // this tab is.
     if (message.type === 'gw_result' && message.error === NOT_LOGGED_IN_ERROR && isReady()) announceLogin();
   }
 
@@ -138,7 +141,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
     if (message.type === 'gw_leader')
       // Do not repeat group commits. All other requests can be sent twice without harm.
       for (const [id, pending] of proxyPending)
-        if (pending.isWithdrawn) handleProxyResult(id, WITHDRAWN_ANSWER);
+        if (pending.isWithdrawn) handleProxyResult(id, ANSWER_TO_WITHDRAWN_REQUEST);
         else if (pending.request.kind !== 'group_commit') ask(id, pending);
     if (message.type === 'gw_ready' && !isLeaderReady) {
       isLeaderReady = true;
@@ -153,7 +156,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
   }
 
   return {
-    /** Passes a request to the leading tab and returns its answer. Throws if nobody answers in time. */
+    /** Passes a request to the leading tab and returns its answer. Throws if no leading tab answers within a minute. */
     postProxy: (request: ConnectionRequest): Promise<GatewayAnswer> =>
       new Promise((resolve, reject) => {
         const id = `gwp-${ports.now()}-${tabId}-${++proxyReqSeq}`;
@@ -190,7 +193,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       proxyPending.clear();
       for (const { request, resolve, reject, stopTimer, isWithdrawn } of left) {
         stopTimer();
-        if (isWithdrawn) resolve(WITHDRAWN_ANSWER);
+        if (isWithdrawn) resolve(ANSWER_TO_WITHDRAWN_REQUEST);
         else if (request.kind === 'group_commit') reject(new ErrorForUser('gatewayErr.proxyTimeout'));
         else serve(request).then(resolve, reject);
       }

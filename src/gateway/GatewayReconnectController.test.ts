@@ -149,10 +149,17 @@ describe('checking the connection when the app wakes up', () => {
     { what: 'a closing socket', state: 2, check: ['reconnect'], soft: ['reconnect'], hard: ['reconnect'] },
     { what: 'a connecting socket', state: SOCKET_CONNECTING, check: [], soft: [], hard: [] },
     { what: 'a socket that is logging in', authed: false, silentMs: 10_000, check: [], soft: [], hard: [] },
-    { what: 'an answer 3 s ago', silentMs: 3_000, check: ['heartbeat'], soft: ask, hard: ask, later: [] },
-    { what: 'an answer 10 s ago', silentMs: 10_000, check: ['heartbeat'], soft: ask, hard: ask, later: ['reconnect'] },
+    { what: 'the last answer came 3 s ago', silentMs: 3_000, check: ['heartbeat'], soft: ask, hard: ask, later: [] },
     {
-      what: 'a hidden minute in which nothing was asked',
+      what: 'the last answer came 10 s ago',
+      silentMs: 10_000,
+      check: ['heartbeat'],
+      soft: ask,
+      hard: ask,
+      later: ['reconnect'],
+    },
+    {
+      what: 'a silent minute in a hidden page that sent no heartbeat',
       silentMs: 60_000,
       check: ['heartbeat'],
       soft: ask,
@@ -160,7 +167,7 @@ describe('checking the connection when the app wakes up', () => {
       later: ['reconnect'],
     },
     {
-      what: 'a question from a moment ago',
+      what: 'a heartbeat that was sent a moment ago',
       silentMs: 60_000,
       askedMs: 100,
       check: ['heartbeat'],
@@ -169,7 +176,7 @@ describe('checking the connection when the app wakes up', () => {
       later: ['reconnect'],
     },
     {
-      what: '10 s of silence after a question',
+      what: '10 s of silence, with an unanswered heartbeat',
       silentMs: 10_000,
       askedMs: 5_000,
       check: ['heartbeat'],
@@ -177,7 +184,7 @@ describe('checking the connection when the app wakes up', () => {
       hard: ['reconnect'],
     },
     {
-      what: '16 s of silence after a question',
+      what: '16 s of silence, with an unanswered heartbeat',
       silentMs: 16_000,
       askedMs: 5_000,
       check: ['reconnect'],

@@ -9,13 +9,13 @@ const HEARTBEAT_INTERVAL_MS = 5_000;
  * How long a connection may be silent before it counts as dead. The limit depends on the occasion: a regular heartbeat, a check, or the app
  * waking up.
  */
-const MAX_SILENCE_AT_HEARTBEAT_MS = 12_000;
-const MAX_SILENCE_AT_CHECK_MS = 15_000;
-const MAX_SILENCE_AT_WAKE_UP_MS = 8_000;
+const MAX_CONNECTION_SILENCE_AT_HEARTBEAT_MS = 12_000;
+const MAX_CONNECTION_SILENCE_AT_CHECK_MS = 15_000;
+const MAX_CONNECTION_SILENCE_AT_WAKE_UP_MS = 8_000;
 const WAKE_UP_ANSWER_TIMEOUT_MS = 1_500;
-/** A heartbeat that was sent more recently than this may still be answered. */
+/** If the last heartbeat was sent more recently than this, its answer may still arrive, so the connection does not count as dead. */
 const MIN_HEARTBEAT_ANSWER_TIME_MS = 1_000;
-const SWITCH_GATEWAY_FROM_ATTEMPT = 3;
+const SWITCH_GATEWAY_FROM_RECONNECT_ATTEMPT = 3;
 
 export type ReconnectHost = {
   getSocketReadyState(): number | null;
@@ -89,7 +89,7 @@ export function createGatewayReconnectController(
     start('heartbeat', HEARTBEAT_INTERVAL_MS, () => {
       scheduleHeartbeat();
       if (!host.isOpenAndAuthed()) return;
-      if (!isDead(MAX_SILENCE_AT_HEARTBEAT_MS)) return host.sendHeartbeat();
+      if (!isDead(MAX_CONNECTION_SILENCE_AT_HEARTBEAT_MS)) return host.sendHeartbeat();
       console.warn('[GatewayClient] Heartbeat PONG timeout (>12s), carrier NAT dropped connection. Reconnecting...');
       host.onReconnectRequired(true);
     });
@@ -97,12 +97,12 @@ export function createGatewayReconnectController(
 
   /** Sends a heartbeat to check an open connection. If the connection was silent for long, the answer must come quickly. */
   function probe() {
-    const wasSilent = now() - signs.aliveAt > MAX_SILENCE_AT_WAKE_UP_MS;
+    const wasSilent = now() - signs.aliveAt > MAX_CONNECTION_SILENCE_AT_WAKE_UP_MS;
     host.sendHeartbeat();
     host.requestOnlinePeers();
     if (!wasSilent) return;
     start('probe', WAKE_UP_ANSWER_TIMEOUT_MS, () => {
-      if (!host.isOpenAndAuthed() || !isDead(MAX_SILENCE_AT_WAKE_UP_MS)) return;
+      if (!host.isOpenAndAuthed() || !isDead(MAX_CONNECTION_SILENCE_AT_WAKE_UP_MS)) return;
       console.warn('[GatewayClient] resume: NAT silent freeze detected after 1500ms, forcing reconnect');
       host.onReconnectRequired();
     });
@@ -133,13 +133,13 @@ export function createGatewayReconnectController(
     },
 
     /**
-     * Reconnects after a delay. Tries another gateway if this one did not answer at all (`wasSilent`) or failed several times; a single
-     * refusal may only mean that it is restarting. While the device is offline, the gateway is not to blame.
+     * Reconnects after a delay. First looks for another gateway if this one did not answer at all (`wasSilent`) or failed several times.
+     * After a single refusal it does not, because the gateway may just be restarting, nor while the device is offline.
      */
     scheduleReconnect(reconnect: () => void, wasSilent = false) {
       const delayMs = nextReconnectDelayMs();
       if (!shouldReconnect) return;
-      if ((wasSilent || reconnectAttempt >= SWITCH_GATEWAY_FROM_ATTEMPT) && isOnline())
+      if ((wasSilent || reconnectAttempt >= SWITCH_GATEWAY_FROM_RECONNECT_ATTEMPT) && isOnline())
         host.onRoamingCandidateRequired();
       start('reconnect', delayMs, () => {
         const state = host.getSocketReadyState();
@@ -158,7 +158,7 @@ export function createGatewayReconnectController(
       if (state !== SOCKET_OPEN) {
         shouldReconnect = true;
         host.onReconnectRequired();
-      } else if (isDead(MAX_SILENCE_AT_CHECK_MS)) host.onReconnectRequired();
+      } else if (isDead(MAX_CONNECTION_SILENCE_AT_CHECK_MS)) host.onReconnectRequired();
       else if (host.isOpenAndAuthed()) host.sendHeartbeat();
     },
 
@@ -166,7 +166,10 @@ export function createGatewayReconnectController(
       shouldReconnect = true;
       const state = host.getSocketReadyState();
       if (state === SOCKET_CONNECTING) return;
-      if (state !== SOCKET_OPEN || isDead(hard ? MAX_SILENCE_AT_WAKE_UP_MS : MAX_SILENCE_AT_CHECK_MS))
+      if (
+        state !== SOCKET_OPEN ||
+        isDead(hard ? MAX_CONNECTION_SILENCE_AT_WAKE_UP_MS : MAX_CONNECTION_SILENCE_AT_CHECK_MS)
+      )
         host.onReconnectRequired();
       else if (host.isOpenAndAuthed()) probe();
     },

@@ -56,11 +56,11 @@ describe('the phone’s background service', () => {
   );
 
   test.each([
-    ['with the token that this gateway issued', 'wss://a.example/ws', 'T', ['T of me at wss://a.example/ws']],
-    ['not without one', 'wss://a.example/ws', null, []],
-    ['not over a plain connection', 'ws://127.0.0.1/ws', 'T', []],
+    ['there is a token that this gateway has issued', 'wss://a.example/ws', 'T', ['T of me at wss://a.example/ws']],
+    ['there is no token', 'wss://a.example/ws', null, []],
+    ['the connection is not encrypted', 'ws://127.0.0.1/ws', 'T', []],
   ])(
-    "if the gateway refused the phone's background service, it logs in again only with a valid token: %s",
+    "whether the phone's background service logs in again after the gateway has refused it: %s",
     async (_what, url, token, tokens) => {
       const { check, synced } = setUp({ authFailReason: 'expired', token });
       await check(url);

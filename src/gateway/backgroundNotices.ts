@@ -19,14 +19,17 @@ export function createBackgroundNotices({ now, getToken, keepAlive, toast }: Dep
   const isHealthDue = atMostEvery(BACKGROUND_SERVICE_CHECK_INTERVAL_MS, now);
 
   return {
-    /** Call this after each login of the leading tab, and when the phone app returns to the foreground. */
+    /**
+     * Checks whether the phone's background service still works. Call this after each login of the leading tab, and when the phone app
+     * returns to the foreground.
+     */
     async checkKeepAliveHealth({ gatewayWsUrl, myDid }: { gatewayWsUrl: string; myDid: Did }): Promise<void> {
       if (!keepAlive.isSupported() || !isHealthDue()) return;
       const health = await keepAlive.getHealthStats();
       if (!health) return;
 
       if (health.authFailReason && myDid && gatewayWsUrl.startsWith('wss://')) {
-        // A gateway only accepts tokens that it has issued itself.
+        // Use the token of this gateway, because a gateway only accepts tokens that it has issued itself.
         const token = getToken(myDid, gatewayWsUrl);
         if (token) void keepAlive.syncCredentials({ gatewayUrl: gatewayWsUrl, clientPublicKey: myDid, token });
       }

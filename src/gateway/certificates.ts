@@ -17,8 +17,8 @@ export function sdpFingerprint(sdp = ''): string | null {
 
 /**
  * Returns the fingerprint of the other side's certificate, once the connection is open. Connection statistics cannot be used, because
- * Firefox, and sometimes Chromium, leaves it out there. If the browser does not reveal the certificate, the fingerprint from the session
- * description is returned: such browsers accept no other one.
+ * Firefox, and sometimes Chromium, does not list certificates there. If the browser does not reveal the certificate, the fingerprint from
+ * the session description is returned: such browsers accept no other one.
  */
 export function remoteFingerprint(pc: RTCPeerConnection): string | null {
   const transport = pc.sctp?.transport ?? pc.getSenders()[0]?.transport;

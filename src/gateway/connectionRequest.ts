@@ -3,8 +3,8 @@ import type { Did, GroupId, PrekeyBundle } from '../foundation/records';
 import type { GatewayAction, RelayEnvelope } from './wire';
 
 /**
- * Requests that are repeated until the gateway has them. `recorded`: the sender has stored the envelope itself, so it is refused instead of
- * queued while nobody is logged in.
+ * Requests that are repeated until the gateway has them. `recorded`: the sender has stored the envelope itself, so while the client is not
+ * logged in, the envelope is refused and not queued.
  */
 export type ReliableRequest =
   | { kind: 'relay'; envelope: RelayEnvelope; recorded?: true }

@@ -5,7 +5,7 @@ import type { GroupCommit, GroupRefusal, GroupSyncResult, InboundDelivery, PeerP
 /** The recipient is offline, so the gateway has put the envelope into their mailbox. */
 export type OfflineQueuedNotice = { recipientDid: Did; wakeId: string };
 /**
- * The recipient's mailbox is full. `dropped`: how many older envelopes were deleted to make room. `stored`: whether the new envelope was
+ * The recipient's mailbox is full. `dropped`: how many older envelopes were deleted to make space. `stored`: whether the new envelope was
  * kept.
  */
 export type MailboxFullNotice = { recipientDid: Did; dropped: number; stored: boolean };

@@ -14,15 +14,18 @@ import { type GatewayPorts, type GatewaySocket, SOCKET_OPEN, type Undo } from '.
 import { createHeartbeatReceipts } from './heartbeatReceipts';
 import type { GatewayAction } from './wire';
 
-/** Gateways close the connection when a frame is longer. Never send such a frame, because it would be repeated after each reconnect. */
-const MAX_FRAME_LENGTH = 2_000_000;
+/**
+ * A gateway closes the connection when it receives a longer frame. So a longer frame is never sent: it would be repeated after each
+ * reconnect, and close the connection again.
+ */
+const MAX_SENT_FRAME_LENGTH = 2_000_000;
 /** The time limit for opening the socket, and again for logging in. */
 const LOGIN_TIMEOUT_MS = 15_000;
 /**
- * The time limit for opening the socket if another gateway could be tried instead. Each failure extends it, because the connection may only
- * be slow.
+ * The time limit for opening the socket if the client knows other gateways to try. Each failure extends the limit, because perhaps the
+ * network is just slow.
  */
-const CONNECT_TIMEOUT_WITH_ALTERNATIVES_MS = 5_000;
+const CONNECT_TIMEOUT_WITH_OTHER_GATEWAYS_MS = 5_000;
 
 export function createGatewayConnection(
   homeUrl: string,
@@ -41,7 +44,7 @@ export function createGatewayConnection(
   let stopLoginTimer: Undo | undefined;
   let isDisposed = false;
   let isResting = false;
-  /** The heartbeat whose answer will correct the shared clock. */
+  /** The heartbeat whose answer will correct the shared clock, which follows the gateway's time. */
   let timeAsked: { stamp: number; hear(told: GatewayTime): void } | null = null;
 
   const isReady = () => authed && socket?.readyState === SOCKET_OPEN;
@@ -103,7 +106,7 @@ export function createGatewayConnection(
 
   function write(pending: PendingRequest) {
     const frame = JSON.stringify(frameOf(pending.request));
-    if (frame.length > MAX_FRAME_LENGTH) {
+    if (frame.length > MAX_SENT_FRAME_LENGTH) {
       console.warn(`[GatewayClient] ${pending.request.kind} of ${frame.length} characters is too large to send`);
       pending.settle?.(false);
       return;
@@ -123,7 +126,7 @@ export function createGatewayConnection(
       request = { ...request, recipients };
     }
     if (isReady()) {
-      // A key bundle that still waits is older than this one.
+      // If an older key bundle is still waiting in the queue, it must not be sent after this one.
       if (request.kind === 'publish_bundle') queue.clearPendingBundle();
       splitFanout({ request, settle }).forEach(write);
       return true;
@@ -140,8 +143,8 @@ export function createGatewayConnection(
     reconnect.recordPong();
     reconnect.startHeartbeat();
     for (const pending of receipts.takeUnconfirmed()) {
-      // Do not repeat an old key bundle: another device may have published a newer one since, and the app offers its newest one after each
-      // login.
+      // Do not send this key bundle again: another device may have published a newer one since, and the app offers its newest one after
+      // each login.
       if (pending.request.kind === 'publish_bundle') pending.settle?.(false);
       else write(pending);
     }
@@ -203,7 +206,7 @@ export function createGatewayConnection(
 
   const openLimitMs = () =>
     pool.hasOthers()
-      ? Math.min(LOGIN_TIMEOUT_MS, CONNECT_TIMEOUT_WITH_ALTERNATIVES_MS * (1 + pool.failuresOf(url)))
+      ? Math.min(LOGIN_TIMEOUT_MS, CONNECT_TIMEOUT_WITH_OTHER_GATEWAYS_MS * (1 + pool.failuresOf(url)))
       : LOGIN_TIMEOUT_MS;
 
   function connect() {
@@ -230,7 +233,8 @@ export function createGatewayConnection(
         return authSigner;
       },
       onAuthChallenge(proof) {
-        // Signing takes time. If the socket was replaced meanwhile, the new one has its own challenge.
+        // Signing takes time. If the socket was replaced in the meantime, this answer is useless, because the new socket has its own
+        // challenge.
         if (socket !== opened) return;
         authenticatedDid = proof.did;
         send({ action: 'Auth', data: { ...proof, device: ports.deviceId() } });

@@ -44,7 +44,10 @@ export type GatewayPorts = {
   openChannel(name: string): TabChannel | null;
   /** The clock for delays and timeouts, in milliseconds. */
   now(): number;
-  /** Call this when asking the gateway for its time, and pass the answer to the returned function, which sets the shared clock. */
+  /**
+   * Call this when asking the gateway for its time, and pass the answer to the returned function. That sets the shared clock, which follows
+   * the gateway's time.
+   */
   askTime(): (told: GatewayTime) => void;
   /** Runs a function once after a delay. The returned function cancels it. */
   setTimer(run: () => void, delayMs: number): Undo;

@@ -38,7 +38,7 @@ test('the answer to a heartbeat confirms everything that was sent before it, and
   expect(receipts.takeUnconfirmed()).toEqual([]);
 });
 
-test('stored deliveries are reported to the gateway once per connection, until an answer confirms this', async () => {
+test('each stored delivery is reported to the gateway once, and again after a reconnect if the gateway did not answer', async () => {
   const { clock, beats, receipts, answer } = setUp();
   receipts.confirmSaved(['x', 'y']);
   await clock.advance(100);

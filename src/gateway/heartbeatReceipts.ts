@@ -8,9 +8,9 @@ import type { Pong } from './GatewayEventParser';
 import type { GatewayPorts } from './gatewayPorts';
 
 /** The shortest time between two heartbeats that ask for a confirmation, so that one heartbeat serves several envelopes. */
-const MIN_HEARTBEAT_GAP_MS = 100;
+const MIN_TIME_BETWEEN_HEARTBEATS_MS = 100;
 
-/** Whether the gateway says when it accepted this request. It does so for messages only. */
+/** Whether the gateway's answers say when it accepted this request. They do so for messages only. */
 const hasAcceptanceTime = (request: ReliableRequest) =>
   'envelope' in request && (request.envelope.notify !== false || request.envelope.service === true);
 
@@ -32,8 +32,8 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       asking = false;
       beat();
     };
-    const waitMs = Math.min(askedAt + MIN_HEARTBEAT_GAP_MS - now(), MIN_HEARTBEAT_GAP_MS);
-    // Without a delay, do not use a timer, because in a hidden page even a short timer takes a second.
+    const waitMs = Math.min(askedAt + MIN_TIME_BETWEEN_HEARTBEATS_MS - now(), MIN_TIME_BETWEEN_HEARTBEATS_MS);
+    // If there is no need to wait, do not use a timer: in a hidden page, even a short timer takes a second.
     if (waitMs > 0) setTimer(run, waitMs);
     else queueMicrotask(run);
   }
@@ -65,8 +65,8 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       const answeredAt = (gatewayTime?.isDoubted || gatewayTime?.ts) ?? true;
       for (const { pending } of arrived) {
         const id = envelopeIdOf(pending.request);
-        // If a message has no time here, the gateway accepted it while its clock was in doubt, perhaps hours ago. Then the time stays
-        // unknown.
+        // If the answer has no time for a message, the gateway did not trust its own clock when it accepted the message, perhaps hours ago.
+        // Then the time stays unknown.
         const takenAt = taken.get(id) ?? (hasAcceptanceTime(pending.request) || answeredAt);
         pending.settle?.(!refused.includes(id) && takenAt);
       }
@@ -83,7 +83,7 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       return ids;
     },
 
-    /** Envelopes that were already sent may still arrive, but they are not sent again. */
+    /** These envelopes are not sent again. If they were already sent, they may still arrive. */
     withdraw(envelopeIds: readonly string[]) {
       const written = unconfirmed.map(({ pending }) => envelopeIdOf(pending.request));
       withdrawn = [...withdrawn, ...envelopeIds].filter((id) => written.includes(id));

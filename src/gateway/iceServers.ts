@@ -1,11 +1,17 @@
-/** Asks the gateway for the servers (STUN and TURN) that help two devices to connect directly. Usually the gateway is the only one. */
+/**
+ * Asks the gateway for the servers (STUN and TURN) that help two devices to connect directly. Usually the gateway itself is the only such
+ * server.
+ */
 import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { UncheckedAnswer } from '../foundation/gatewayRequests';
 import { resolveHttpBase } from '../foundation/origin';
 import { readFields, readList, readText, readWhole } from '../foundation/readers';
 
 const ICE_SERVERS_CACHED_FOR_MS = 300_000;
-/** Short, because a call cannot begin before the answer. Two devices in the same network can connect without these servers. */
+/**
+ * The timeout is short, because a call cannot begin before this request has ended. Without these servers, two devices in the same network
+ * can still connect.
+ */
 const ICE_SERVERS_REQUEST_TIMEOUT_MS = 4_000;
 const MAX_ICE_SERVERS = 20;
 
@@ -31,7 +37,7 @@ function readServers(answer: UncheckedAnswer<'GET /ice'>, base: string): RTCIceS
   return [...own, ...(readList(answer.iceServers, MAX_ICE_SERVERS, readServer) ?? [])];
 }
 
-/** Never throws. Empty if the gateway does not answer. `base` is the gateway's https address. */
+/** Returns the list of servers; an empty one if the gateway does not answer. Never throws. `base` is the gateway's https address. */
 export async function getIceServers(base = resolveHttpBase()): Promise<readonly RTCIceServer[]> {
   const origin = base.replace(/\/$/, '');
   const cached = iceServersCache;

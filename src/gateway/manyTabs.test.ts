@@ -212,6 +212,6 @@ const seeds = process.env.SEED
   ? [Number(process.env.SEED)]
   : Array.from({ length: Number(process.env.SEEDS ?? 30) }, (_, i) => i + 1);
 test.each(seeds)(
-  'every message arrives, and none counts as sent before, while tabs and connections fail at random (seed %i)',
+  'while tabs and connections fail at random, every message arrives, and none counts as sent too early (seed %i)',
   play,
 );

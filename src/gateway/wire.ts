@@ -46,11 +46,11 @@ export type GatewayAction =
 
 export type InboundDelivery = {
   envelope: RelayEnvelope;
-  /** When the gateway accepted the envelope. This time counts for everything that arrives, not the device's own clock. */
+  /** When the gateway accepted the envelope. Apps go by this time and not by the sender's clock. */
   relayed_at: Time;
   /**
-   * The gateway did not trust its own clock at that time. So the sender was told no time either, and both sides order the message by its
-   * id.
+   * When the gateway accepted the envelope, it did not trust its own clock. So it told the sender no time either, and both apps order the
+   * message by its id.
    */
   is_doubted?: true;
   /** The id of the delivery. Stays the same when the gateway sends it again. */
@@ -66,15 +66,16 @@ export type GroupCommit = {
   /** When the gateway accepted the commit, by its own clock. */
   taken_at?: Time;
   /**
-   * When the gateway accepted the previous commit. Only set if this commit comes alone. It shows members if the gateway has lost a commit
-   * that they have read.
+   * When the gateway accepted the previous commit of the group. Only set in `GROUP_COMMIT` frames. If members have read a previous commit
+   * with another time, they notice that the gateway has lost commits.
    */
   former_at?: Time;
 };
 export type GroupSyncResult = { group_id: GroupId; latest_seq: number; commits: GroupCommit[] };
 /**
  * Why the gateway refused a change of a group. `too many`: the user has changed this group too often recently. `vain`: the change would
- * have no effect, and older apps would stop reading the log there. A repeated commit gets no answer.
+ * have no effect. It is not stored, because it is of a new kind, and older apps stop reading a group's log at kinds that they do not know.
+ * If the same commit is sent twice, the second one gets no answer.
  */
 export type GroupRefusal = { group_id: GroupId; reason: 'no room' | 'too many' | 'no member' | 'invalid' | 'vain' };
 export type PeerPresence = { did: Did; state: PresenceState };
@@ -87,9 +88,9 @@ export type GatewayEvent =
   | { event: 'BUNDLE_STORED'; did: Did }
   | { event: 'BUNDLE_REJECTED'; reason: string }
   /**
-   * The answer to a heartbeat. `ts`: the gateway's time. `refused`: ids of envelopes that were not accepted; all others since the last
-   * answer were. `taken`: when each message was first accepted. Messages that were accepted while the gateway did not trust its clock are
-   * missing in `taken`.
+   * The answer to a heartbeat. `ts`: the gateway's time. `refused`: ids of envelopes that the gateway has not accepted; it has accepted all
+   * others that were sent before the heartbeat. `taken`: when each message was first accepted. Messages that were accepted while the
+   * gateway did not trust its clock are missing in `taken`.
    */
   | ({
       event: 'HEARTBEAT_PONG';

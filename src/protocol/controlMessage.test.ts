@@ -156,13 +156,13 @@ test.each([
   ['a text in place of true or false', { k: 'typing', active: 'true' }],
   ['a blank nickname', { k: 'profile', n: ' ' }],
   ['an unknown reason for the end of a call', { k: 'call_log', r: 'bored' }],
-  ['a call without an id', { k: 'call', a: 'invite', cid: '' }],
-  ['a meeting without a group', { k: 'group_meeting', act: 'join', mid: 'm' }],
-  ['a meeting with a very long id', { k: 'group_meeting', act: 'start', mid: 'm'.repeat(501), gid: group }],
+  ['no id for a call', { k: 'call', a: 'invite', cid: '' }],
+  ['no group for a meeting', { k: 'group_meeting', act: 'join', mid: 'm' }],
+  ['a very long meeting id', { k: 'group_meeting', act: 'start', mid: 'm'.repeat(501), gid: group }],
   ['a kind with the name of a built-in property', { k: 'constructor' }],
-])('a signal is refused if it is %s', (_what, fields) => expect(read(fields)).toBe(null));
+])('a signal is refused if it has %s', (_what, fields) => expect(read(fields)).toBe(null));
 
-test('a peer cannot send notices of this app, and invalid signals are never shown', () => {
+test('a peer cannot send notices that only this app may write, and invalid signals are never shown', () => {
   const cases = [
     'hi',
     encodeTypingControl(false),

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { encodeWirePacket, type FileManifest, isValidManifest, parseWirePacket } from './fileOffer';
 
-const CHECKSUM = `${'ab'.repeat(8)}${'0'.repeat(48)}`;
+const FILE_CHECKSUM = `${'ab'.repeat(8)}${'0'.repeat(48)}`;
 const manifest = (more: Partial<FileManifest> = {}): FileManifest => ({
   fileId: `hv_p2p_${more.fileSize ?? 65_537}_abababababababab`,
   ...{ fileName: 'film.mp4', fileSize: 65_537, mimeType: 'video/mp4', chunkSize: 65_536, totalChunks: 2 },
-  ...{ fileChecksum: CHECKSUM, encryptionKeyHex: 'f'.repeat(64), senderDid: 'did:quor:a', senderNickname: 'A' },
+  ...{ fileChecksum: FILE_CHECKSUM, encryptionKeyHex: 'f'.repeat(64), senderDid: 'did:quor:a', senderNickname: 'A' },
   createdAt: 1,
   ...more,
 });

@@ -61,8 +61,8 @@ export const readManifest = (fields: Fields): FileManifest => ({
 });
 
 /**
- * Whether size, chunks, id and checksum fit together. Without this check, a peer could make this device count to a huge
- * number or store files under a wrong name.
+ * Whether size, chunks, id and checksum fit together. Without this check, a peer could claim so many chunks that this device would be busy
+ * for hours, or make it store files under a wrong name.
  */
 export function isValidManifest(manifest: FileManifest): boolean {
   const { fileId, fileSize, chunkSize, totalChunks, fileChecksum, encryptionKeyHex } = manifest;
@@ -79,7 +79,7 @@ export function isValidManifest(manifest: FileManifest): boolean {
   );
 }
 
-const PACKET_VERSION = 'v1';
+const FILE_PACKET_VERSION = 'v1';
 
 type Packets = {
   /** The receiver requests chunks. */
@@ -99,7 +99,7 @@ export type WirePacket = {
 }[Kind];
 
 export const encodeWirePacket = ({ type, fileId, senderDid, payload }: WirePacket, now: number): string =>
-  JSON.stringify({ version: PACKET_VERSION, type, fileId, senderDid, seq: now, payload });
+  JSON.stringify({ version: FILE_PACKET_VERSION, type, fileId, senderDid, seq: now, payload });
 
 const PAYLOAD_READERS: { [K in Kind]: (fields: Fields) => Packets[K] | null } = {
   CHUNK_REQUEST({ requestedIndices }) {
@@ -129,7 +129,7 @@ export function parseWirePacket(json: string): WirePacket | 'unknown' | null {
   if (!json.startsWith('{') || !json.includes('"fileId"')) return null;
   const fields = parseFields(json);
   const [type, senderDid] = [readText(fields?.type), readText(fields?.senderDid)];
-  if (fields?.version !== PACKET_VERSION || type === undefined || senderDid === undefined) return null;
+  if (fields?.version !== FILE_PACKET_VERSION || type === undefined || senderDid === undefined) return null;
   const fileId = readFileId(fields.fileId);
   const payload =
     Object.hasOwn(PAYLOAD_READERS, type) && PAYLOAD_READERS[type as Kind](readFields(fields.payload) ?? {});

@@ -28,7 +28,7 @@ export type PendingMediaDescriptor = {
   h?: number;
   /** The state of the upload. Its progress is in the app's state (`uploadPercent`), because it changes too often to be stored. */
   state: 'queued' | 'failed';
-  /** Tells the user why the upload failed. */
+  /** A text that tells the user why the upload failed. */
   error?: string;
 };
 
@@ -59,8 +59,8 @@ export function mediaKind({ mime }: { mime: string }): 'picture' | 'sound' | 'fi
 }
 
 /**
- * Width and height of a picture, to reserve its place on the screen. A peer may have sent anything, so use them only as
- * a ratio.
+ * Width and height of a picture, to reserve space for it on the screen. They come from the sender and may be wrong, so use only their
+ * ratio.
  */
 function readDimensions({ w, h }: Fields): { w: number; h: number } | undefined {
   const [width, height] = [readWhole(w) ?? 0, readWhole(h) ?? 0];

@@ -19,13 +19,13 @@ export const RECALL_WINDOW_MS = 120_000;
 export const EDIT_WINDOW_MS = 120_000;
 
 /**
- * The maximum length of a message in characters. Longer ones that arrive are cut. A conversation is one database record
- * of at most 127 MB, and it has to hold a thousand messages of this length.
+ * The maximum length of a message in characters. If a received message is longer, it is cut. A conversation is one database record of at
+ * most 127 MB, which has to hold a thousand messages of this length.
  */
 export const MAX_TEXT_LENGTH = 16_000;
 
-/** More mentions than any group has members. Longer lists are an attack. */
-const MAX_MENTIONS = 1_000;
+/** No group has so many members, so a longer list of mentions is an attack. Only its beginning is read. */
+const MAX_MENTIONS_PER_MESSAGE = 1_000;
 
 export type QuotedMessage = { id: MessageId; senderDid: Did; senderName: string; text: string };
 
@@ -81,7 +81,7 @@ export function splitSendingDetails(sent: string): SendingDetails & { text: stri
 
 const didOrRaw = (text: string) => normalizeDid(text) || text;
 
-/** The name of a sender; empty if somebody uses a DID as their name. */
+/** The name of a sender. Empty if it begins like a DID. */
 const readName = (value: unknown) => {
   const name = readLine(value, MAX_SENT_NAME_LENGTH) ?? '';
   return /^did:/i.test(name) ? '' : name;
@@ -93,7 +93,7 @@ function readReply(fields: Fields | null): QuotedMessage | undefined {
   return { id, senderDid: didOrRaw(senderDid), senderName: readName(fields.sn), text: readText(fields.t) ?? '' };
 }
 
-/** Reads the text of a message. A text in another format is the body itself. */
+/** Reads the encoded text of a message. If the text has another format, all of it becomes the body. */
 export function decodeEnvelope(text: string): RichMessage {
   const fields = text.startsWith(ENVELOPE_PREFIX) ? parseFields(text.slice(ENVELOPE_PREFIX.length)) : null;
   if (!fields) return { body: text };
@@ -103,7 +103,7 @@ export function decodeEnvelope(text: string): RichMessage {
     id: readTime(fields.i),
     expireAt: readTime(fields.x),
     reply: readReply(readFields(fields.r)),
-    mentions: readList(fields.m, MAX_MENTIONS, (entry) => readText(entry))
+    mentions: readList(fields.m, MAX_MENTIONS_PER_MESSAGE, (entry) => readText(entry))
       ?.map(didOrRaw)
       .filter(Boolean),
     forward: forwardedFrom ? { senderName: forwardedFrom } : undefined,
@@ -116,9 +116,9 @@ export function emptyQuote(text: string): string {
   return reply?.text ? encodeRichMessage({ ...message, reply: { ...reply, text: '' } }) : text;
 }
 
-/** Cuts a message from a peer that is too long to be stored. */
+/** If a message from a peer is too long to be stored, cuts its text. */
 export function limitText(text: string): string {
-  // Twice the length is allowed, because quotes, mentions and escaped characters need room too.
+  // Quotes, mentions and escaped characters also need space, so the encoded message may be twice as long as its text.
   if (text.length <= 2 * MAX_TEXT_LENGTH) return text;
   const { body, id, expireAt } = decodeEnvelope(text);
   const cutAt = (length: number) => encodeRichMessage({ body: `${body.slice(0, length)}…`, id, expireAt });

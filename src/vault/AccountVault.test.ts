@@ -98,7 +98,7 @@ test('the vault locks itself after 15 minutes without user activity, even if the
   // Data that was read before the vault was locked stays usable.
   expect(data?.quorSeedHex).toMatch(/^0x[0-9a-f]{64}$/);
 
-  // The vault is also locked in time if the system clock was set back.
+  // The vault is also locked after 15 minutes if the system clock was set back.
   await vault.unlockVault('secret');
   clock.ms -= 1_000 * MINUTE_MS;
   expect(vault.isUnlocked()).toBe(true);
@@ -114,7 +114,7 @@ test('the vault locks itself after 15 minutes without user activity, even if the
   vault.lock();
 });
 
-test('a password of 6 digits becomes the PIN of the device, and another PIN can also open the vault', async () => {
+test('a password of 6 digits also becomes the PIN of the device, and a PIN that the user sets opens the vault, too', async () => {
   const { vault } = createDevice();
   await vault.createAndLockVault(generate12Words(), 'ann', 'Ann', '135790');
   expect(localStorage.getItem('halvex_vault_pin_bridge_v1')).toBeTruthy();
@@ -135,7 +135,9 @@ test('a password of 6 digits becomes the PIN of the device, and another PIN can 
   vault.lock();
 });
 
-/** Orders in which a user sets and removes PINs and passwords. Afterwards every former PIN and password must be refused. */
+/**
+ * Series of steps in which a user sets and removes PINs and passwords. After each series, all former PINs and passwords must be refused.
+ */
 const orders: readonly (readonly [step: 'pin' | 'password' | 'no pin' | 'unlock', secret?: string][])[] = [
   [
     ['password', '123456'],
@@ -172,7 +174,7 @@ const orders: readonly (readonly [step: 'pin' | 'password' | 'no pin' | 'unlock'
   [['pin', '4321'], ['password', '123456'], ['unlock'], ['password', '111222'], ['unlock']],
 ];
 test.each(orders.map((steps) => [steps.flat().join(', '), steps] as const))(
-  'only the latest PIN and the current password work after: %s',
+  'only the latest PIN and the current password work after these steps: %s',
   async (_what, steps) => {
     const { vault } = createDevice();
     const phrase = generate12Words();

@@ -50,8 +50,8 @@ import {
   vaultRevision,
 } from './vaultRecord';
 
-const DEFAULT_AUTO_LOCK_MS = 900_000;
-/** An account could be stored under these names without encryption. This app only deletes them, and never writes them. */
+const DEFAULT_VAULT_AUTO_LOCK_MS = 900_000;
+/** Names under which a browser may still store an account without encryption. The app only deletes such records. */
 const UNENCRYPTED_ACCOUNT_KEYS: readonly LocalKey[] = [
   'halvex_device_secret_seed_v1',
   'halvex_vault_bio_bridge_v1',
@@ -71,26 +71,26 @@ type Session = { readonly data: Readonly<VaultData>; readonly password: string; 
 
 /** What is known about an account that is being installed on this device. */
 export type Arrival = {
-  /** The user is setting a new password now, which shall hold on all their devices. */
+  /** True if the user is setting a new password now, which replaces the old one on all their devices. */
   isNewPassword?: boolean;
-  /** The password has opened the account's copy at the gateway. */
+  /** True if the password has opened the account's copy at the gateway. */
   isKnownPassword?: boolean;
   /** When the password was set. 0 or undefined if unknown. */
   passwordSetAt?: number;
-  /** The user has just chosen a new handle for this account. */
+  /** True if the user has just chosen a new handle for this account. */
   isNewHandle?: boolean;
   /** The contact list that comes with the account. Undefined if the account is already signed in here. */
   people?: People;
-  /** The gateway may know more contacts of this account. */
+  /** True if the gateway may know more contacts of this account than `people` contains. */
   isDue?: boolean;
   /** Deletes the data of the account that was on this device before. */
   clear?(): Promise<unknown>;
   /**
-   * Stores the rest of the account, such as its chats, and returns further changes to the vault. If the page closes meanwhile, the next
-   * start continues the sign-in.
+   * Stores the rest of the account, such as its chats, and returns further changes to the vault. If the page closes before this is done,
+   * the next start continues the sign-in.
    */
   fill?(): Promise<VaultExtras>;
-  /** The account comes with chats. */
+  /** True if the account comes with chats. */
   hasHistory?: boolean;
 };
 
@@ -103,7 +103,7 @@ export function createAccountVault({
 }: AccountVaultDeps) {
   const signIn = createSignIn({ port, startCrypto });
   let session: Session | null = null;
-  let idleTimeoutMs = DEFAULT_AUTO_LOCK_MS;
+  let idleTimeoutMs = DEFAULT_VAULT_AUTO_LOCK_MS;
   let lastActive = { at: 0, ranFor: 0 };
   let idleTimer: ReturnType<typeof setTimeout> | undefined;
   let stopListening: (() => void)[] = [];
@@ -127,13 +127,14 @@ export function createAccountVault({
     lastActive = { at: now(), ranFor: performance.now() };
   };
   /**
-   * Uses the larger of two durations, because the system clock can be set back, and the page's own clock stops on some sleeping devices.
+   * The time since the user's last activity: the larger one of two measurements. The system clock can be set back, and the page's own clock
+   * stops on some sleeping devices.
    */
   const idleMs = () => Math.max(now() - lastActive.at, performance.now() - lastActive.ranFor);
 
   /**
-   * Locks an idle vault here too, because the timer can be late, for example after a laptop slept. Also locks the vault if another tab
-   * changed the password: this tab would write the old password back.
+   * The timer can be late, for example after a laptop slept, so check here, too, whether the vault must be locked. Also lock it if another
+   * tab has changed the password: otherwise this tab would write the old password back.
    */
   function current(): Session | null {
     const isIdle = idleTimeoutMs > 0 && idleMs() >= idleTimeoutMs;
@@ -161,7 +162,7 @@ export function createAccountVault({
   /** Deletes the PINs that `adoptPin` made from the former password. */
   function endFormerPins(): void {
     removeLocal('halvex_vault_pin_bridge_v1');
-    // With an app lock, the user chose the PIN themselves, and the payment PIN is the same one.
+    // If there is an app lock, keep the payment PIN: it is the same as the app lock's PIN, which the user chose themselves.
     if (!appLockPin.load()) paymentPin.remove();
   }
 
@@ -179,7 +180,8 @@ export function createAccountVault({
   }
 
   /**
-   * Encrypts the recovery phrase for the gateway. Undefined if the account has no phrase, or if its other devices may use another password.
+   * Encrypts the recovery phrase for the gateway. Undefined if the account has no phrase, or if the user's other devices may have another
+   * password.
    */
   async function copyOf(
     data: VaultData,
@@ -194,7 +196,7 @@ export function createAccountVault({
   /** Makes a new copy of the recovery phrase for the gateway, because the name, handle or contacts in it may have changed. */
   async function renewCopy({ data, password }: Session, contacts?: readonly Contact[]): Promise<boolean> {
     const copy = await copyOf(data, password, { contacts });
-    // Another account may have been opened meanwhile.
+    // If another account was opened in the meantime, do not store this copy in its vault.
     if (!copy || current()?.data !== data) return false;
     if (!changeVault({ copy })) throw new ErrorForUser('common.storageFull');
     return true;
@@ -207,7 +209,7 @@ export function createAccountVault({
 
   async function unlockVault(typed: string): Promise<VaultData> {
     const data = await openVault(typed);
-    // Another tab may have finished this sign-in already.
+    // Check again while the account is locked for other tabs, because one of them may have finished this sign-in.
     if (isSealed())
       await withAccountLock(
         async () =>
@@ -353,7 +355,7 @@ export function createAccountVault({
       renewSoon(session);
     },
 
-    /** Throws "Incorrect password", "No vault found on this device" or "Unsupported vault version". */
+    /** Opens the vault with the password. Throws "Incorrect password", "No vault found on this device" or "Unsupported vault version". */
     unlockVault,
 
     async unlockWithPinOrPassword(text: string): Promise<VaultData> {
@@ -379,9 +381,9 @@ export function createAccountVault({
     },
 
     /**
-     * Replaces this device's password with the one that the user set on another device. That password must open the account's copy at the
-     * gateway; otherwise this returns the reason. Contacts and chats do not change. `filedUnder` is the handle under which the gateway
-     * stores that copy. Without it, the account takes the handle that the directory has.
+     * Replaces this device's password with the one that the user set on another device. The new password must open the account's copy at
+     * the gateway; if it does not, this returns the reason. Contacts and chats do not change. `filedUnder` is the handle under which the
+     * gateway stores that copy. Without it, the account takes the handle that the directory has.
      */
     async takeOverPassword(typed: string, filedUnder?: string): Promise<NoCloudCopy | null> {
       const hints = getVaultHints();
@@ -395,7 +397,7 @@ export function createAccountVault({
       if (typeof copy === 'string') return copy;
       const { readSecret } = await import('./readSecret');
       const keys = await readSecret(copy.mnemonic);
-      // Another tab may have installed another account meanwhile.
+      // Stop if another tab has installed another account in the meantime.
       if (!keys || !sameDid(getVaultHints()?.did, keys.did)) return 'invalid key';
       const { did, ...secrets } = keys;
       const nickname = hints.nickname === hints.quorId ? quorId : hints.nickname;
@@ -448,7 +450,7 @@ export function createAccountVault({
     /** Locks the vault. The chats stay on this device. */
     lock: (): void => lock(),
 
-    /** Must run before anything else is deleted: if the page closes meanwhile, the next start continues to delete. */
+    /** This must run before anything else is deleted: if the page closes too early, the next start continues to delete. */
     eraseVault(): void {
       lock();
       storeErased();
@@ -460,7 +462,7 @@ export function createAccountVault({
       void biometrics.clearSecret();
     },
 
-    /** 0 turns auto-lock off. */
+    /** Sets after how much time without user activity the vault locks itself; 0 means never. */
     setAutoLockTimeout(ms: number): void {
       idleTimeoutMs = Math.max(0, ms);
       watchIdle();

@@ -28,7 +28,7 @@ async function signUp(device = newDevice()) {
   return { secret, quorId, page };
 }
 
-test("the login page of a hotel's Wi-Fi is not mistaken for a gateway that has no copy of the contact list", async () => {
+test("if the login page of a hotel's Wi-Fi answers in place of the gateway, a new device keeps waiting for the contact list", async () => {
   const { secret, quorId, page: first } = await signUp();
   await first.setFriends((all) => [...all, bob!]);
   expect(await first.online()).toBe(true);
@@ -48,11 +48,11 @@ test("the login page of a hotel's Wi-Fi is not mistaken for a gateway that has n
 });
 
 test.each([
-  ['not found', () => Response.json({ error: 'not found' }, { status: 404 })],
-  ['not allowed', () => new Response('Method Not Allowed', { status: 405 })],
-  ['its own page', () => new Response('<!doctype html>')],
+  ['it answers "not found"', () => Response.json({ error: 'not found' }, { status: 404 })],
+  ['it answers "not allowed"', () => new Response('Method Not Allowed', { status: 405 })],
+  ['it answers with a web page', () => new Response('<!doctype html>')],
 ])(
-  'if a gateway (%s) cannot store contact lists, 30 contacts are kept with the recovery phrase and restored with it',
+  'if a gateway cannot store contact lists (%s), 30 contacts are stored and restored together with the recovery phrase',
   async (_what, refuse) => {
     const host: Partial<AccountHost> = {
       fetch: async (...request) => (request[0].includes('vault/people') ? refuse() : fetchWithTimeout(...request)),
@@ -86,7 +86,7 @@ test.each([
   },
 );
 
-test('a device that first used a gateway without the contact list gets all contacts from the gateway that has the list', async () => {
+test('if a new device first uses a gateway without the contact list, it still gets all contacts from the gateway that has the list', async () => {
   const { secret, quorId, page: first } = await signUp();
   await first.setFriends((all) => [...all, bob!]);
   await first.online();
@@ -129,7 +129,7 @@ test('if the user hides their presence on another device, this device hides it b
   expect([modes, await page.friends()]).toEqual([['hidden'], ['b']]);
 });
 
-test('a device is told that the password was changed on another device, and can take over the new one', async () => {
+test('a device learns that the user changed the password on another device, and can take over the new password', async () => {
   const laptop = newDevice();
   let { secret, quorId, page } = await signUp(laptop);
   await page.online();
@@ -179,7 +179,7 @@ test('a signed-out device can be unlocked with a password that was set on anothe
   expect([await page.online(), await page.friends()]).toEqual([true, ['b']]);
 });
 
-test('an account that is installed while a password is being checked at the gateway is not replaced by the former account', async () => {
+test('if another account is installed while the gateway checks a password of the former account, the new account stays', async () => {
   const laptop = newDevice();
   let { quorId, page } = await signUp(laptop);
   expect(await page.online()).toBe(true);
@@ -235,7 +235,7 @@ test('a contact list with five thousand people can be stored at the gateway', as
   expect(warn.mock.calls.filter(([text]) => String(text).startsWith('[AccountCopy]'))).toEqual([]);
 });
 
-test('fields that a newer app version has added to the contact list at the gateway survive when an older version writes it', async () => {
+test('an older version of the app keeps the fields that a newer version has added to the contact list at the gateway', async () => {
   const laptop = newDevice();
   const { secret, page: first } = await signUp(laptop);
   const { quorSeedHex: seedHex } = await deriveKeys(secret);
@@ -262,7 +262,8 @@ test('fields that a newer app version has added to the contact list at the gatew
   };
   expect(await (await laptop.start(undefined, host)).online()).toBe(true);
   isNewer = false;
-  // The first round writes the fields right after they were fetched, the second one after they were stored on this device.
+  // In the first round, this device has just fetched the new fields from the gateway. In the second round, it has loaded them from its own
+  // storage.
   for (const muted of [true, false]) {
     const page = await laptop.start(undefined, host);
     await page.online();
@@ -288,8 +289,8 @@ test('the user is warned if contacts were restored from an old copy, and the cop
   await page.online();
 
   /**
-   * Installs the account on another phone. Returns its friends and the dates of which the user was warned. `isOld`: the gateway returns its
-   * first copy.
+   * Installs the account on another phone. `isOld`: the gateway hides its newest copy of the contact list and returns the first one.
+   * Returns the friends on that phone, and `told`: the dates of old copies of which the user was warned.
    */
   const kept: Response[] = [];
   async function arrive(isOld = false) {
@@ -355,7 +356,7 @@ test('if the contact list at the gateway cannot be decrypted, it is replaced onl
   expect([await other.online(), await other.friends()]).toEqual([true, []]);
 });
 
-// The shared clock keeps the time that this test sets, so this test must be the last in the file.
+// This test must be the last one in the file, because it changes the shared clock, which all tests of a file use.
 test("a password and handle that were chosen while the device's clock was slow still replace the older ones", async () => {
   const { secret, page: laptop } = await signUp();
   const quorId = `new_${++handles}`;

@@ -23,18 +23,21 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   let last: Promise<boolean> = Promise.resolve(true);
   /** Whether the latest sync brought the contact list up to date, even if the recovery phrase could not be uploaded. */
   let hasPeople = false;
-  /** The last login and handle for which the gateway was asked whether it has the recovery phrase. One question for each is enough. */
+  /**
+   * The login and handle for which the gateway was last asked whether it has the recovery phrase. It is asked only once for each login and
+   * handle.
+   */
   let asked = '';
 
   /** Uploads the copy of the recovery phrase that the gateway lacks. False if another device has set a newer password. */
   async function sendWaiting({ origin, ...gateway }: LoggedInto, did: Did): Promise<boolean> {
     const copy = waitingCopy();
-    // Another account may have signed in meanwhile.
+    // There may be no copy to upload, or it belongs to another account that was opened in the meantime.
     if (copy?.did !== did) return true;
     const setAt = settleDates();
     const answer = await uploadPhraseCopy(gateway, { ...copy, password_set_at: setAt });
     const isFiled = 'filedSince' in answer;
-    // A newer copy may have been made during the upload. Then leave it alone.
+    // If a newer copy was made during the upload, do not mark that one as uploaded.
     if (waitingCopy()?.encrypted_blob === copy.encrypted_blob)
       changeVault(
         isFiled
@@ -49,16 +52,16 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   /** Asks whether the gateway still has the recovery phrase. If the gateway lost it, the copy on this device is uploaded again. */
   async function lookForPhrase(gateway: LoggedInto, quorId: string): Promise<void> {
     const isThere = await hasPhraseCopy(gateway, quorId, settleDates());
-    // A newer copy may have been made meanwhile, and still has to be uploaded.
+    // If a newer copy was made in the meantime, it still has to be uploaded.
     if (waitingCopy()) return;
     if (!isThere) changeVault({ copiedTo: undefined });
-    // Delete the copy on this device: it may belong to a former handle.
+    // The gateway has the phrase under the present handle. Delete the copy on this device, because it may belong to a former handle.
     else if (!isCopied()) changeVault({ copy: undefined, copiedTo: placeOfCopy(quorId, gateway.origin) });
   }
 
   /**
-   * `canAsk`: whether this gateway can say if it has the recovery phrase. Other gateways get the phrase when it changes, or when this
-   * device uses them for the first time.
+   * `canAsk`: whether this gateway can say if it has the recovery phrase. If it cannot, it gets the phrase when the phrase's copy changes,
+   * or when this device uses the gateway for the first time.
    */
   async function syncPhrase(gateway: LoggedInto, did: Did, canAsk: boolean): Promise<boolean> {
     const hints = getVaultHints();

@@ -12,16 +12,21 @@ export type AccountPort = {
   /** Merges these contacts into the stored list and the running session. Conversations stay as they are. */
   restorePeople(people: People): Promise<unknown>;
   /**
-   * Merges the gateway's copy of the contact list with this device's own list. `seen` says which of the two has the current names of the
-   * contacts; the default is this device's.
+   * Merges the gateway's copy of the contact list with this device's own list. `seen` says which of the two lists has the current names of
+   * the contacts; by default, this device's.
    */
   joinPeople(copy: People, own: People, seen?: 'copy' | 'own'): People;
   /** Whether two contact lists contain the same decisions of the user. */
   areAlike(one: People, other: People): boolean;
-  /** Removes friend requests from this device that the user has answered on another one. `people` is the contact list from there. */
+  /**
+   * Removes friend requests from this device that the user has already answered on another device. `people` is that device's contact list.
+   */
   settleRequests(people: People): void;
   /** Takes over the user's own name and picture from another device if they were chosen later. */
   takeProfile(people: People): void;
-  /** Checks a contact list from outside. Accepts any value. */
+  /**
+   * Reads a contact list that comes from outside, and leaves out everything that is invalid. The result is empty if the value is no contact
+   * list.
+   */
   readPeople(value: unknown): People;
 };

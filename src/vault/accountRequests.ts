@@ -40,8 +40,8 @@ const isGateway = async ({ httpBase, fetch = fetchWithTimeout }: Gateway): Promi
 };
 
 /**
- * Uploads the recovery phrase. `filedSince` is when the password was set, as far as the gateway knows. `newerUnder` means that another
- * device has set a newer password, and names the handle under which that copy is stored. Throws if the gateway refuses the upload.
+ * Uploads the recovery phrase. `filedSince` is when the password was set, as far as the gateway knows. `newerUnder` is returned if another
+ * device has set a newer password: the handle under which the gateway stores that device's copy. Throws if the gateway refuses the upload.
  */
 export async function uploadPhraseCopy(
   gateway: Gateway,
@@ -50,7 +50,8 @@ export async function uploadPhraseCopy(
   const answer = await askGateway(gateway, 'put', copy);
   const fields = await fieldsOf<'POST /quorid/vault/put'>(answer);
   if (answer.status === 412) return { newerUnder: readHandle(fields?.quor_id) ?? undefined };
-  // Some gateways confirm with an empty answer. So does the login page of a hotel's Wi-Fi, so check that this is a gateway.
+  // Some gateways confirm the upload with an empty answer, but the login page of a hotel's Wi-Fi may do the same. So check that this is a
+  // gateway.
   const isDone = answer.ok && (fields !== null || (await isGateway(gateway)));
   if (!isDone) throw new Error(`The gateway does not take the phrase: ${answer.status}`);
   return { filedSince: readTime(fields?.password_set_at) ?? 0 };
@@ -75,8 +76,8 @@ export async function findPhraseCopy(
 /** Whether the gateway has the recovery phrase under this handle, with a password that was set at `passwordSetAt` or later. */
 export async function hasPhraseCopy(gateway: Gateway, quorId: string, passwordSetAt: number): Promise<boolean> {
   const found = await findPhraseCopy(gateway, quorId);
-  // The gateway never stores a date later than its own time. This device knows that time only up to the duration of a request, so a small
-  // difference is allowed.
+  // A small difference between the dates is allowed. The gateway never stores a date later than its own time, and this device does not know
+  // that time exactly.
   return found?.quorId === quorId && found.passwordSetAt + GATEWAY_REQUEST_TIMEOUT_MS > passwordSetAt;
 }
 
@@ -106,8 +107,8 @@ export async function fetchPeopleText(
 }
 
 /**
- * `base` is the version from which the new contact list was made. Returns the number of the new version, or "older" if the gateway has a
- * newer one than `base`.
+ * Uploads the encrypted contact list. `base` is the version from which the new list was made. Returns the number of the new version, or
+ * "older" if the gateway has a newer one than `base`.
  */
 export async function uploadPeopleText(
   gateway: Gateway,

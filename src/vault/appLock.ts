@@ -24,10 +24,10 @@ export const isAppLockEnabled = (): boolean => appLockPin.load() !== null;
 export function isAppUnlocked(): boolean {
   if (!isAppLockEnabled()) return true;
   const now = Date.now();
-  // Ignore an end that is too far in the future: it was stored while the clock was ahead.
+  // Ignore an unlock that would last longer than 15 minutes from now: it was stored while the clock was ahead.
   const isOpen = (until: unknown) => numberInRange(until, now + 1, now + APP_STAYS_UNLOCKED_MS) !== null;
   const here = readSession(APP_UNLOCKED_KEY) ?? '';
-  // "1" means unlocked without an end. This app never writes it.
+  // "1" means that the app is unlocked without a time limit. This app accepts that value, but never stores it.
   if (here === '1' || isOpen(parseFields(here)?.expiresAt) || isOpen(Number(readLocal(APP_UNLOCKED_UNTIL_KEY))))
     return true;
   // Delete the expired unlock, so that setting the clock back does not open the app again.
@@ -60,7 +60,10 @@ function accept(): true {
   return true;
 }
 
-/** Throws an error with a text for the user. A PIN of 6 digits also becomes the payment PIN; a shorter one removes the payment PIN. */
+/**
+ * Sets the PIN of the app lock. If it has 6 digits, it also becomes the payment PIN; otherwise the payment PIN is removed. Throws an error
+ * with a text for the user.
+ */
 export async function setAppLockPin(text: string, options: { currentPin?: string } = {}): Promise<void> {
   const pin = sanitizePinInput(text);
   if (!isValidPin(pin)) throw new ErrorForUser('profile.lockPinInvalid');
@@ -74,7 +77,7 @@ export async function setAppLockPin(text: string, options: { currentPin?: string
   if (isSixDigits(pin)) await paymentPin.store(pin).catch(paymentPin.remove);
 }
 
-/** Never throws. A malformed PIN or one entered during a lockout does not count as a wrong attempt. */
+/** Opens the app if the PIN is right. A malformed PIN, or one entered during a lockout, does not count as a wrong attempt. Never throws. */
 export async function verifyAppLockPin(text: string): Promise<boolean> {
   const pin = sanitizePinInput(text);
   if (appLockRemainingSeconds() > 0 || !isValidPin(pin)) return false;
@@ -94,7 +97,10 @@ export async function unlockAppWithPassword(isRight: () => Promise<boolean>): Pr
   return false;
 }
 
-/** Call this only after the user has proved in another way that the device is theirs. The payment PIN stays. */
+/**
+ * Removes the app lock without asking for its PIN. Call this only after the user has proved in another way that the device is theirs. The
+ * payment PIN stays.
+ */
 export function removeAppLock(): void {
   appLockPin.remove();
   removeLocal(APP_LOCK_BIOMETRICS_KEY);
@@ -112,7 +118,7 @@ export async function disableAppLock(pin: string): Promise<boolean> {
 export const isBiometricUnlockEnabled = (): boolean =>
   isAppLockEnabled() && (readLocal(APP_LOCK_BIOMETRICS_KEY) === '1' || PaymentPin.isBiometricEnabled());
 
-/** Asks for the fingerprint or face. This works even after too many wrong PINs. */
+/** Opens the app by fingerprint or face. This works even after too many wrong PINs. */
 export async function unlockAppWithBiometric(): Promise<boolean> {
   if (!isBiometricUnlockEnabled() || !PaymentPin.isBiometricRegistered()) return false;
   try {

@@ -23,7 +23,8 @@ export function createAttemptCounter({ countKey, lockedUntilKey, now = () => Dat
     lockedSeconds(): number {
       const until = numberAt(lockedUntilKey);
       const left = until - now();
-      // The clock was wrong when the lockout began or was set back since, so limit the rest to the usual duration.
+      // If the clock was wrong when the lockout began, or was set back since, the lockout would last too long. So it never lasts longer
+      // than 15 minutes from now.
       if (left > PIN_LOCKOUT_MS) writeLocal(lockedUntilKey, String(now() + PIN_LOCKOUT_MS));
       if (left > 0) return Math.ceil(Math.min(left, PIN_LOCKOUT_MS) / 1_000);
       if (until) clear();

@@ -36,7 +36,7 @@ test('signing out unsubscribes the device from pushes at the gateway before it d
       return answer;
     },
   });
-  // Skip the timeout, because a busy machine may take longer. The time limit is checked below.
+  // Make this timeout never end, because a busy machine may take longer. The time limit is tested below.
   const timer = vi.spyOn(globalThis, 'setTimeout').mockReturnValueOnce(0 as never);
   await clearAccount();
   expect(timer).toHaveBeenNthCalledWith(1, expect.anything(), 1_200);
@@ -78,7 +78,7 @@ test('data that is kept for a signed-out account is deleted before another accou
   const services = { revocationRegistry: { getSecret: () => '', getTombstone: () => undefined } };
   createDeviceRoster({ now: Date.now, services }).loadRoster(me);
   saveLastBackupMeta({ did: me, lastBackupAt: 1, messageCount: 1, sizeBytes: 1 });
-  // This setting belongs to the account. Otherwise the next account would be hidden on all its devices.
+  // This setting belongs to the account that was signed out. If it stayed, the next account would be hidden on all its devices.
   deviceSettings.presenceMode.set('hidden');
   await createClearAccount({ resetStores: async () => {}, fetch: async () => new Response() })();
   expect(getLastBackupMeta(me)?.lastBackupAt).toBe(1);
@@ -106,8 +106,8 @@ test('signing out ends after a few seconds even if the phone and the gateway nev
 });
 
 test.each([
-  ['the app can come back', true, ['files']],
-  ['the app could not start again without its files', false, []],
+  ['the server can be reached', true, ['files']],
+  ['the server cannot be reached', false, []],
 ])(
   "erasing everything also deletes settings and the push subscription, and deletes the app's files only if they can be loaded again: %s",
   async (_when, isThere, gone) => {

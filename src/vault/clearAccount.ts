@@ -24,7 +24,7 @@ import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import { forgetPushEndpoint } from './forgetPushEndpoint';
 
 const EXTERNAL_CLEANUP_TIMEOUT_MS = 1_200;
-const RESET_STORES_TIMEOUT_MS = 1_500;
+const RESET_MEMORY_TIMEOUT_MS = 1_500;
 
 /** Returns the promise's result, or undefined if it fails or takes longer than `ms`. The work itself is not aborted. */
 export const raceWithTimeout = <T>(promise: Promise<T> | undefined, ms: number): Promise<T | undefined> =>
@@ -42,11 +42,13 @@ export type ClearAccountDeps = {
   biometrics?: Pick<BiometricKeystoreBridge, 'clearSecret'>;
   keepAlive?: Pick<KeepAliveBridge, 'clearCredentials' | 'stopForSignOut'>;
 };
-/** Never throws. `everything` also deletes the vault, the settings and the push subscription. */
+/**
+ * Deletes the account's data from this device. `everything` also deletes the vault, the settings and the push subscription. Never throws.
+ */
 export type ClearAccount = (options?: { everything?: boolean }) => Promise<void>;
 
 function removeLocals(keys: readonly LocalKey[], prefixes: readonly string[]): void {
-  // Some records are stored once per conversation, as the name, a colon and a suffix.
+  // Records that exist once per conversation have names like "name:suffix", so delete everything that begins with the name and a colon.
   const starts = [...prefixes, ...keys.map((key) => `${key}:`)];
   for (const key of keys) removeLocal(key);
   try {
@@ -70,13 +72,14 @@ export function clearTabStorage(): void {
 
 function clearLocalStorage(): void {
   removeLocals(SIGN_OUT_LOCAL_KEYS, CLEARED_LOCAL_PREFIXES);
-  // Reset settings by their own method, because it notifies the code that uses them.
+  // Reset settings by their own method, because that method also tells the code that uses the setting.
   for (const setting of Object.values(deviceSettings)) if (SIGN_OUT_LOCAL_KEYS.includes(setting.key)) setting.reset();
   clearTabStorage();
 }
 
 /**
- * Deletes everything that is left. This must come last: if the page closes earlier, the mark in the vault makes the next start continue.
+ * Deletes everything that is left, including the vault. This must come last: the vault has a mark that makes the next start continue if the
+ * page closes too early.
  */
 async function clearEverythingElse(fetch: typeof fetchWithTimeout): Promise<void> {
   // The caches contain the app's own files. Delete them only if the server can be reached, because the app could not start otherwise.
@@ -116,7 +119,7 @@ export function createClearAccount({
       nativeBridge.call('LocalNotifications', 'removeAllDeliveredNotifications'),
     ];
     await raceWithTimeout(Promise.allSettled(outside), EXTERNAL_CLEANUP_TIMEOUT_MS);
-    await raceWithTimeout(resetStores(), RESET_STORES_TIMEOUT_MS);
+    await raceWithTimeout(resetStores(), RESET_MEMORY_TIMEOUT_MS);
     clearLocalStorage();
     closeIdbConnections();
     let isFree: (() => void) | undefined;

@@ -92,7 +92,7 @@ async function run(chance: Chance, log: string[]) {
         next === 'friend' ? [...all, contactOf(did)] : all.filter((contact) => contact.did !== did),
       );
     if (!page.isDead()) return void say(did, next);
-    // The page was closed meanwhile, so the decision may be stored only in part.
+    // The page was closed before everything was stored, so look which part of the decision has taken effect.
     page = await start(current);
     const after = await stateOf(did);
     if (after !== now) say(did, after ?? (now === 'blocked' ? 'unblocked' : 'deleted'));
@@ -163,7 +163,7 @@ async function run(chance: Chance, log: string[]) {
     'person person person person mute mute name online online online signOut unlock unlock words cloud lose'.split(' ');
 
   for (let i = 0; i < 18; i++) {
-    // Give each decision a time of its own.
+    // Let some time pass, so that no two decisions have the same time.
     const decidedAt = Date.now();
     await vi.waitUntil(() => Date.now() > decidedAt + 1, { interval: 1 });
     const device = chance.pick([0, 0, 0, 1, 1, 2]);
@@ -227,6 +227,6 @@ async function run(chance: Chance, log: string[]) {
     }
 }
 
-test('every decision about a person reaches all devices, unless its device never went online afterwards', async () => {
+test('every decision about a person reaches all devices, unless the device on which it was made never went online afterwards', async () => {
   await playSchedules(run, () => {}, { usual: 12 });
 }, 3_600_000);

@@ -5,12 +5,16 @@ import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { BodyOf } from '../foundation/gatewayRequests';
 
 const PHONE_PUSH_TOKEN_KEY = 'halvex_native_push_token_v1';
-/** Less than the time that signing out waits for this function, so that a subscription that no gateway confirmed can still be cancelled. */
-const UNSUBSCRIBE_TIMEOUT_MS = 600;
+/**
+ * How long to wait for the gateways. Signing out waits longer than this for the whole function, so there is time left to cancel the push
+ * subscription if a gateway has not answered.
+ */
+const PUSH_UNSUBSCRIBE_TIMEOUT_MS = 600;
 
 /**
- * Asks the gateways to stop sending pushes to this device, because the next account would get the former one's notifications. If all
- * gateways confirm in time, the push subscription stays for the next account. Otherwise, or with `forGood`, the subscription is cancelled.
+ * Asks the gateways to stop sending pushes to this device, because the next account on this device would get the notifications of this one.
+ * If all gateways confirm this within 0.6 seconds, the push subscription stays for the next account. Otherwise, or with `forGood`, the
+ * subscription is cancelled.
  */
 export async function forgetPushEndpoint(fetch: typeof fetchWithTimeout, forGood = false): Promise<void> {
   const registrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];
@@ -36,7 +40,7 @@ export async function forgetPushEndpoint(fetch: typeof fetchWithTimeout, forGood
         () => true,
         () => false,
       ),
-      new Promise<false>((resolve) => setTimeout(resolve, UNSUBSCRIBE_TIMEOUT_MS, false)),
+      new Promise<false>((resolve) => setTimeout(resolve, PUSH_UNSUBSCRIBE_TIMEOUT_MS, false)),
     ]));
   const ends: Promise<unknown>[] = isForgotten ? [] : subscriptions.map((subscription) => subscription.unsubscribe());
   if (phoneToken && !isForgotten) {

@@ -21,7 +21,10 @@ import { type VaultData, VaultError, type VaultFailure } from './vaultRecord';
 export type GateRefusal = {
   error: string | null;
   haptic: 'warning' | null;
-  /** The user may have set a new password on another device, which can be checked at the gateway. */
+  /**
+   * True if the password does not open the vault on this device. The user may have set a new one on another device, so the password can
+   * then be checked at the gateway.
+   */
   isWrongPassword?: boolean;
 };
 export type GateResult = { data: VaultData } | GateRefusal;
@@ -29,11 +32,11 @@ export type GateResult = { data: VaultData } | GateRefusal;
 type Passwords = { password: string; confirmPassword: string };
 export type NewAccount = Passwords & { quorId: string; nickname: string };
 export type RestoreInput = Passwords & {
-  /** Only decrypts the link that the other device shows. It is not the account's password. */
+  /** The password that decrypts the link which the other device shows. It is not the account's password. */
   pairingPassword?: string;
   /** A recovery phrase, a private key or a link. Empty to restore by handle and password. */
   text: string;
-  /** The handle that the directory has for the recovery phrase, or else the typed one. */
+  /** The handle that the directory has for the recovery phrase. If it has none, the handle that the user typed. */
   quorId: string;
   nickname: string;
 };
@@ -133,7 +136,7 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
       return refuse(reason === 'invalid' ? 'vault.quorIdInvalid' : 'vault.quorIdTaken');
     const nickname = input.nickname.trim() || link.nickname;
     const { password } = input;
-    // The handle is also new if this person had it before and now takes it again.
+    // The handle also counts as new if this person had it before, changed it, and now takes it again.
     const isNewHandle = reason === 'available' || ![quorId, null].includes(await port.findHandle(keys.did));
     const { contacts } = link;
     const account = { secret, quorId, isNewHandle, nickname, password, isNewPassword: true, contacts };
@@ -154,7 +157,7 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
       }
     },
 
-    /** Unlocks with a password that the user has set on another device since. */
+    /** Unlocks the vault with a password that the user has set on another device in the meantime. */
     async unlockByGateway(password: string): Promise<GateResult> {
       if (isTooShort(password)) return { ...refuse('vault.pwdTooShort', null), isWrongPassword: true };
       try {
@@ -167,7 +170,9 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
       }
     },
 
-    /** Shows no error if it fails, because the user can type the password on the same screen. */
+    /**
+     * Unlocks the vault by fingerprint or face. Shows no error if this fails, because the user can type the password on the same screen.
+     */
     async unlockWithBiometric(): Promise<GateResult> {
       try {
         if (accountVault.hasBiometricBridge()) return enter(await accountVault.unlockWithBiometric());
@@ -177,7 +182,7 @@ export function createGateActions({ accountVault, installAccount, port, checkAva
       return { error: null, haptic: null };
     },
 
-    /** Also generates the recovery phrase, which the user can look up later. */
+    /** Creates an account with a new recovery phrase, which the user can look up later. */
     async createAccount({ quorId, nickname, ...passwords }: NewAccount): Promise<GateResult> {
       if (!readHandle(quorId)) return refuse('vault.quorIdInvalid', null);
       const refusal = checkPasswords(passwords);

@@ -4,7 +4,7 @@
  */
 import { normalizePassword, PASSWORD_HASH_ROUNDS } from './passwordBox';
 
-/** A graphics card of 2023 computes 22 billion hashes per second, and each round takes two. */
+/** A graphics card of 2023 computes 22 billion SHA-256 hashes per second, and each round of the password hash takes two of them. */
 const HASH_ROUNDS_PER_CARD_PER_SECOND = 11e9;
 export const ATTACKER_GRAPHICS_CARDS = 100;
 const GUESSES_PER_SECOND = (ATTACKER_GRAPHICS_CARDS * HASH_ROUNDS_PER_CARD_PER_SECOND) / PASSWORD_HASH_ROUNDS;
@@ -16,16 +16,16 @@ const POPULAR_PASSWORDS = new Set(
     /\s+/,
   ),
 );
-/** Runs along the alphabet and the keyboard, and mixtures of both. */
+/** Sequences of the alphabet and the keyboard, such as "qwertyuiop", and mixtures of them. People use parts of these as passwords. */
 const KEYBOARD_RUNS =
   `12345678901234567890 abcdefghijklmnopqrstuvwxyz a1b2c3d4e5f6g7h8i9j0 1a2b3c4d5e6f7g8h9i0j 147258369 789456123
   qwertyuiopasdfghjklzxcvbnm qwertyuiop[] asdfghjkl;' zxcvbnm,./ qwertzuiop azertyuiop qweasdzxc !@#$%^&*()_+ 1qaz2wsx3edc4rfv5tgb
   !qaz@wsx#edc$rfv qazwsxedcrfvtgb zaq1xsw2cde3vfr4 1q2w3e4r5t6y7u8i9o0p q1w2e3r4t5y6u7i8o9p0`.split(/\s+/);
 const KEYBOARD_RUNS_BOTH_WAYS = [...KEYBOARD_RUNS, ...KEYBOARD_RUNS.map((row) => [...row].reverse().join(''))];
-/** Shorter runs occur in many normal words. */
+/** Shorter parts of these sequences occur in many normal words. */
 const MIN_KEYBOARD_RUN_LENGTH = 4;
 
-/** The length of the alphabet or keyboard run with which the text begins. 0 if it is too short. */
+/** The length of the longest keyboard or alphabet sequence with which the text begins. 0 if it is too short. */
 function keyboardRunLength(text: string): number {
   const lower = text.toLowerCase();
   let length = 0;
@@ -38,13 +38,13 @@ function keyboardRunLength(text: string): number {
 const withoutRepetitions = (text: string) => text.replace(/(..+?)\1+|(.)\2\2+/gsu, '$1$2');
 
 /** Longer passwords are cut here; the rest does not change the estimate. */
-const MAX_CHECKED_LENGTH = 100;
-const GUESSED_VOCABULARY_SIZE = 20_000;
+const MAX_CHECKED_PASSWORD_LENGTH = 100;
+const ASSUMED_VOCABULARY_SIZE = 20_000;
 const AVERAGE_WORD_LENGTH = 7;
 
 /**
- * Each group lists a letter, then the letters that follow it in English words and Chinese names. In random text, almost half of the pairs
- * are not in this table.
+ * Each word of this list is a letter, followed by all letters that often come after it in English words and Chinese names. In random text,
+ * almost half of the pairs are not in this list.
  */
 const COMMON_LETTER_PAIRS = `abcdefghijklmnoprstuvwxyz babeijlmorstuvwy cacehiklnoqrstuy dadegijlmnortuvwy eabcdefghijklmnopqrstuvwxyz
   faefilortuy gadeghilmnortuy haeilmortuy iabcdefgklmnopqrstuvwxz jaeiou kaeilnouwy labcdefiklmnoprstuvwy mabefimnopsuy
@@ -66,7 +66,7 @@ function triesForLetters(run: string): number {
   const spellings = isPlain ? 2 : 2 ** run.length;
   if (POPULAR_PASSWORDS.has(letters)) return 50 * spellings;
   const random = 26 ** run.length;
-  const words = GUESSED_VOCABULARY_SIZE ** Math.max(1, Math.round(run.length / AVERAGE_WORD_LENGTH));
+  const words = ASSUMED_VOCABULARY_SIZE ** Math.max(1, Math.round(run.length / AVERAGE_WORD_LENGTH));
   return spellings * (readsLikeWords(letters) ? Math.min(random, words) : random);
 }
 
@@ -99,12 +99,12 @@ function firstPart(text: string): [part: string, tries: number] {
 
 /** The estimated time to guess this password, in seconds. */
 export function guessTime(password: string): number {
-  let rest = withoutRepetitions(normalizePassword(password).slice(0, MAX_CHECKED_LENGTH));
+  let rest = withoutRepetitions(normalizePassword(password).slice(0, MAX_CHECKED_PASSWORD_LENGTH));
   let allTries = 1;
   const seen = new Set<string>();
   while (rest) {
     const [part, tries] = firstPart(rest);
-    // A repeated part is hardly harder to guess.
+    // If a part of the password is repeated, the repetition adds hardly any guesses.
     allTries *= seen.has(part) ? 2 : tries;
     seen.add(part);
     rest = rest.slice(part.length);

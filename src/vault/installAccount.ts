@@ -34,28 +34,28 @@ import {
 } from './vaultRecord';
 
 /** Storage that each message needs in addition to its text. */
-const MESSAGE_OVERHEAD_BYTES = 300;
+const STORAGE_OVERHEAD_PER_MESSAGE_BYTES = 300;
 
 export type ArrivingAccount = ArrivingPassword & {
   /** The recovery phrase, or the private key of an account without one. */
   secret: string;
   quorId?: string;
-  /** The user has just chosen this handle, and no account had it before. */
+  /** True if the user has just chosen this handle, and no account had it before. */
   isNewHandle?: boolean;
   nickname?: string;
-  /** The user has already agreed that the account on this device may be replaced. */
+  /** True if the user has already agreed that the account on this device may be replaced. */
   isAgreed?: boolean;
   contacts?: readonly CarriedContact[];
   /** Chats, settings and other data from another device. */
   history?: RestoredHistory;
-  /** If there is no room for the chats, install the account without them. */
+  /** True if the account may be installed without its chats when the device has no space for them. */
   mayLackChats?: boolean;
 };
 export type InstalledAccount = {
   did: Did;
   sameDid: boolean;
   restoredContacts: number;
-  /** The chats could not be stored. The app tells the user about it at every start. */
+  /** True if the chats could not be stored. The app then tells the user at every start that they are missing. */
   lacksHistory?: boolean;
 };
 
@@ -83,7 +83,7 @@ export type InstallAccountDeps = {
 export const sizeOfChats = (conversations: Conversations): number =>
   Object.values(conversations)
     .flat()
-    .reduce((sum, { text }) => sum + text.length + MESSAGE_OVERHEAD_BYTES, 0);
+    .reduce((sum, { text }) => sum + text.length + STORAGE_OVERHEAD_PER_MESSAGE_BYTES, 0);
 
 const hasChats = (history?: RestoredHistory) => Object.keys(history?.conversations ?? {}).length > 0;
 
@@ -137,7 +137,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
   }
 
   async function join({ account: { history }, people }: Arriving): Promise<true> {
-    // The account was moved to another device before, but the user wants it here again.
+    // The account may have been marked as moved to another device. Remove that mark, because the user wants the account here again.
     departure.reset();
     await port.restorePeople(people);
     const added = history && (await restoreHistory(history));
@@ -148,7 +148,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
   }
 
   async function lockAnew(arriving: Arriving): Promise<true> {
-    // The browser lost the vault, and probably also the list of blocked people. Fetch the contact list from the gateway.
+    // If the browser lost the vault, it has probably also lost the list of blocked people. So fetch the contact list from the gateway.
     if (!arriving.found.vault) writeLocal(CONTACT_LIST_DUE_KEY, '1');
     await arriving.lock();
     return join(arriving);
@@ -208,10 +208,10 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     return isWhole;
   }
 
-  /** Each function returns false if the account's chats could not be stored. */
+  /** Carry out the three kinds of installation. Each function returns false if the account's chats could not be stored. */
   const ways: Readonly<Record<InstallMode, (arriving: Arriving) => Promise<boolean>>> = { join, lockAnew, moveIn };
 
-  /** Checks the secret and the password, and plans the installation. Throws if one of them is invalid. */
+  /** Checks the recovery phrase or private key and the password, and plans the installation. Throws if one of them is invalid. */
   async function checkAccount({ secret, password }: ArrivingAccount) {
     const { readSecret } = await import('./readSecret');
     const keys = await readSecret(secret);
@@ -226,7 +226,10 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     return { ...plan, keys, found, owner };
   }
 
-  /** Asks the gateway whether the password is the account's own, before anything on this device changes. */
+  /**
+   * Before anything on this device changes, asks the gateway whether the password is the one that the user has on all devices. Returns a
+   * function that creates the vault.
+   */
   async function prepareVault({ account, keys, found, nickname }: Omit<Arriving, 'lock'>, quorId: string) {
     const { secret, password = '', history, isNew, isNewHandle } = account;
     const known = await checkTypedPassword(deps, account, keys, quorId);
@@ -234,15 +237,15 @@ export function createInstallAccount(deps: InstallAccountDeps) {
       accountVault.createAndLockVault(keys.mnemonic || secret, quorId, nickname, password, {
         ...known,
         isNewHandle: isNew || isNewHandle,
-        // The account may have been installed here before, without its chats.
+        // If the account was installed here before without its chats, keep the mark that they are missing.
         hasHistory: hasChats(history) || (found.vault?.isSame && lacksHistory()),
         ...arrival,
       });
   }
 
   /**
-   * Null if the user keeps the account that is already here. If the secret or the password is invalid, this throws before anything has
-   * changed. Afterwards the page must reload if somebody was signed in.
+   * Installs an account on this device. Returns null if the user decides to keep the account that is already here. Throws before anything
+   * has changed if the recovery phrase, private key or password is invalid. Afterwards the page must reload if an account was signed in.
    */
   return async (account: ArrivingAccount): Promise<InstalledAccount | null> => {
     const { way, mustAsk, keys, found, owner } = await checkAccount(account);

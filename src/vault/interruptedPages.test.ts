@@ -55,13 +55,13 @@ const endings: [
   ['signing out', ['first one'], async () => {}, (page) => page.signOut()],
   ['signing in', ['first one'], (page) => page.signOut(), (page) => page.unlock('first one')],
   [
-    'a new password by words, signed out',
+    'installing the account again with a new password, after signing out',
     ['first one', 'another'],
     (page) => page.signOut(),
     (page, ann) => byWords(page, ann, 'another'),
   ],
   [
-    'a new password by words, signed in',
+    'installing the account again with a new password, while signed in',
     ['first one', 'another'],
     async () => {},
     (page, ann) => byWords(page, ann, 'another'),
@@ -128,7 +128,7 @@ test('a user who cannot start the app and forgot the password keeps the chats by
   await expect(page.unlock('first one')).rejects.toThrow('Incorrect password');
 });
 
-test('if there is no room for the list of blocked people, signing in fails, and the next attempt restores that list', async () => {
+test('if the device has no space for the list of blocked people, signing in fails, and the next attempt restores that list', async () => {
   const ann = await createAnn();
   await (await ann.device.start()).signOut();
   let page = await ann.device.start();

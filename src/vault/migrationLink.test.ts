@@ -63,7 +63,7 @@ test("a gateway cannot forge an account link that opens with the user's password
   await expect(decryptMigrationPayload(forged, 'secret')).rejects.toThrow('Wrong migration passphrase');
 });
 
-test('a QR code for another device contains as many friends as fit, and groups only if there is room left', async () => {
+test('a QR code for another device contains as many friends as fit, and groups only if there is space left', async () => {
   const group = { did: 'did:quor:group:0123456789abcdef', name: 'Club', isGroup: true };
   const people = Array.from({ length: 12 }, (_, i) => ({ did: did(i), name: `ben_${i}` }));
   const account = { mnemonic: RECOVERY_PHRASE, quorId: 'ann', nickname: 'Ann', passphrase: 'secret' };

@@ -24,8 +24,8 @@ export type ParsedMigration = {
 
 const DEFAULT_AVATAR_EMOJI = '🛡️';
 const MAX_CONTACTS_IN_LINK = 30;
-const MAX_CONTACT_NAME_LENGTH = 30;
-const MAX_CONTACTS_READ = 5_000;
+const MAX_CONTACT_NAME_LENGTH_IN_LINK = 30;
+const MAX_CONTACTS_READ_FROM_LINK = 5_000;
 
 /** Friends, groups and channels are included in the account link, but not assistants, nor people who are not friends yet. */
 const mayTravel = ({ did, isAi, unconfirmed }: Contact): boolean =>
@@ -37,9 +37,9 @@ const carryContacts = (contacts: readonly Contact[]): CarriedContact[] =>
     .slice(0, MAX_CONTACTS_IN_LINK)
     .map(({ did, name, avatarEmoji, remark }) => ({
       did: normalizeDid(did),
-      name: readTrimmed(name, MAX_CONTACT_NAME_LENGTH) ?? '',
+      name: readTrimmed(name, MAX_CONTACT_NAME_LENGTH_IN_LINK) ?? '',
       avatarEmoji: avatarEmoji || DEFAULT_AVATAR_EMOJI,
-      remark: readTrimmed(remark, MAX_CONTACT_NAME_LENGTH),
+      remark: readTrimmed(remark, MAX_CONTACT_NAME_LENGTH_IN_LINK),
     }));
 
 function readContact(value: unknown): CarriedContact | null {
@@ -53,7 +53,8 @@ function readContact(value: unknown): CarriedContact | null {
     remark: readTrimmed(fields.remark, 50),
   };
 }
-const readContacts = (value: unknown): CarriedContact[] | undefined => readList(value, MAX_CONTACTS_READ, readContact);
+const readContacts = (value: unknown): CarriedContact[] | undefined =>
+  readList(value, MAX_CONTACTS_READ_FROM_LINK, readContact);
 
 export const readMigration = (fields: Fields, names: { nickname: string; key: string }): ParsedMigration => ({
   mnemonic: readTrimmed(fields.mnemonic, 400),
@@ -103,7 +104,7 @@ export const buildEncryptedMigrationPayload = (account: LinkedAccount): Promise<
 /** The longest link that a phone's camera can read as a QR code from a screen. */
 const MAX_QR_LINK_LENGTH = 1_270;
 /** Characters of the link besides the encrypted account: the prefix, salt, nonce and authentication tag. */
-const LINK_OVERHEAD_LENGTH = 122;
+const ACCOUNT_LINK_OVERHEAD_LENGTH = 122;
 
 /** `carried`: how many contacts are in the link. `left`: how many did not fit. */
 export type MigrationCode = { link: string; carried: number; left: number };
@@ -116,7 +117,7 @@ export async function buildMigrationCode(account: LinkedAccount): Promise<Migrat
   let text = printAccount(account, carried);
   for (const contact of carryContacts([...people, ...groups])) {
     const longer = printAccount(account, [...carried, contact]);
-    if (LINK_OVERHEAD_LENGTH + 2 * utf8(longer).length > MAX_QR_LINK_LENGTH) continue;
+    if (ACCOUNT_LINK_OVERHEAD_LENGTH + 2 * utf8(longer).length > MAX_QR_LINK_LENGTH) continue;
     carried.push(contact);
     text = longer;
   }

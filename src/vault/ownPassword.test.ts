@@ -33,7 +33,7 @@ const never = async () => {
   throw new Error('Nobody is to be asked');
 };
 
-test('the password of a pairing code only opens that code, even if the gateway does not know the account', async () => {
+test('the password of a QR code for another device opens nothing else, even if the gateway does not know the account', async () => {
   for (const isOnline of [true, false]) {
     const { secret, quorId, phone, opens } = await createAnn({ isOnline });
     const text = await buildEncryptedMigrationPayload({ mnemonic: secret, quorId, passphrase: 'for the code' });
@@ -62,7 +62,7 @@ test('the password of a pairing code only opens that code, even if the gateway d
   }
 });
 
-/** Installs the account with another password than its own, on a new laptop if no device is given. */
+/** Installs the account with a wrong password, on a new laptop if no device is given. */
 async function mistype({ secret, quorId }: Awaited<ReturnType<typeof createAnn>>, device = newDevice()) {
   const page = await device.start();
   await page.installAccount({ secret, quorId, password: 'of the laptop' });
@@ -80,7 +80,7 @@ const isSettled = async (page: Page) => {
 };
 
 test.each(['a new device', 'her phone'])(
-  "after installing the account with a wrong password on %s, the account's own password can still be set there",
+  "if the user installs the account on %s with a wrong password, that device can still take over the account's own password",
   async (where) => {
     const ann = await createAnn();
     const page = await mistype(ann, where === 'her phone' ? ann.phone : undefined);

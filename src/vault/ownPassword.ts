@@ -15,11 +15,11 @@ export type ArrivingPassword = {
    * already signed in here; then the vault does not change.
    */
   password?: string;
-  /** The account was created just now, so no other device has it. */
+  /** True if the account was created just now, so that no other device has it. */
   isNew?: boolean;
-  /** The user knows that this password will replace the former one on all their devices. */
+  /** True if the user knows that this password will replace the former one on all their devices. */
   isNewPassword?: boolean;
-  /** This password has opened the account's copy at the gateway. */
+  /** True if this password has opened the account's copy at the gateway. */
   isKnownPassword?: boolean;
   /** When the password was set, as far as the gateway knows. */
   passwordSetAt?: number;
@@ -36,10 +36,11 @@ export async function checkTypedPassword(
 ): Promise<Pick<Arrival, 'isNewPassword' | 'isKnownPassword' | 'passwordSetAt'>> {
   const { isNew, isNewPassword, isKnownPassword, passwordSetAt, password } = arriving;
   if (isNew || isNewPassword) return { isNewPassword: true };
-  // Accounts without a recovery phrase have no copy at the gateway. Without a password, the vault does not change.
+  // There is nothing to check: accounts without a recovery phrase have no copy at the gateway, and without a password the vault does not
+  // change.
   if (isKnownPassword || !mnemonic || !password) return { isKnownPassword, passwordSetAt };
   const { fetchOwnCopy } = await import('./cloudCopy');
-  // Look under the handle in the directory, because the user may be choosing a new one right now.
+  // Look for the copy under the handle that the directory has, because the typed handle may be a new one.
   const quorId = (await port.findHandle(did).catch(() => null)) ?? handle;
   const copy = await fetchOwnCopy({ httpBase: resolveHttpBase(), fetch }, { did, quorId }, password);
   return typeof copy === 'string' ? {} : { isKnownPassword: true, passwordSetAt: copy.passwordSetAt };

@@ -26,8 +26,8 @@ export const isTooShort = (password: string): boolean => password.trim().length 
 export const PASSWORD_SALT_BYTES = 16;
 
 /**
- * Keyboards produce the same character in several ways, such as "é" as one or two code points, or full-width digits. Spaces around a
- * password are ignored.
+ * Makes passwords equal that were typed on different keyboards: "é" can be one or two code points, and digits can be full-width. Spaces
+ * around a password are removed.
  */
 export const normalizePassword = (typed: string): string => typed.normalize('NFKC').trim();
 
@@ -73,7 +73,7 @@ export const sealLongText = async (text: string, password: string): Promise<stri
 export const openLongText = (sealed: string, password: string): Promise<string | null> =>
   open(sealed.split('.').map(fromBase64Url), password);
 
-/** Checks a stored encrypted text. Accepts any value. */
+/** Reads an encrypted text from storage. Null if the value is something else. */
 export function readPasswordBox(value: unknown): PasswordBox | null {
   const { saltHex, ivHex, ctHex } = readFields(value) ?? {};
   return typeof saltHex === 'string' && typeof ivHex === 'string' && typeof ctHex === 'string'

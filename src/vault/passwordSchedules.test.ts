@@ -23,7 +23,7 @@ const opens = (password: string) =>
     () => true,
     () => false,
   );
-/** Give each password and handle a time of its own. */
+/** Let some time pass, so that no two passwords or handles have the same time. */
 async function tick() {
   const before = Date.now();
   await vi.waitUntil(() => Date.now() > before + 1, { interval: 1 });
@@ -85,7 +85,7 @@ async function run(chance: Chance, log: string[]) {
       if (!handles.includes(handleHere())) handles.unshift(handleHere());
     },
     async mistype() {
-      // Skip this step if the newest password is only known on this device, because it would be lost.
+      // If only this device knows the newest password, skip this step, because that password would be lost.
       if (waitingCopy()) return;
       mistyped.push(`mistyped ${mistyped.length}`);
       await page.installAccount({ secret, quorId: handleHere(), password: mistyped.at(-1)! });
@@ -113,7 +113,8 @@ async function run(chance: Chance, log: string[]) {
     });
   }
 
-  // A device that hears of a changed password gets the newest one. It may take until the second round to reach the gateway.
+  // A device that is told of a changed password takes over the newest one. That may only work in the second round, because the device with
+  // the newest password has to upload it first.
   for (const [round, device] of [0, 1, 0, 1].entries()) {
     await start(device);
     await unlock();

@@ -31,10 +31,13 @@ function fail(): PaymentPinResult {
 export const PaymentPin = {
   ...biometricCredential,
 
-  /** True also if there is only an app lock, because its PIN is accepted for payments if it has 6 digits. */
+  /**
+   * Whether the user can confirm payments with a PIN. True also if there is only an app lock, because its PIN is accepted for payments if
+   * it has 6 digits.
+   */
   hasPaymentPin: (): boolean => paymentPin.isStored() || appLockPin.load() !== null,
 
-  /** Throws an error code. To replace a PIN, the user needs the old one, or fingerprint or face. */
+  /** Sets the payment PIN. To replace one, the user needs the old PIN, fingerprint or face. Throws an error code. */
   async setPaymentPin(pin: string, options: { currentPin?: string; biometricVerified?: boolean } = {}): Promise<true> {
     if (!isSixDigits(pin)) throw new Error('pin_invalid');
     if (PaymentPin.hasPaymentPin()) {

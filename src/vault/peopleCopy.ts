@@ -14,18 +14,18 @@ import { openLongText, sealLongText } from './passwordBox';
 import { CONTACT_LIST_DUE_KEY } from './signIn';
 import { type ChosenHandle, chosenHandle, readChosenHandle, waitingCopy } from './vaultRecord';
 
-/** How often to try again if another device uploads its contact list at the same moment. */
-const MAX_UPLOAD_ATTEMPTS = 5;
+/** How often to merge and upload again if other devices upload their contact lists at the same moment. */
+const MAX_CONTACT_LIST_UPLOAD_ATTEMPTS = 5;
 
 /**
- * A dishonest gateway could return an old copy, in which a person is still a friend whom the user has blocked since. So the copy has a date
- * that the device in use renews every week, and an old date is noticed.
+ * A dishonest gateway could return an old copy, in which somebody is still a friend whom the user has blocked since. So each copy has a
+ * date. The device that the user is using renews the date every week, and if a restored copy is older than eight days, the user is warned.
  */
-const RENEW_COPY_AFTER_MS = 7 * 86_400_000;
-const OLD_COPY_AFTER_MS = 8 * 86_400_000;
+const RENEW_CONTACT_LIST_COPY_AFTER_MS = 7 * 86_400_000;
+const WARN_IF_CONTACT_LIST_OLDER_THAN_MS = 8 * 86_400_000;
 /**
- * Date a copy by the earlier of the device's and the gateway's time, and count its age up to the later one. Then a gateway with a wrong
- * clock cannot make an old copy look new.
+ * A gateway with a wrong clock must not make an old copy look new. So a copy is dated by the earlier one of the device's time and the
+ * gateway's time, and its age is counted up to the later one.
  */
 const sealingTime = () => Math.min(Date.now(), sharedNow());
 const ageOf = (madeAt: number) => Math.max(Date.now(), sharedNow()) - madeAt;
@@ -52,7 +52,7 @@ export type PeopleCopyDeps = {
   tellTooManyPeople(): void;
   /** Called if the user has chosen another handle on another device. */
   takeHandle(handle: ChosenHandle): void;
-  /** Whether the user is using this device. A device that lies in a drawer has no new decisions. */
+  /** Whether the user is using this device. If not, other devices have the newer decisions about contacts. */
   isInUse(): boolean;
 };
 
@@ -66,7 +66,10 @@ type Joined = { people: People; madeAt: number; handle: ChosenHandle | null };
  */
 export type PeopleSync = 'up to date' | 'carried' | 'closed' | 'failed';
 
-/** The members of a group are in the group's log. Here they would leave no room for friends in an account with many large groups. */
+/**
+ * Leaves out the members of groups, which are in each group's log anyway. In an account with many large groups, they would take the space
+ * that friends need.
+ */
 const withoutMembers = ({ contacts, ...others }: People) => ({
   ...others,
   contacts: contacts.map(({ memberDids: _, ...contact }) => contact),
@@ -84,7 +87,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
 
   /** Fetches and decrypts the gateway's copy of the contact list. Null if the gateway does not answer now. */
   async function read(gateway: Gateway, did: Did, seedHex: string): Promise<Known | NotSupported | null> {
-    // Another gateway numbers the versions of the contact list differently.
+    // Version numbers of the contact list are only valid at the same gateway.
     const known = seen?.did === did && seen.httpBase === gateway.httpBase ? seen : null;
     const found = await fetchPeopleText(gateway, known?.rev);
     if (!found || 'noPlace' in found) return found;
@@ -112,16 +115,17 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   async function fillEmptyList(did: Did, { people, madeAt }: Known): Promise<People | null> {
     const arriving = people ?? port.readPeople(null);
     const own = await mergeIntoDevice(did, arriving);
-    if (own && arriving.contacts.length && ageOf(madeAt) > OLD_COPY_AFTER_MS) tellOldPeople(madeAt);
+    if (own && arriving.contacts.length && ageOf(madeAt) > WARN_IF_CONTACT_LIST_OLDER_THAN_MS) tellOldPeople(madeAt);
     return own;
   }
 
-  /** Takes over what another device has changed in the contact list. */
+  /** Adds the changes that another device has made to the contact list. */
   async function takeChanges(did: Did, people: People): Promise<People | null> {
     if (!isRunning(did)) return null;
     // If the user hides their presence on another device, hide it here before a new friend is added who could see it.
     port.takeProfile(people);
-    // If neither device knows when the user's display name was chosen, keep this device's.
+    // Leave out the user's own profile, which `takeProfile` has just merged. Merging it again here would replace this device's name even if
+    // nobody knows which name is newer.
     return mergeIntoDevice(did, { ...people, self: [] });
   }
 
@@ -135,7 +139,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   }
 
   function hasNews(copy: Known, { people, handle }: Joined): boolean {
-    const isDue = isInUse() && Math.abs(ageOf(copy.madeAt)) > RENEW_COPY_AFTER_MS;
+    const isDue = isInUse() && Math.abs(ageOf(copy.madeAt)) > RENEW_CONTACT_LIST_COPY_AFTER_MS;
     const isHandleNews = (handle?.setAt ?? 0) > (copy.handle?.setAt ?? 0);
     return !copy.people || isDue || isHandleNews || !port.areAlike(people, copy.people);
   }
@@ -158,7 +162,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
     const rev = await uploadPeopleText(gateway, copy.rev, sealed);
     if (rev === 'older') return null;
     if (rev === 'refused') return 'failed';
-    // Not an error for this device: its own contact list is complete.
+    // If the list is too large for the gateway, warn the user, but do not report a failure: this device's own contact list is complete.
     if (rev === 'too large') tellTooManyPeople();
     else seen = { ...next, did, httpBase, rev, newer: copy.newer };
     return 'up to date';
@@ -166,12 +170,13 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
 
   /** For a gateway that stores recovery phrases but no contact lists: puts some contacts into the copy of the recovery phrase. */
   async function storeWithPhrase(did: Did): Promise<PeopleSync> {
-    // This gateway has no contact list to fetch, so end the waiting for one.
+    // This gateway has no contact list. If this device still waits for one, stop waiting.
     if (readLocal(CONTACT_LIST_DUE_KEY) && !(await mergeIntoDevice(did, port.readPeople(null)))) return 'failed';
     const contacts = (await port.loadPeople())?.contacts.filter(({ isDeleted }) => !isDeleted);
     const next = JSON.stringify([did, contacts]);
     if (!isRunning(did)) return 'failed';
-    // A copy of the recovery phrase that was made since contains no contacts, and would replace the one that does.
+    // If another copy of the recovery phrase was made since, it contains no contacts and waits to be uploaded. So make one with contacts
+    // again.
     const isNews = next !== carried || waitingCopy() !== null;
     if (contacts && isNews && (await makePhraseCopy(contacts))) carried = next;
     return 'carried';
@@ -180,7 +185,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   return async (gateway: Gateway, { did, exportPrivateKey }: RunningAccount): Promise<PeopleSync> => {
     const seedHex = await exportPrivateKey();
     let isGivenUp = false;
-    for (let round = 0; round < MAX_UPLOAD_ATTEMPTS; round++) {
+    for (let round = 0; round < MAX_CONTACT_LIST_UPLOAD_ATTEMPTS; round++) {
       const copy = await read(gateway, did, seedHex);
       if (!copy) return 'failed';
       if ('noPlace' in copy) return storeWithPhrase(did);

@@ -27,7 +27,7 @@ const look = async (quorId: string, password = ACCOUNT_PASSWORD, httpBase = gate
   return typeof found === 'string' ? found : found.mnemonic;
 };
 
-test('a new gateway, or one that lost its data, gets the recovery phrase again while the vault is locked', async () => {
+test('a new gateway, or a gateway that lost its data, gets the recovery phrase even while the vault is locked', async () => {
   const { device, secret, quorId, page: first } = await signUp();
   expect(await first.online()).toBe(true);
   let other = await runGateway();
@@ -35,7 +35,7 @@ test('a new gateway, or one that lost its data, gets the recovery phrase again w
   setCustomGatewayOrigin(origin);
   for (const what of ['another gateway', 'the same without its data']) {
     const page = await device.start();
-    // The first request may still use the connection to the gateway that was stopped.
+    // The first request may still use the connection to the old gateway, which was stopped.
     await expect.poll(() => look(quorId, ACCOUNT_PASSWORD, origin), { message: what }).toBe('none');
     expect(await page.online(), what).toBe(true);
     expect(await look(quorId, ACCOUNT_PASSWORD, origin), what).toBe(secret);
@@ -53,7 +53,7 @@ test('the app does not offer signing in by handle and password until the gateway
   expect(page.accountVault.accountInVault()).toEqual({ quorId, wayBack: 'words' });
 });
 
-test('a gateway that was restored from an older backup gets the newest recovery phrase again, once for each login', async () => {
+test('after each login, a gateway that was restored from an older backup gets the newest copy of the recovery phrase once', async () => {
   const puts = vi.fn();
   let says: object | undefined;
   const { quorId, page } = await signUp({
@@ -120,9 +120,9 @@ test("a mistyped password opens this device only, and the account's own password
 
 const hotel = () => new Response('<h1>Welcome</h1>');
 test.each([
-  ['a gateway that answers with no more than a status', () => new Response(null, { status: 204 }), undefined, 'handle'],
-  ['a gateway that answers with a text', () => new Response('stored', { status: 201 }), undefined, 'handle'],
-  ['the page of a hotel', hotel, hotel, 'words'],
+  ['the gateway answers with a status only', () => new Response(null, { status: 204 }), undefined, 'handle'],
+  ['the gateway answers with a text', () => new Response('stored', { status: 201 }), undefined, 'handle'],
+  ["the login page of a hotel's Wi-Fi answers", hotel, hotel, 'words'],
 ])('whether the recovery phrase counts as uploaded: %s', async (_what, answer, health, wayBack) => {
   const { page, quorId } = await signUp({
     async fetch(...request) {

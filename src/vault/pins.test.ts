@@ -51,7 +51,7 @@ test("the app lock's PIN and the payment PIN are hashed to known values", async 
   );
 });
 
-test('five wrong PINs lock for 15 minutes, and then the count starts again', () => {
+test('after five wrong PINs, no PIN is accepted for 15 minutes, and then five attempts are allowed again', () => {
   let now = 1_000;
   const keys = { countKey: 'quor_payment_attempts_v1', lockedUntilKey: 'quor_payment_lock_until_v1' } as const;
   const counter = createAttemptCounter({ ...keys, now: () => now });
@@ -140,7 +140,7 @@ test('if a new PIN cannot be stored, the former one still works', async () => {
   expect(await verifyAppLockPin('135790')).toBe(true);
 });
 
-test('an app lock that was stored with the former hash is accepted and stored again with the new one', async () => {
+test('a PIN that was stored with an older hash function still opens the app, and is then stored with the new one', async () => {
   lockApp({ v: 1, salt: APP_LOCK_SALT, hash: sha256Hex(`${APP_LOCK_SALT}:135790`) });
   expect(await verifyAppLockPin('135790')).toBe(true);
   expect(storedLock()).toEqual(STORED_APP_LOCK);
@@ -148,7 +148,7 @@ test('an app lock that was stored with the former hash is accepted and stored ag
   expect(isAppLockEnabled()).toBe(false);
 });
 
-test("changing the payment PIN also changes the app lock's PIN, and the other way round", async () => {
+test("changing the payment PIN also changes the app lock's PIN, and changing the app lock's PIN also changes the payment PIN", async () => {
   lockApp();
   await expect(PaymentPin.setPaymentPin('654321')).rejects.toThrow('old_pin_required');
   await PaymentPin.setPaymentPin('654321', { currentPin: '135790' });

@@ -9,33 +9,65 @@ const [phrase, key, nothing] = [
 ];
 
 const cases: [what: string, found: DeviceState, brought: ArrivingSecrets, way: string, mustAsk?: 'asks'][] = [
-  ['a new device', { whose: 'nobody', isRunning: false, vault: null }, phrase, 'moveIn'],
-  ['its own device, without a new password', { whose: 'same', isRunning: true, vault }, nothing, 'join'],
-  ['its own device, with a new password', { whose: 'same', isRunning: true, vault }, phrase, 'lockAnew'],
-  ['its own device, whose vault was lost', { whose: 'same', isRunning: true, vault: null }, phrase, 'lockAnew'],
-  ['after signing out', { whose: 'nobody', isRunning: false, vault }, phrase, 'moveIn'],
+  ['the device is new', { whose: 'nobody', isRunning: false, vault: null }, phrase, 'moveIn'],
   [
-    "somebody else's device",
+    'the same account is signed in, and the user enters no new password',
+    { whose: 'same', isRunning: true, vault },
+    nothing,
+    'join',
+  ],
+  [
+    'the same account is signed in, and the user enters a new password',
+    { whose: 'same', isRunning: true, vault },
+    phrase,
+    'lockAnew',
+  ],
+  [
+    'the same account is signed in, but its vault was lost',
+    { whose: 'same', isRunning: true, vault: null },
+    phrase,
+    'lockAnew',
+  ],
+  ['the same account was signed out', { whose: 'nobody', isRunning: false, vault }, phrase, 'moveIn'],
+  [
+    'the account of another person is signed in',
     { whose: 'other', isRunning: true, vault: { isSame: false, hasWords: true } },
     phrase,
     'moveIn',
     'asks',
   ],
   [
-    'the chats of somebody whose vault was lost',
+    'there are chats of another person, whose vault was lost',
     { whose: 'other', isRunning: false, vault: null },
     phrase,
     'moveIn',
     'asks',
   ],
-  // In these cases the recovery phrase is only in the vault on the device.
-  ['the key alone, while the account runs', { whose: 'same', isRunning: true, vault }, key, 'join'],
-  ['the key alone, at the gate', { whose: 'same', isRunning: false, vault }, key, 'lockAnew', 'asks'],
-  ['the key alone, after signing out', { whose: 'nobody', isRunning: false, vault }, key, 'moveIn', 'asks'],
+  // In these cases the user enters the private key, and the recovery phrase is only in the vault on the device.
+  [
+    'the user enters the private key while the same account is signed in',
+    { whose: 'same', isRunning: true, vault },
+    key,
+    'join',
+  ],
+  [
+    'the user enters the private key on the sign-in screen of the same account',
+    { whose: 'same', isRunning: false, vault },
+    key,
+    'lockAnew',
+    'asks',
+  ],
+  [
+    'the user enters the private key after signing out',
+    { whose: 'nobody', isRunning: false, vault },
+    key,
+    'moveIn',
+    'asks',
+  ],
 ];
 
 test.each(cases)(
-  'what happens to the account on the device when another one is installed: %s',
+  'whether installing an account keeps or replaces what is on the device: %s',
   (_what, found, brought, way, mustAsk) => {
     expect(planInstall(found, brought)).toEqual({ way, mustAsk: mustAsk === 'asks' });
   },

@@ -4,13 +4,16 @@
 export type DeviceState = {
   /** Whether the chats on the device belong to the account that is being installed, to another one, or to nobody. */
   whose: 'same' | 'other' | 'nobody';
-  /** The account on the device is signed in in this tab. */
+  /** Whether the account on the device is signed in in this tab. */
   isRunning: boolean;
   /** The vault on the device. Null if there is none, or if the browser has lost it. */
   vault: { isSame: boolean; hasWords: boolean } | null;
 };
 
-/** `hasWords`: the new account comes with its recovery phrase, or its password has opened the vault that contains the phrase. */
+/**
+ * What the user enters for the new account. `hasWords`: its recovery phrase is known, because the user entered it or because the password
+ * has opened a vault that contains it.
+ */
 export type ArrivingSecrets = { hasPassword: boolean; hasWords: boolean };
 
 /**
@@ -19,12 +22,12 @@ export type ArrivingSecrets = { hasPassword: boolean; hasWords: boolean };
  */
 export type InstallMode = 'join' | 'lockAnew' | 'moveIn';
 
-/** `mustAsk`: ask the user first, because data would be lost that may exist nowhere else. */
+/** Plans the installation. `mustAsk`: ask the user first, because data would be lost that may exist nowhere else. */
 export function planInstall(
   { whose, isRunning, vault }: DeviceState,
   { hasPassword, hasWords }: ArrivingSecrets,
 ): { way: InstallMode; mustAsk: boolean } {
-  // The new vault would contain only the private key, and the recovery phrase would be lost.
+  // The user enters only the private key, so the recovery phrase would be lost with the old vault.
   const losesWords = hasPassword && !hasWords && vault?.hasWords === true;
   const isReplaced = whose !== 'same' && (vault ? !vault.isSame : whose === 'other');
   const keepsVault = vault !== null && (!hasPassword || (losesWords && isRunning));

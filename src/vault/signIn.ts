@@ -11,7 +11,8 @@ import type { AccountPort } from './accountPort';
 import { changeVault, readSealed, type VaultData, type VaultExtras } from './vaultRecord';
 
 /**
- * Set while the gateway may know contacts that this device does not have yet. Until they are fetched, this device uploads no contact list.
+ * This storage entry is set while the gateway may know contacts that this device does not have yet. Until they are fetched, this device
+ * uploads no contact list.
  */
 export const CONTACT_LIST_DUE_KEY: LocalKey = 'halvex_vault_contacts_due_v1';
 

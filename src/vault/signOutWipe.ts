@@ -21,7 +21,7 @@ type Deps = {
 };
 type Options = {
   cryptoClient?: Pick<CryptoWorkerClient, 'exportPrivateKey'>;
-  /** Also delete the vault, so that the password does not bring the account back on this device. */
+  /** True to delete the vault, too, so that the password does not bring the account back on this device. */
   wipeVault?: boolean;
 };
 
@@ -35,8 +35,8 @@ export function createSignOutWipe({ accountVault, stopSession, clearAccount }: D
 
   return {
     /**
-     * Never throws. False if the contact list could not be stored for the next sign-in; then nothing was deleted, and the account is still
-     * signed in.
+     * Signs out. Returns false if the contact list could not be stored for the next sign-in; then nothing was deleted, and the account is
+     * still signed in. Never throws.
      */
     async signOutWipe({ cryptoClient, wipeVault = false }: Options = {}): Promise<boolean> {
       if (wipeVault) {

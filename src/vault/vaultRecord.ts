@@ -14,7 +14,7 @@ import type { PhraseCopy } from './accountRequests';
 import { openLongText, openWithPassword, readPasswordBox, sealLongText, sealWithPassword } from './passwordBox';
 
 export const VAULT_KEY: LocalKey = 'halvex_vault_v2';
-const VAULT_VERSION = 2;
+const VAULT_FORMAT_VERSION = 2;
 
 export type VaultData = {
   /** The recovery phrase. Empty for an account that was made from a private key. */
@@ -45,15 +45,15 @@ export type AccountHere = { quorId: string | null; wayBack: WayBack };
 export type VaultExtras = {
   did?: Did;
   /**
-   * This password opens the account on all devices: it has opened the copy at the gateway, or the user set it for all devices. Otherwise no
-   * copy of the recovery phrase is encrypted with it.
+   * True if this password opens the account on all devices, because it has opened the copy at the gateway or because the user set it for
+   * all devices. Other passwords are never used to encrypt the recovery phrase for the gateway.
    */
   isOwnPassword?: true;
   /** When the password was set, on this or another device. */
   passwordSetAt?: number;
   /**
-   * The correction of this device's clock when the password was set, if the gateway's time was still unknown. `settleDates` uses it to
-   * correct the dates.
+   * How far this device's clock was corrected when the password was set. Only stored if the gateway's time was still unknown then.
+   * `settleDates` uses it to correct the dates later.
    */
   datedBy?: number;
   /** When the user chose the handle, on this or another device. */
@@ -67,7 +67,9 @@ export type VaultExtras = {
   copy?: PhraseCopy;
   /** The gateway and handle for which the recovery phrase was uploaded, as written by `placeOfCopy`. */
   copiedTo?: string;
-  /** The account's chats should have been installed, but are missing. Removed once they are stored or the user knows about it. */
+  /**
+   * True if the account should have come with chats, but they are missing. Removed once the chats are stored or the user knows about it.
+   */
   lacksHistory?: true;
   /** When the user signed in on this device without the account's older chats. */
   chatsSince?: number;
@@ -75,7 +77,7 @@ export type VaultExtras = {
 
 const load = (): Fields | null => readFields(readLocalJson(VAULT_KEY));
 const isWhole = (record: Fields | null): record is Fields =>
-  record?.version === VAULT_VERSION && Boolean(readText(record.ciphertextHex));
+  record?.version === VAULT_FORMAT_VERSION && Boolean(readText(record.ciphertextHex));
 
 /** Whether this device has a vault. False also if the stored record is damaged. */
 export const hasVault = (): boolean => isWhole(load());
@@ -95,8 +97,8 @@ export function getVaultHints(): VaultHints | null {
 }
 
 /**
- * Accounts that were made from a private key have no recovery phrase. Handle and password only work if the gateway has a copy of the
- * phrase.
+ * The account on this device, and how the user can sign in to it again. Handle and password only work if the gateway has a copy of the
+ * recovery phrase. Accounts that were made from a private key have no phrase.
  */
 export function accountInVault(): AccountHere | null {
   const hints = hasVault() ? getVaultHints() : null;
@@ -108,11 +110,11 @@ export function accountInVault(): AccountHere | null {
   );
 }
 
-/** Replaces the vault that was on this device. */
+/** Encrypts the account's data with the password, and stores it in place of the former vault. */
 export async function storeVault(data: VaultData, password: string, extras: VaultExtras = {}): Promise<void> {
   const { saltHex, ivHex, ctHex } = await sealWithPassword(JSON.stringify(data), password);
   const record = {
-    version: VAULT_VERSION,
+    version: VAULT_FORMAT_VERSION,
     saltHex,
     ivHex,
     ciphertextHex: ctHex,
@@ -137,7 +139,7 @@ export const vaultRevision = (): string | undefined => readText(load()?.saltHex)
 /** Changes some fields of the vault. False if there is no vault, or if the storage is full. */
 export function changeVault(changes: VaultExtras & { nicknameHint?: string; quorIdHint?: string }): boolean {
   const record = load();
-  // The new copy has not been uploaded to any gateway yet.
+  // A new copy has not been uploaded to any gateway yet, so delete the note where the former one was uploaded.
   const isNewCopy = 'copy' in changes && { copiedTo: undefined };
   return isWhole(record) && writeLocalJson(VAULT_KEY, { ...record, ...isNewCopy, ...changes });
 }
@@ -154,7 +156,7 @@ export class VaultError extends Error {
 export async function openVault(password: string): Promise<VaultData> {
   const record = load();
   if (!record) throw new VaultError('No vault found on this device');
-  if (record.version !== VAULT_VERSION) throw new VaultError('Unsupported vault version');
+  if (record.version !== VAULT_FORMAT_VERSION) throw new VaultError('Unsupported vault version');
   const box = readPasswordBox({ ...record, ctHex: record.ciphertextHex });
   const fields = parseFields((box && (await openWithPassword(box, password))) ?? '');
   const quorSeedHex = readText(fields?.quorSeedHex);
@@ -226,7 +228,7 @@ export function settleDates(): number {
 }
 
 export type ChosenHandle = { quorId: string; setAt: number };
-/** Reads a handle and the date on which the user chose it. Accepts any value. */
+/** Reads a handle and the date on which the user chose it. Null if one of them is missing or invalid. */
 export function readChosenHandle(value: unknown): ChosenHandle | null {
   const fields = readFields(value);
   const [quorId, setAt] = [readHandle(fields?.quorId), readTime(fields?.setAt)];
@@ -239,7 +241,7 @@ export const chosenHandle = (): ChosenHandle | null =>
 /** What signing out stores in the vault for the next sign-in, encrypted. */
 export type SignInData = {
   people: unknown;
-  /** The gateway may know more contacts than this list. */
+  /** True if the gateway may know more contacts than `people` contains. */
   isDue: boolean;
 };
 export const sealForSignIn = (sealed: SignInData, seedHex: string): Promise<string> =>

@@ -34,14 +34,14 @@ const scanCode = (page: Page, quorId: string) =>
 
 const others: [what: string, kind: Parameters<typeof signUp>[0], prepare: (page: Page) => unknown, wayBack: string][] =
   [
-    ['by its words', {}, () => {}, 'handle'],
-    ['by its words, which no gateway has yet', { isOnline: false }, () => {}, 'words'],
-    ['by its bare key', { isByKey: true }, () => {}, 'key'],
+    ['made from a recovery phrase', {}, () => {}, 'handle'],
+    ['made from a recovery phrase that no gateway has yet', { isOnline: false }, () => {}, 'words'],
+    ['made from a private key', { isByKey: true }, () => {}, 'key'],
     ['whose vault the browser has lost', {}, loseLocalStorage, 'secret'],
-    ['that is signed out', { isByKey: true }, (page) => page.signOut(), 'key'],
+    ['signed out', { isByKey: true }, (page) => page.signOut(), 'key'],
   ];
 test.each(others)(
-  'an account is replaced by another one with the same handle only if the user agrees: %s',
+  'if another account has the same handle, it replaces the account on the device only if the user agrees: %s',
   async (...row) => {
     const [, kind, prepare, wayBack] = row;
     const { device, quorId } = await signUp(kind);
@@ -56,10 +56,10 @@ test.each(others)(
 );
 
 const own: [what: string, prepare: () => unknown, secretOf: (kim: Kim) => string, kind?: { isByKey: boolean }][] = [
-  ['by its words', () => {}, ({ words }) => words],
-  ['by its key', () => {}, ({ key }) => key, { isByKey: true }],
-  ['by its words, where the browser has lost the vault', loseLocalStorage, ({ words }) => words],
-  ['by its key, where the browser has lost the vault', loseLocalStorage, ({ key }) => key, { isByKey: true }],
+  ['by recovery phrase', () => {}, ({ words }) => words],
+  ['by private key', () => {}, ({ key }) => key, { isByKey: true }],
+  ['by recovery phrase, after the browser has lost the vault', loseLocalStorage, ({ words }) => words],
+  ['by private key, after the browser has lost the vault', loseLocalStorage, ({ key }) => key, { isByKey: true }],
 ];
 test.each(own)('a user who installs their own account again keeps its chats and is not asked: %s', async (...row) => {
   const [, prepare, secretOf, kind] = row;

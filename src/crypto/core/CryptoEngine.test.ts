@@ -5,9 +5,9 @@ import { createChance } from './testing/chance';
 import recorded from './testing/recorded.json';
 import './testing/ready';
 
-const SEED = '0xcad65a42f947b8ad60834a5a56d9999b31deb7ee4d2de47634c99122fbe8f8db';
+const ACCOUNT_SEED = '0xcad65a42f947b8ad60834a5a56d9999b31deb7ee4d2de47634c99122fbe8f8db';
 const DAY = 86_400_000;
-const GROUP = 'did:quor:group:00112233aabbccdd';
+const GROUP_ID = 'did:quor:group:00112233aabbccdd';
 
 let time = 1_700_000_000_000;
 const chance = createChance(5);
@@ -19,7 +19,7 @@ function person(seed?: string) {
 }
 type Person = ReturnType<typeof person>;
 
-/** The same device after a restart. Its sessions can be replaced. */
+/** Restarts a person's device from its stored state. `sessions` can replace the stored sessions. */
 function restarted({ engine, did }: Person, sessions = engine.export_sessions()): Person {
   const next = createCryptoEngine({ random: chance.bytes, now: () => time });
   next.load_identity(engine.export_identity());
@@ -39,19 +39,19 @@ beforeEach(() => {
 
 describe('the identity of an account', () => {
   test('a known seed gives the expected DID, keys and login signature', () => {
-    const { engine, did } = person(SEED);
+    const { engine, did } = person(ACCOUNT_SEED);
     expect(did).toBe('did:quor:6ba8b859ba0e827383220b02a6bb5dba');
     expect(JSON.parse(engine.public_identity())).toEqual({ did, nickname: 'Ann', created_at: time });
     expect(engine.identity_ed25519_hex()).toBe('26011db619e2de00ac28346be5b6ae88a61244dcab027c750fb9b7856a2681d3');
-    expect(engine.export_private_key()).toBe(SEED);
+    expect(engine.export_private_key()).toBe(ACCOUNT_SEED);
     expect(engine.sign_auth('c0ffee', 'did:quor:gw', 1_700_000_000_000)).toBe(
       'c529856783be55d38964e15010bfe9bc8779a4e9099feb7225fce01388a9d4edfc161338a916e19700584c117465a432b1889fb7682f3adfd76e993bdff0fa09',
     );
   });
 
   test.each([
-    [SEED.slice(2), SEED],
-    [`0Xquor_sec_${SEED.slice(2).toUpperCase()} `, SEED],
+    [ACCOUNT_SEED.slice(2), ACCOUNT_SEED],
+    [`0Xquor_sec_${ACCOUNT_SEED.slice(2).toUpperCase()} `, ACCOUNT_SEED],
     [`quor_sec_${'ab'.repeat(64)}`, `0x${'ab'.repeat(64)}`],
   ])('the secret key %s is accepted, and exporting it gives the same account', (text, exported) => {
     const { engine, did } = person(text);
@@ -59,25 +59,30 @@ describe('the identity of an account', () => {
     expect(person(exported).did).toBe(did);
   });
 
-  test.each(['', '0x', 'quor_sec_', SEED.slice(0, -1), `${SEED}00`, `${SEED}0x`, SEED.replace('c', 'z')])(
-    'the invalid secret key %j is refused, and the present account stays',
-    (text) => {
-      const before = ann.engine.public_identity();
-      expect(() => ann.engine.import_private_key(text, '')).toThrow(/^invalid key or nonce length$/);
-      expect(ann.engine.public_identity()).toBe(before);
-    },
-  );
+  test.each([
+    '',
+    '0x',
+    'quor_sec_',
+    ACCOUNT_SEED.slice(0, -1),
+    `${ACCOUNT_SEED}00`,
+    `${ACCOUNT_SEED}0x`,
+    ACCOUNT_SEED.replace('c', 'z'),
+  ])('the invalid secret key %j is refused, and the present account stays', (text) => {
+    const before = ann.engine.public_identity();
+    expect(() => ann.engine.import_private_key(text, '')).toThrow(/^invalid key or nonce length$/);
+    expect(ann.engine.public_identity()).toBe(before);
+  });
 
-  test('importing another account deletes the sessions of the former one', () => {
+  test('importing another account deletes the sessions of the former account', () => {
     greet(ann, ben);
-    ann.engine.import_private_key(SEED, '');
+    ann.engine.import_private_key(ACCOUNT_SEED, '');
     expect(ann.engine.has_session(ben.did)).toBe(false);
     expect(ann.engine.take_changes().sessions).toEqual({ [`peer ${ben.did}`]: null });
   });
 });
 
 describe('published prekeys', () => {
-  test('two people who pick the same one-time key can both write, and it is not published again', () => {
+  test('two people who pick the same one-time key can both write, and that key is not published again', () => {
     const bundle = JSON.parse(ben.engine.public_bundle());
     expect(bundle.identity_key).toBe(ben.engine.identity_ed25519_hex());
     expect(bundle.one_time_keys).toHaveLength(50);
@@ -99,7 +104,7 @@ describe('published prekeys', () => {
     expect(JSON.parse(ben.engine.public_bundle()).one_time_keys).not.toContain(bundle.one_time_keys[0]);
   });
 
-  test('a first message cannot begin a second session, even if the first one was lost', () => {
+  test('a duplicate of the first message cannot begin a second session, even if the first session was lost', () => {
     const envelope = greet(ann, ben);
     expect(ben.engine.decrypt(envelope)).toBe('hello');
     expect(() => restarted(ben).engine.decrypt(envelope)).toThrow('duplicate message rejected');
@@ -131,7 +136,7 @@ describe('published prekeys', () => {
     expect(kept).toContain(used.at(-1));
   });
 
-  test('a key bundle of another person, or one with a replaced key, is refused', () => {
+  test('a key bundle is refused if it belongs to another person than the receiver, or if one of its keys was replaced', () => {
     const bundle = ben.engine.public_bundle();
     const foreign = ann.engine.public_bundle();
     expect(() => ann.engine.encrypt(ben.did, foreign, 'x')).toThrow('prekey bundle invalid: another identity');
@@ -146,7 +151,7 @@ describe('published prekeys', () => {
 });
 
 describe('encrypted sessions', () => {
-  test('messages carry the handshake until the first answer, and then have the type MESSAGE', () => {
+  test('messages contain the handshake until the first answer arrives, and then have the type MESSAGE', () => {
     const first = JSON.parse(greet(ann, ben));
     expect(first).toMatchObject({ type: 'PREKEY_MESSAGE', sender_did: ann.did, recipient_did: ben.did });
     // Fields that the page adds to an envelope are ignored.
@@ -169,7 +174,7 @@ describe('encrypted sessions', () => {
     expect(ann.engine.decrypt(answer)).toBe('new');
   });
 
-  test('a dropped session encrypts nothing, and still decrypts for 30 days', () => {
+  test('a closed session encrypts nothing, but still decrypts for 30 days', () => {
     ben.engine.decrypt(greet(ann, ben));
     const late = [1, 2].map((n) => ben.engine.encrypt(ann.did, '', `late ${n}`));
     ann.engine.drop_session(ben.did.toUpperCase());
@@ -219,7 +224,7 @@ describe('encrypted sessions', () => {
     expect(() => ben.engine.decrypt(JSON.stringify(b))).toThrow('decryption failure');
   });
 
-  test('two people see the same safety number, and none while the key of the other is unknown', () => {
+  test('two people see the same safety number, and none before they have each other’s keys', () => {
     expect(() => ann.engine.safety_number(ben.did, '')).toThrow('session not established');
     ann.engine.note_peer_identity(ben.did, ann.engine.identity_ed25519_hex());
     expect(() => ann.engine.safety_number(ben.did, '')).toThrow('session not established');
@@ -235,10 +240,10 @@ describe('storing the state of the crypto engine', () => {
   test('take_changes returns only changed records, and all records together give the whole state', () => {
     ann.engine.take_changes();
     greet(ann, ben);
-    ann.engine.group_encrypt(GROUP, 'x');
+    ann.engine.group_encrypt(GROUP_ID, 'x');
     const { identity, peer_keys, sessions } = ann.engine.take_changes();
     expect([identity, peer_keys]).toEqual([undefined, ann.engine.export_peer_keys()]);
-    expect(Object.keys(sessions)).toEqual([`peer ${ben.did}`, `own ${GROUP}`]);
+    expect(Object.keys(sessions)).toEqual([`peer ${ben.did}`, `own ${GROUP_ID}`]);
     expect(join_sessions(sessions as Record<string, string>)).toBe(ann.engine.export_sessions());
     expect(ann.engine.take_changes()).toEqual({ sessions: {} });
 
@@ -246,7 +251,7 @@ describe('storing the state of the crypto engine', () => {
     expect(again.take_changes()).toEqual({ sessions: {} });
     expect(again.take_changes(true)).toEqual({ identity: ann.engine.export_identity(), peer_keys, sessions });
     again.import_sessions('{"sessions":{}}');
-    expect(again.take_changes().sessions).toEqual({ [`peer ${ben.did}`]: null, [`own ${GROUP}`]: null });
+    expect(again.take_changes().sessions).toEqual({ [`peer ${ben.did}`]: null, [`own ${GROUP_ID}`]: null });
   });
 
   test('a damaged session record only loses the session with that peer', () => {
@@ -261,7 +266,7 @@ describe('storing the state of the crypto engine', () => {
   });
 });
 
-test('recorded accounts, sessions, messages and exports can still be read', async () => {
+test('accounts, sessions, messages and exports in the stored examples can still be read', async () => {
   const { engine } = person();
   const { did } = JSON.parse(engine.load_identity(JSON.stringify(recorded.identity)));
   engine.import_peer_keys(JSON.stringify(recorded.peerKeys));
@@ -276,7 +281,7 @@ test('recorded accounts, sessions, messages and exports can still be read', asyn
 describe('files encrypted with a passphrase', () => {
   const history = JSON.stringify({ contacts: [{}], conversations: { a: [{ text: 'é' }, {}], b: [{}] } });
 
-  test('a backup opens only with its password, and only if nobody changed it', async () => {
+  test('a backup can only be opened with its password, and not after somebody has changed the file', async () => {
     const backup = JSON.parse(await ann.engine.create_backup('pässword', history));
     expect(backup).toMatchObject({ item_count: 3, ciphertext: expect.any(String), salt: expect.any(String) });
     expect(backup).not.toHaveProperty('kind');

@@ -123,7 +123,7 @@ export type CryptoEngine = {
 };
 
 /** How often expired sessions are deleted. */
-const EXPIRED_SESSION_CHECK_MS = 3_600_000;
+const EXPIRED_SESSION_CHECK_INTERVAL_MS = 3_600_000;
 /** Limits the stored group keys of one sender, because a stranger can send keys for any number of invented groups. */
 const MAX_GROUPS_WITH_KEYS_PER_SENDER = 200;
 
@@ -220,7 +220,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
       return prekeys().prekeys.some(({ agreement }) => equal(agreement.public, prekey));
     },
     ensure_prekeys() {
-      if (Math.abs(now() - lastExpiryCheckAt) >= EXPIRED_SESSION_CHECK_MS) deleteExpiredSessions();
+      if (Math.abs(now() - lastExpiryCheckAt) >= EXPIRED_SESSION_CHECK_INTERVAL_MS) deleteExpiredSessions();
       const before = prekeys();
       return unused(setPrekeys(refresh(before, random, now()))).length !== unused(before).length;
     },

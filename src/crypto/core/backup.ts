@@ -22,7 +22,7 @@ import { hkdf, KEY_AND_NONCE_BYTES, open, type RandomBytes, seal } from './primi
 
 const PBKDF2_ITERATIONS = 600_000;
 /** A file may have been made with more iterations, but must not keep the device busy for hours. */
-const MAX_PBKDF2_ITERATIONS = 10 * PBKDF2_ITERATIONS;
+const MAX_ACCEPTED_PBKDF2_ITERATIONS = 10 * PBKDF2_ITERATIONS;
 
 const sealedFields = { suite, rounds: count, salt: bytes(16), ciphertext: bytes() };
 const sealed = record(sealedFields);
@@ -81,7 +81,7 @@ async function openFile(kind: Kind, items: number, passphrase: string, file: Sea
 /** Derives key and nonce from the passphrase. Every file has a new salt, so no key or nonce is used twice. */
 async function deriveKeyAndNonce(kind: Kind, passphrase: string, salt: Bytes, rounds: number): Promise<Bytes> {
   if ([...passphrase].length < 8) throw new CryptoError(`handshake rejected: ${kind} passphrase too short (min 8)`);
-  if (rounds < PBKDF2_ITERATIONS || rounds > MAX_PBKDF2_ITERATIONS) failAsUnreadable();
+  if (rounds < PBKDF2_ITERATIONS || rounds > MAX_ACCEPTED_PBKDF2_ITERATIONS) failAsUnreadable();
   // Keyboards encode accented letters in different ways; NFKC makes them equal.
   const bytes = await pbkdf2(passphrase.normalize('NFKC'), salt, rounds);
   return hkdf(bytes, undefined, 'halvex/backup/1', KEY_AND_NONCE_BYTES);

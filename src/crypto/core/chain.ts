@@ -13,19 +13,19 @@ export const chainCodec = record({ key: bytes(32), n: count });
 export type Chain = Value<typeof chainCodec>;
 
 /**
- * Kept keys of messages that were skipped in the chain `id`, because later ones arrived first: the messages' numbers,
- * and 32 bytes of key for each.
+ * Keys of messages that are still missing, although later messages of the chain `id` have arrived: the numbers of the
+ * missing messages, and 32 bytes of key for each.
  */
 export const skippedCodec = record({ id: bytes(), numbers: list(count), keys: bytes() });
 export type Skipped = Value<typeof skippedCodec>;
 
 const MESSAGE_KEY_BYTES = 32;
 /**
- * The most messages that can be skipped at once. Many may wait in a mailbox, but a hostile one must not make the device
- * compute for minutes.
+ * The most messages that can be skipped at once. Many messages may wait in a mailbox, but a message with a huge number
+ * must not make the device compute for minutes.
  */
-const MAX_CHAIN_STEPS = 25_000;
-const MAX_SKIPPED_KEYS = 1_000;
+const MAX_MESSAGES_SKIPPED_AT_ONCE = 25_000;
+const MAX_KEPT_SKIPPED_KEYS = 1_000;
 
 const messageKeyOf = (chain: Chain): Bytes => hmac(chain.key, Uint8Array.of(1));
 export const nextOf = (chain: Chain): Chain => ({ key: hmac(chain.key, Uint8Array.of(2)), n: chain.n + 1 });
@@ -45,12 +45,12 @@ export function skipTo(
   id: Bytes,
   kept: readonly Skipped[],
 ): { chain: Chain; skipped: readonly Skipped[] } {
-  if (n - from.n > MAX_CHAIN_STEPS) throw new CryptoError('skipped-key window exceeded');
+  if (n - from.n > MAX_MESSAGES_SKIPPED_AT_ONCE) throw new CryptoError('skipped-key window exceeded');
   const numbers: number[] = [];
   const keys: Bytes[] = [];
   let chain = from;
   for (; chain.n < n; chain = nextOf(chain)) {
-    if (n - chain.n > MAX_SKIPPED_KEYS) continue;
+    if (n - chain.n > MAX_KEPT_SKIPPED_KEYS) continue;
     numbers.push(chain.n);
     keys.push(messageKeyOf(chain));
   }
@@ -64,7 +64,9 @@ const find = (skipped: readonly Skipped[], n: number, id: Bytes): Skipped | unde
   skipped.find((entry) => entry.numbers.includes(n) && equal(entry.id, id));
 export const isSkipped = (skipped: readonly Skipped[], n: number, id: Bytes): boolean => !!find(skipped, n, id);
 
-/** Finds the key of message `n` in the chain or among the skipped keys, and returns chain and skipped keys without it. */
+/**
+ * Returns the key of message `n`, from the chain or from the skipped keys, and what is left of both without that key.
+ */
 export function takeKey(
   chain: Chain,
   skipped: readonly Skipped[],
@@ -78,7 +80,7 @@ export function takeKey(
     const rest = without(entry, at, 1);
     return { messageKey, chain, skipped: skipped.flatMap((other) => (other === entry ? rest : other)) };
   }
-  // The key was used before, or deleted because too many were skipped.
+  // The key of this message was used before, or it was deleted because too many keys were kept.
   if (n < chain.n) throw new CryptoError('decryption failure or authentication tag mismatch');
   const passed = skipTo(chain, n, id, skipped);
   return { messageKey: messageKeyOf(passed.chain), chain: nextOf(passed.chain), skipped: passed.skipped };
@@ -99,10 +101,10 @@ function without({ id, numbers, keys }: Skipped, from: number, length: number): 
 
 /**
  * Deletes the oldest skipped keys beyond the limit. `skipped` has the oldest chain first. Returns the same list if
- * nothing has to go.
+ * nothing was deleted.
  */
 export function keepNewest(skipped: readonly Skipped[]): readonly Skipped[] {
-  let excess = skipped.reduce((sum, { numbers }) => sum + numbers.length, 0) - MAX_SKIPPED_KEYS;
+  let excess = skipped.reduce((sum, { numbers }) => sum + numbers.length, 0) - MAX_KEPT_SKIPPED_KEYS;
   if (excess <= 0) return skipped;
   return skipped.flatMap((entry) => {
     const dropped = Math.min(excess, entry.numbers.length);

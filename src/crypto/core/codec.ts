@@ -40,7 +40,7 @@ export const oneOf = <const T extends string>(...words: readonly T[]): Codec<T> 
   read: (json) => words.find((word) => word === json) ?? failAsUnreadable(),
 });
 
-/** A whole number from 0. */
+/** A whole number that is not negative. */
 export const count: Codec<number> = {
   write: (value) => value,
   read: (json) => (Number.isSafeInteger(json) && (json as number) >= 0 ? (json as number) : failAsUnreadable()),
@@ -88,7 +88,7 @@ export function record<T extends object>(fields: { readonly [K in keyof T]: Code
   };
 }
 
-/** Hides the browser's own error, because that would quote the text. */
+/** Replaces the browser's own error, because that one would quote the text, which may contain keys. */
 export function parseJson(json: string): unknown {
   try {
     return JSON.parse(json);

@@ -1,6 +1,6 @@
 /**
  * The elliptic curves, by libsodium in WebAssembly, which is fast and takes the same time for every secret. Only the
- * crypto worker imports this file. Code of the page that needs something of a seed uses `seed.ts`.
+ * crypto worker imports this file. The page reads seeds with the much smaller `seed.ts`.
  */
 import sodium from 'libsodium-wrappers';
 import type { Bytes } from '../../foundation/bytes';

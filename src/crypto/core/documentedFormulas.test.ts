@@ -1,6 +1,7 @@
 /**
- * Checks that the crypto core and docs/security/crypto.md agree. Ben uses the core. Ann is written a second time here,
- * from the formulas in the document and with Node's own cryptography. The two must understand each other.
+ * Checks that the crypto core and docs/security/crypto.md agree. Ben's side of each conversation is the crypto core.
+ * Ann's side is written in this file, from the formulas in the document and with Node's own cryptography. Each must
+ * understand the other.
  */
 import {
   createCipheriv,

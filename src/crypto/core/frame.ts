@@ -19,7 +19,9 @@ export function frame(label: string, ...fields: readonly (string | number | Uint
   return framed;
 }
 
-/** The fields of a frame with this label and exactly these lengths. */
+/**
+ * Splits a result of `frame` into its values again. Fails if it has another label or if the values have other lengths.
+ */
 export function unframe<const L extends readonly number[]>(
   label: string,
   framed: Uint8Array,

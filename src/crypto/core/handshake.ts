@@ -125,8 +125,8 @@ const HANDSHAKE_OPENING_LABEL = 'halvex/opening/1';
 
 type Side = { identity: Bytes; agreement: Bytes };
 /**
- * The hash of everything public in the handshake. It is part of the root key and of every message, so both sides can
- * only talk if they mean the same two people and the same keys.
+ * The hash of everything public in the handshake. It is part of the root key and of every message. So two devices can
+ * only talk if both mean the same two people and the same keys.
  */
 function transcriptOf(p: {
   a: Side;

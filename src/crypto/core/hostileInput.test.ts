@@ -7,7 +7,7 @@ import './testing/ready';
 const ALLOWED_ERRORS =
   /^(session not established|duplicate message rejected|skipped-key window exceeded|signature verification failed|prekey bundle invalid: [a-z- ]+|decryption failure or authentication tag mismatch|handshake rejected: suite mismatch, no downgrade|invalid key or nonce length|serialization failure)$/;
 
-const GROUP = 'did:quor:group:00112233aabbccdd';
+const GROUP_ID = 'did:quor:group:00112233aabbccdd';
 const { bytes } = createChance(6);
 const person = () => {
   const engine = createCryptoEngine({ random: bytes, now: () => 0 });
@@ -18,15 +18,15 @@ const [ann, ben] = [person(), person()];
 const first = ann.engine.encrypt(ben.did, ben.engine.public_bundle(), 'secret text');
 ben.engine.decrypt(first);
 ann.engine.decrypt(ben.engine.encrypt(ann.did, '', 'answer'));
-const key = ann.engine.group_sender_distribution(GROUP);
+const key = ann.engine.group_sender_distribution(GROUP_ID);
 ben.engine.group_accept_distribution(key);
 
 const cem = person();
 const samples = {
   opening: person().engine.encrypt(ben.did, ben.engine.public_bundle(), 'secret text'),
   message: ann.engine.encrypt(ben.did, '', 'secret text'),
-  groupMessage: ann.engine.group_encrypt(GROUP, 'secret text'),
-  groupKey: person().engine.group_sender_distribution(GROUP),
+  groupMessage: ann.engine.group_encrypt(GROUP_ID, 'secret text'),
+  groupKey: person().engine.group_sender_distribution(GROUP_ID),
   bundle: cem.engine.public_bundle(),
   identity: ben.engine.export_identity(),
   sessions: ben.engine.export_sessions(),

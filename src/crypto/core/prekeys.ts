@@ -13,19 +13,19 @@ const REPLACED_PREKEY_LIFETIME_MS = 30 * DAY_MS;
 /** Used one-time keys are still needed for a while: everybody gets the whole key bundle, so two people may pick the same one. */
 const USED_ONE_TIME_KEY_LIFETIME_MS = 7 * DAY_MS;
 /**
- * Limits the used one-time keys that are kept. Strangers can begin any number of sessions, and each new one stores all
- * these keys again.
+ * Limits the used one-time keys that are kept. Strangers can begin any number of sessions, and each time all kept keys
+ * are stored again.
  */
 const MAX_USED_ONE_TIME_KEYS = 1_000;
 const PUBLISHED_ONE_TIME_KEYS = 50;
-/** A one-time key that was used more often than chance explains is refused. */
+/** If a one-time key was used in more handshakes than this, which chance cannot explain, it is refused. */
 const MAX_HANDSHAKES_PER_ONE_TIME_KEY = 100;
 
 const prekey = record({ agreement: keyPair, kemSeed: bytes(ML_KEM_BYTES.seed), replacedAt: optional(count) });
 const oneTimeKey = record({
   keys: keyPair,
   /**
-   * The time of the key's first use. `tags` are those of the handshakes that used it; none of them may begin a second
+   * When the key was first used. `tags` identify the handshakes that used it, so that none of them can begin a second
    * session.
    */
   usedAt: optional(count),

@@ -65,7 +65,7 @@ test('public keys of small order are refused, because they give the same secret 
 });
 
 test('no signature is valid for a public key of small order', () => {
-  // The y coordinates of all points of small order: 0, 1 and -1, each also with p added where that fits, and two of order 8.
+  // The y coordinates of all points of small order: 0, 1, p - 1, p and p + 1, and two of order 8.
   const smallOrder = [
     '00'.repeat(32),
     `01${'00'.repeat(31)}`,
@@ -86,36 +86,36 @@ test('no signature is valid for a public key of small order', () => {
 
 test.each([
   [
-    'that was not changed',
+    'a signature that was not changed',
     true,
     'c77a03f5f6d94b0694a45c8eed19cea3af0a76030cde74f88bdc118598d82a273ce95dd5520916b5532100df4e0fd181eb9c00d19143325bc8012d939fb60605',
   ],
   [
-    'with the order of the group added to its number',
+    'a signature with the order of the curve added to its number',
     false,
     'c77a03f5f6d94b0694a45c8eed19cea3af0a76030cde74f88bdc118598d82a2729bd53326d6c280d2abef7812d09b096eb9c00d19143325bc8012d939fb60615',
   ],
   [
-    'with a point that is written as p + 1',
+    'a signature with a point that is written as p + 1',
     false,
     'eeffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f05d76ece7c3e7a7a03e4785dfc6f5b553fc506964528e77f19eaab390405ba0a',
   ],
   [
-    'with a sign bit on a point that has no sign',
+    'a signature with a sign bit on a point that has no sign',
     false,
     '0100000000000000000000000000000000000000000000000000000000000080062cc88f64e6f5e68145b5935da01d1543921223a7c40b949040710be9084d0d',
   ],
-])('whether a signature %s is valid: %s', (_form, valid, signature) => {
+])('whether %s is valid: %s', (_form, valid, signature) => {
   expect(verifies(hex(signature), utf8('anything'), signer.public)).toBe(valid);
 });
 
-test('the safety number of two known keys is as expected, in either order', () => {
+test('the safety number of two known keys is as expected, no matter which key comes first', () => {
   const [a, b] = [signer.public, other].map((identityKey) => ({ did: didFromIdentityKey(identityKey), identityKey }));
   const digits = '76539 78743 85875 48431 55479 24907 99690 04172 17040 24391 21151 91983';
   expect([safetyNumber(a!, b!), safetyNumber(b!, a!)]).toEqual([digits, digits]);
 });
 
-test('a frame of bytes can only be read with its own label and field lengths', () => {
+test('values that were joined into bytes can only be read with the right label and lengths', () => {
   const framed = frame('label', range(0, 2), range(9, 3));
   expect(toHex(framed)).toBe('000000056c6162656c000000020001000000030' + '90a0b');
   expect(unframe('label', framed, [2, 3])).toEqual([range(0, 2), range(9, 3)]);
@@ -148,7 +148,7 @@ test('a key chain keeps the newest 1,000 skipped keys, gives each key once, and 
 
   take(1_003);
   take(1_005);
-  // The keys 3 to 1,002 were skipped first, and 1,004 displaced the oldest of them.
+  // The keys 3 to 1,002 were skipped first. Then 1,004 was skipped, too, so key 3, the oldest one, was deleted.
   expect(() => take(3)).toThrow('decryption failure');
   for (const n of [4, 1_004, 500, 1_002]) expect(take(n)).toMatch(/^[0-9a-f]{64}$/);
   expect(() => take(500)).toThrow('decryption failure');

@@ -22,8 +22,8 @@ export type Header = Value<typeof headerCodec>;
 export const ratchetCodec = record({
   root: bytes(32),
   /**
-   * Our ratchet key. Null after the peer sent a new one, until we answer: the old key is useless by then, and the new
-   * one is made with the answer.
+   * Our ratchet key. When the peer's next ratchet key arrives, ours is deleted, because it is useless from then on. Our
+   * next message creates a new one.
    */
   own: optional(keyPair),
   peer: optional(bytes(32)),

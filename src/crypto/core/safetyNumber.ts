@@ -7,7 +7,10 @@ type Person = { did: Did; identityKey: Uint8Array };
 /** So many hash rounds make it expensive to search for another key with a similar safety number. */
 const SAFETY_NUMBER_HASH_ROUNDS = 5_200;
 
-/** The sixty digits by which two people check each other's keys. The two halves are sorted, so both people see the same. */
+/**
+ * The sixty digits by which two people check each other's keys: thirty for each person. The two halves are sorted, so
+ * both people see the same number.
+ */
 export const safetyNumber = (a: Person, b: Person): string => [halfOf(a), halfOf(b)].sort().join(' ');
 
 function halfOf({ did, identityKey }: Person): string {

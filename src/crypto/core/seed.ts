@@ -1,4 +1,7 @@
-/** The seed, from which all keys of an account are derived. The page uses this file too, while no crypto worker runs yet. */
+/**
+ * The seed, from which all keys of an account are derived. The page uses this file, too, when no crypto worker is
+ * running yet.
+ */
 import { type Bytes, fromHex, toHex } from '../../foundation/bytes';
 import { CryptoError } from '../CryptoError';
 import { hkdf } from './primitives';
@@ -9,7 +12,7 @@ export const signingSecretOf = (seed: Uint8Array): Bytes => hkdf(seed, undefined
 /** The seed as text for showing, scanning and typing: 32 or 64 bytes in hex. */
 export const seedToText = (seed: Uint8Array): string => `0x${toHex(seed)}`;
 
-/** Refuses incomplete and empty keys, because others could guess the account that they give. */
+/** Refuses incomplete and empty keys, because anybody could guess them and open the account. */
 export function seedFromText(text: string): Bytes {
   const digits = text
     .trim()

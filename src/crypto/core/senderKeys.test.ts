@@ -8,8 +8,8 @@ import { createOwnKey, distributionCodec, distributionOf, groupCiphertextCodec, 
 import { changeOneCharacter, createChance, runSchedules } from './testing/chance';
 import './testing/ready';
 
-const GROUP = 'did:quor:group:00112233aabbccdd';
-const SEEDS = ['11', '22', '33'].map((byte) => `0x${byte.repeat(32)}`);
+const GROUP_ID = 'did:quor:group:00112233aabbccdd';
+const MEMBER_SEEDS = ['11', '22', '33'].map((byte) => `0x${byte.repeat(32)}`);
 
 const createEngine = (random: RandomBytes, seed: string): CryptoEngine => {
   const engine = createCryptoEngine({ random, now: () => 0 });
@@ -24,116 +24,120 @@ type SentMessage = { text: string; ciphertext: string };
 test.each([
   ['each group member reads each message once, in whatever order messages and keys arrive', false],
   ['messages of members who were restored from an older state are readable after new keys', true],
-])('with random events, %s', { timeout: 3_600_000 }, (_, isHarmful) => {
-  runSchedules(4, (chance) => {
-    const group = SEEDS.map(
-      (seed): Member => ({ seed, engine: createEngine(chance.bytes, seed), shown: new Set(), waiting: [] }),
-    );
-    /** What is on its way to a member: a message, or the sender key of another member. */
-    const inTransit: { to: Member; mail?: SentMessage; key?: string }[] = [];
-    const delivered: typeof inTransit = [];
-    let texts = 0;
-    let rotations = 0;
+])(
+  'if messages and keys of a group are repeated, reordered and changed at random, %s',
+  { timeout: 3_600_000 },
+  (_, isHarmful) => {
+    runSchedules(4, (chance) => {
+      const group = MEMBER_SEEDS.map(
+        (seed): Member => ({ seed, engine: createEngine(chance.bytes, seed), shown: new Set(), waiting: [] }),
+      );
+      /** What is on its way to a member: a message, or the sender key of another member. */
+      const inTransit: { to: Member; mail?: SentMessage; key?: string }[] = [];
+      const delivered: typeof inTransit = [];
+      let texts = 0;
+      let rotations = 0;
 
-    const toOthers = (from: Member, item: { mail?: SentMessage; key?: string }) => {
-      for (const to of group) if (to !== from) inTransit.push({ to, ...item });
-    };
-    const write = (member: Member) => {
-      const text = `text ${++texts}`;
-      toOthers(member, { mail: { text, ciphertext: member.engine.group_encrypt(GROUP, text) } });
-    };
-    const open = (to: Member, mail: SentMessage) => {
-      try {
-        expect(to.engine.group_decrypt(mail.ciphertext)).toBe(mail.text);
-      } catch (error) {
-        const { message } = error as Error;
-        if (to.shown.has(mail.text)) return;
-        expect(message).toMatch(isHarmful ? /^(session not|decryption fail)/ : /^session not established$/);
-        to.waiting.push(mail);
-        return;
-      }
-      expect(to.shown, 'a text arrives once').not.toContain(mail.text);
-      to.shown.add(mail.text);
-    };
-    const deliver = ({ to, mail, key }: (typeof inTransit)[number]) => {
-      if (mail) open(to, mail);
-      if (!key) return;
-      to.engine.group_accept_distribution(key);
-      for (const late of to.waiting.splice(0)) open(to, late);
-    };
-    const restart = (member: Member, sessions: string) => {
-      member.engine = createEngine(chance.bytes, member.seed);
-      member.engine.import_sessions(sessions);
-    };
-    const goBackInTime = (member: Member) => {
-      const { backup } = member;
-      member.backup = { sessions: member.engine.export_sessions(), shown: new Set(member.shown) };
-      if (!backup) return;
-      restart(member, backup.sessions);
-      member.shown = backup.shown;
-    };
-    const steps: ((member: Member) => void)[] = [
-      ...Array(4).fill(write),
-      ...Array(6).fill(() => {
-        if (!inTransit.length) return;
-        const item = inTransit.splice(chance.below(inTransit.length), 1)[0]!;
-        deliver(item);
-        delivered.push(item);
-      }),
-      () => delivered.length && deliver(chance.pick(delivered)),
-      (member) => toOthers(member, { key: member.engine.group_sender_distribution(GROUP) }),
-      (member) => {
-        // All members get each new key, as in the app.
-        rotations++;
-        toOthers(member, { key: member.engine.group_sender_distribution(GROUP) });
-        toOthers(member, { key: member.engine.group_advance_epoch(GROUP, rotations + 1) });
-      },
-      (member) => restart(member, member.engine.export_sessions()),
-      () => {
-        const { to, mail } = inTransit.find((item) => item.mail) ?? {};
-        if (!to || !mail) return;
-        const changed = changeOneCharacter(mail.ciphertext, chance);
-        expect(() => to.engine.group_decrypt(changed), changed).toThrow();
-      },
-    ];
-    if (isHarmful) steps.push(goBackInTime);
-    for (let n = 0; n < 80; n++) chance.pick(steps)(chance.pick(group));
+      const toOthers = (from: Member, item: { mail?: SentMessage; key?: string }) => {
+        for (const to of group) if (to !== from) inTransit.push({ to, ...item });
+      };
+      const write = (member: Member) => {
+        const text = `text ${++texts}`;
+        toOthers(member, { mail: { text, ciphertext: member.engine.group_encrypt(GROUP_ID, text) } });
+      };
+      const open = (to: Member, mail: SentMessage) => {
+        try {
+          expect(to.engine.group_decrypt(mail.ciphertext)).toBe(mail.text);
+        } catch (error) {
+          const { message } = error as Error;
+          if (to.shown.has(mail.text)) return;
+          expect(message).toMatch(isHarmful ? /^(session not|decryption fail)/ : /^session not established$/);
+          to.waiting.push(mail);
+          return;
+        }
+        expect(to.shown, 'a text arrives once').not.toContain(mail.text);
+        to.shown.add(mail.text);
+      };
+      const deliver = ({ to, mail, key }: (typeof inTransit)[number]) => {
+        if (mail) open(to, mail);
+        if (!key) return;
+        to.engine.group_accept_distribution(key);
+        for (const late of to.waiting.splice(0)) open(to, late);
+      };
+      const restart = (member: Member, sessions: string) => {
+        member.engine = createEngine(chance.bytes, member.seed);
+        member.engine.import_sessions(sessions);
+      };
+      const goBackInTime = (member: Member) => {
+        const { backup } = member;
+        member.backup = { sessions: member.engine.export_sessions(), shown: new Set(member.shown) };
+        if (!backup) return;
+        restart(member, backup.sessions);
+        member.shown = backup.shown;
+      };
+      const steps: ((member: Member) => void)[] = [
+        ...Array(4).fill(write),
+        ...Array(6).fill(() => {
+          if (!inTransit.length) return;
+          const item = inTransit.splice(chance.below(inTransit.length), 1)[0]!;
+          deliver(item);
+          delivered.push(item);
+        }),
+        () => delivered.length && deliver(chance.pick(delivered)),
+        (member) => toOthers(member, { key: member.engine.group_sender_distribution(GROUP_ID) }),
+        (member) => {
+          // All members get each new key, as in the app.
+          rotations++;
+          toOthers(member, { key: member.engine.group_sender_distribution(GROUP_ID) });
+          toOthers(member, { key: member.engine.group_advance_epoch(GROUP_ID, rotations + 1) });
+        },
+        (member) => restart(member, member.engine.export_sessions()),
+        () => {
+          const { to, mail } = inTransit.find((item) => item.mail) ?? {};
+          if (!to || !mail) return;
+          const changed = changeOneCharacter(mail.ciphertext, chance);
+          expect(() => to.engine.group_decrypt(changed), changed).toThrow();
+        },
+      ];
+      if (isHarmful) steps.push(goBackInTime);
+      for (let n = 0; n < 80; n++) chance.pick(steps)(chance.pick(group));
 
-    if (isHarmful) {
-      while (inTransit.length) deliver(inTransit.pop()!);
-      for (const member of group) {
-        member.waiting = [];
-        toOthers(member, { key: member.engine.group_advance_epoch(GROUP, rotations + 2) });
-        write(member);
+      if (isHarmful) {
+        while (inTransit.length) deliver(inTransit.pop()!);
+        for (const member of group) {
+          member.waiting = [];
+          toOthers(member, { key: member.engine.group_advance_epoch(GROUP_ID, rotations + 2) });
+          write(member);
+        }
       }
-    }
-    // Each member sends their key once more, as if somebody had asked for it.
-    for (const member of group) toOthers(member, { key: member.engine.group_sender_distribution(GROUP) });
-    while (inTransit.length) deliver(inTransit.splice(chance.below(inTransit.length), 1)[0]!);
-    expect(group.map(({ waiting }) => waiting)).toEqual([[], [], []]);
-  });
-});
+      // Each member sends their key once more, as if somebody had asked for it.
+      for (const member of group) toOthers(member, { key: member.engine.group_sender_distribution(GROUP_ID) });
+      while (inTransit.length) deliver(inTransit.splice(chance.below(inTransit.length), 1)[0]!);
+      expect(group.map(({ waiting }) => waiting)).toEqual([[], [], []]);
+    });
+  },
+);
 
 test('a group member cannot send messages or keys in the name of another member', () => {
   const { bytes } = createChance(3);
-  const [reader, author, forger] = SEEDS.map((seed) => createEngine(bytes, seed)) as [
+  const [reader, author, forger] = MEMBER_SEEDS.map((seed) => createEngine(bytes, seed)) as [
     CryptoEngine,
     CryptoEngine,
     CryptoEngine,
   ];
-  const distribution = author.group_sender_distribution(GROUP);
+  const distribution = author.group_sender_distribution(GROUP_ID);
   for (const member of [reader, forger]) member.group_accept_distribution(distribution);
-  const genuine = author.group_encrypt(GROUP, 'genuine');
+  const genuine = author.group_encrypt(GROUP_ID, 'genuine');
 
   // The forger has the author's message keys, but not the author's signing key.
   const own = createOwnKey(1, bytes);
-  const forgerMe = identityFromSeed(seedFromText(SEEDS[2]!));
+  const forgerMe = identityFromSeed(seedFromText(MEMBER_SEEDS[2]!));
   const me = { ...forgerMe, did: JSON.parse(genuine).sender_did };
   const { key, n } = parse(distributionCodec, distribution).chain;
   const stolen = { ...own, id: parse(distributionCodec, distribution).chain_id, next: { key, n } };
-  const { ciphertext } = sealForGroup(stolen, { group: GROUP, me, plaintext: 'forged' }, bytes);
+  const { ciphertext } = sealForGroup(stolen, { group: GROUP_ID, me, plaintext: 'forged' }, bytes);
   expect(() => reader.group_decrypt(print(groupCiphertextCodec, ciphertext))).toThrow('signature verification failed');
-  expect(() => reader.group_accept_distribution(print(distributionCodec, distributionOf(own, GROUP, me)))).toThrow(
+  expect(() => reader.group_accept_distribution(print(distributionCodec, distributionOf(own, GROUP_ID, me)))).toThrow(
     'signature verification failed',
   );
   expect(reader.group_decrypt(genuine)).toBe('genuine');
@@ -141,30 +145,30 @@ test('a group member cannot send messages or keys in the name of another member'
 
 test('a sender key that arrives late decrypts the last 200 messages and no older ones', () => {
   const { bytes } = createChance(4);
-  const [author, late] = SEEDS.map((seed) => createEngine(bytes, seed)) as [CryptoEngine, CryptoEngine];
-  const sent = Array.from({ length: 250 }, (_, n) => author.group_encrypt(GROUP, `text ${n}`));
-  late.group_accept_distribution(author.group_sender_distribution(GROUP));
+  const [author, late] = MEMBER_SEEDS.map((seed) => createEngine(bytes, seed)) as [CryptoEngine, CryptoEngine];
+  const sent = Array.from({ length: 250 }, (_, n) => author.group_encrypt(GROUP_ID, `text ${n}`));
+  late.group_accept_distribution(author.group_sender_distribution(GROUP_ID));
   expect(late.group_decrypt(sent[50]!)).toBe('text 50');
   expect(late.group_decrypt(sent[249]!)).toBe('text 249');
   expect(() => late.group_decrypt(sent[49]!)).toThrow('group key begins later');
   // A message that was already read counts as a duplicate, not as one that is too old for the key.
   expect(() => late.group_decrypt(sent[50]!)).toThrow('duplicate message rejected');
-  // Handing out the same key again does not let a message be read twice.
-  late.group_accept_distribution(author.group_sender_distribution(GROUP));
+  // After receiving the same key a second time, a member still cannot decrypt a message twice.
+  late.group_accept_distribution(author.group_sender_distribution(GROUP_ID));
   expect(() => late.group_decrypt(sent[249]!)).toThrow('duplicate message rejected');
 });
 
 test('a replaced sender key still decrypts its messages for 30 days, however many keys follow', () => {
   const DAY = 86_400_000;
   const { bytes } = createChance(6);
-  const author = createEngine(bytes, SEEDS[0]!);
+  const author = createEngine(bytes, MEMBER_SEEDS[0]!);
   let time = 0;
   const reader = createCryptoEngine({ random: bytes, now: () => time });
-  reader.import_private_key(SEEDS[1]!, '');
+  reader.import_private_key(MEMBER_SEEDS[1]!, '');
   let epoch = 1;
   const textOfNextKey = () => {
-    reader.group_accept_distribution(author.group_advance_epoch(GROUP, ++epoch));
-    return author.group_encrypt(GROUP, `text ${epoch}`);
+    reader.group_accept_distribution(author.group_advance_epoch(GROUP_ID, ++epoch));
+    return author.group_encrypt(GROUP_ID, `text ${epoch}`);
   };
   const opened = (texts: readonly string[]) =>
     texts.map((text) => {
@@ -181,7 +185,7 @@ test('a replaced sender key still decrypts its messages for 30 days, however man
   expect(opened(first.slice(0, 20))).toEqual(Array(20).fill(true));
   time = 31 * DAY;
   const last = Array.from({ length: 4 }, textOfNextKey);
-  // The last of the first 40 keys was in use until two days ago.
+  // Of keys 21 to 40, only the last one still works: it was in use until two days ago.
   expect(opened([...first.slice(20), ...last])).toEqual([...Array(19).fill(false), ...Array(5).fill(true)]);
   // At most 100 sender keys of one member are kept.
   const flood = Array.from({ length: 150 }, textOfNextKey);
@@ -190,25 +194,25 @@ test('a replaced sender key still decrypts its messages for 30 days, however man
 
 test('a stranger who sends keys for hundreds of groups only displaces their own keys', () => {
   const { bytes } = createChance(5);
-  const [reader, stranger, friend] = SEEDS.map((seed) => createEngine(bytes, seed)) as [
+  const [reader, stranger, friend] = MEMBER_SEEDS.map((seed) => createEngine(bytes, seed)) as [
     CryptoEngine,
     CryptoEngine,
     CryptoEngine,
   ];
-  reader.group_accept_distribution(friend.group_sender_distribution(GROUP));
+  reader.group_accept_distribution(friend.group_sender_distribution(GROUP_ID));
   const groups = Array.from({ length: 210 }, (_, n) => `did:quor:group:${n}`);
   for (const group of groups) reader.group_accept_distribution(stranger.group_sender_distribution(group));
   expect(Object.keys(JSON.parse(reader.export_sessions()).sessions)).toHaveLength(201);
-  expect(reader.group_decrypt(friend.group_encrypt(GROUP, 'still here'))).toBe('still here');
+  expect(reader.group_decrypt(friend.group_encrypt(GROUP_ID, 'still here'))).toBe('still here');
   expect(reader.group_decrypt(stranger.group_encrypt(groups.at(-1)!, 'the newest too'))).toBe('the newest too');
 });
 
 test('all sender keys of one member together keep at most 1,000 keys of skipped messages', () => {
   const { bytes } = createChance(6);
-  const [reader, author] = SEEDS.map((seed) => createEngine(bytes, seed)) as [CryptoEngine, CryptoEngine];
+  const [reader, author] = MEMBER_SEEDS.map((seed) => createEngine(bytes, seed)) as [CryptoEngine, CryptoEngine];
   const overtaken = Array.from({ length: 6 }, (_, epoch) => {
-    reader.group_accept_distribution(author.group_advance_epoch(GROUP, epoch + 1));
-    const texts = Array.from({ length: 300 }, (_, n) => author.group_encrypt(GROUP, `${n}`));
+    reader.group_accept_distribution(author.group_advance_epoch(GROUP_ID, epoch + 1));
+    const texts = Array.from({ length: 300 }, (_, n) => author.group_encrypt(GROUP_ID, `${n}`));
     reader.group_decrypt(texts.pop()!);
     return texts;
   });

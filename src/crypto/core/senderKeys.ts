@@ -30,18 +30,23 @@ import { equal, keyPair, open, type RandomBytes, seal } from './primitives';
 
 /** A message may wait in a mailbox for 30 days, so it can arrive after many newer sender keys. */
 const REPLACED_SENDER_KEY_LIFETIME_MS = 30 * 86_400_000;
-/** A group member's latest 5 sender keys are always kept, and never more than 100. */
+/** How many sender keys of one group member are kept: the latest 5 however old they are, and never more than 100. */
 const [MIN_KEPT_SENDER_KEYS, MAX_KEPT_SENDER_KEYS] = [5, 100];
-const MAX_REMEMBERED_MESSAGE_IDS = 32;
-/** A sender key also opens this many messages from before it was handed out, for members who missed it. */
-const EARLIER_MESSAGES_A_KEY_OPENS = 200;
+const MAX_REMEMBERED_MESSAGE_IDS_PER_SENDER_KEY = 32;
+/**
+ * A member who receives a sender key can also decrypt this many messages that were sent before the key was handed out.
+ */
+const MAX_EARLIER_MESSAGES_PER_SENDER_KEY = 200;
 
 export const ownKeyCodec = record({
   id: bytes(16),
   epoch: count,
   signing: keyPair,
   next: chainCodec,
-  /** The chain's state up to 200 messages ago, which is what other members get. */
+  /**
+   * An older state of the chain, up to 200 messages back. Other members get this one, so that they can also decrypt the
+   * latest messages.
+   */
   shared: chainCodec,
 });
 export type OwnKey = Value<typeof ownKeyCodec>;
@@ -55,7 +60,7 @@ export const memberKeysCodec = list(
     chain: chainCodec,
     skipped: list(skippedCodec),
     opened: openedCodec,
-    /** When a newer sender key arrived. Null again if this one decrypted a message since. */
+    /** When a newer sender key of this member arrived. Null again if this key has decrypted a message since then. */
     replacedAt: optional(count),
   }),
 );
@@ -157,7 +162,7 @@ export function sealForGroup(
     framedHead('halvex/sk/aad/1', head),
     utf8(plaintext),
   );
-  const shared = next.n - own.shared.n > EARLIER_MESSAGES_A_KEY_OPENS ? nextOf(own.shared) : own.shared;
+  const shared = next.n - own.shared.n > MAX_EARLIER_MESSAGES_PER_SENDER_KEY ? nextOf(own.shared) : own.shared;
   return {
     own: { ...own, next, shared },
     ciphertext: { ...head, ct, signature: sign(own.signing, framedHead(GROUP_MESSAGE_SIGNATURE_LABEL, head, ct)) },
@@ -174,7 +179,7 @@ export function openFromGroup(known: MemberKeys, message: GroupCiphertext): { kn
   if (!verifies(message.signature, framedHead(GROUP_MESSAGE_SIGNATURE_LABEL, message, message.ct), key.signer))
     throw new CryptoError('signature verification failed');
   if (message.n < key.first) throw new CryptoError('group key begins later');
-  const opened = addOpened(key.opened, message.id, MAX_REMEMBERED_MESSAGE_IDS);
+  const opened = addOpened(key.opened, message.id, MAX_REMEMBERED_MESSAGE_IDS_PER_SENDER_KEY);
 
   const { messageKey, ...rest } = takeKey(key.chain, key.skipped, message.n, key.id);
   const box = keyAndNonceOf(messageKey, message.id, GROUP_MESSAGE_KEY_LABEL);
@@ -184,8 +189,8 @@ export function openFromGroup(known: MemberKeys, message: GroupCiphertext): { kn
 }
 
 /**
- * Limits the skipped keys of one sender in one group, for all their sender keys together, because a member can make any
- * number of these.
+ * Limits the skipped keys of one sender in one group. The limit is for all their sender keys together, because a member
+ * can make any number of sender keys.
  */
 function limitSkippedKeys(known: MemberKeys): MemberKeys {
   const all = known.flatMap(({ skipped }) => skipped);

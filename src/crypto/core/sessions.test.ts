@@ -3,7 +3,7 @@ import { type CryptoEngine, createCryptoEngine, join_sessions } from './CryptoEn
 import { type Chance, changeOneCharacter, createChance, runSchedules } from './testing/chance';
 import './testing/ready';
 
-const HOUR = 3_600_000;
+const HOUR_MS = 3_600_000;
 
 /** One person's device, with the parts of the app that surround the crypto core. */
 type Side = {
@@ -86,7 +86,7 @@ function createWorld(chance: Chance) {
       else expect(message).toMatch(/^(session not established|decryption failure or authentication tag mismatch)$/);
       if (wasShown) return;
       failures.push(`${text}: ${message}`);
-      if (time - to.resetAt < HOUR) return;
+      if (time - to.resetAt < HOUR_MS) return;
       to.resetAt = time;
       send(to, true);
       return;
@@ -140,7 +140,7 @@ const usual: Record<string, Step> = {
   rotate({ publish, wait }, side) {
     side.engine.rotate_signed_prekey();
     publish(side);
-    wait(HOUR);
+    wait(HOUR_MS);
   },
   tamper({ inTransit }, _, chance) {
     if (!inTransit.length) return;
@@ -171,12 +171,12 @@ const harmful: Record<string, Step> = {
   },
 };
 
-/** Checks that both devices soon agree on one session without handshakes, if their messages do not cross. */
+/** Checks that both devices soon use the same session and stop sending handshakes, if their messages do not cross. */
 function expectToSettle({ sides, inTransit, deliver, take, send, wait, failures }: World) {
   let calm = 0;
   for (let round = 0; calm < 3; round++) {
     expect(round, failures.join('\n')).toBeLessThan(20);
-    wait(HOUR);
+    wait(HOUR_MS);
     const before = failures.length;
     const sent = [sides[round % 2]!, sides[(round + 1) % 2]!].map((side) => {
       const { envelope } = send(side);

@@ -31,8 +31,8 @@ import { headerCodec, keyToOpen, nextToSend, ratchetCodec, ratchetOfA, ratchetOf
 
 const MESSAGE_KEY_LABEL = 'halvex/dr/msg/1';
 const MAX_SESSIONS_PER_PEER = 12;
-const MAX_REMEMBERED_MESSAGE_IDS = 256;
-const MAX_UNANSWERED_MESSAGES = 10;
+const MAX_REMEMBERED_MESSAGE_IDS_PER_PEER = 256;
+const MAX_UNANSWERED_MESSAGES_PER_SESSION = 10;
 /** Closed sessions are kept for 30 days, because an envelope may wait that long in a mailbox. */
 const CLOSED_SESSION_LIFETIME_MS = 30 * 86_400_000;
 
@@ -69,9 +69,9 @@ export const envelopeCodec = record({
 export type Envelope = Value<typeof envelopeCodec>;
 
 /**
- * The session for new messages. A session moves to the end of the list when it begins and when it decrypts a message,
- * so this is one that the peer is known to have, if there is any. So both sides settle on one session after the next
- * message that does not cross another one.
+ * The session that encrypts new messages: the last open one in the list. A session moves to the end of the list when it
+ * begins and when it decrypts a message, so the last one is a session that the peer has, if there is any. Both sides
+ * agree on one session as soon as a message does not cross another one.
  */
 const sessionToSendOn = (peer: Peer): Session | undefined => peer.sessions.findLast((entry) => entry.closedAt === null);
 export const hasSession = (peer: Peer): boolean => sessionToSendOn(peer) !== undefined;
@@ -88,7 +88,7 @@ export const closeSessions = (peer: Peer, nowMs: number): Peer => ({
  */
 function isStuck(peer: Peer): boolean {
   const ratchet = sessionToSendOn(peer)?.ratchet;
-  return ratchet?.own != null && (ratchet.sending?.n ?? 0) >= MAX_UNANSWERED_MESSAGES;
+  return ratchet?.own != null && (ratchet.sending?.n ?? 0) >= MAX_UNANSWERED_MESSAGES_PER_SESSION;
 }
 
 /** Deletes expired sessions. Null if none is left. */
@@ -163,7 +163,7 @@ export function openMessage(
   prekeys: () => Prekeys,
   nowMs: number,
 ): Opened {
-  const opened = addOpened(peer.opened, envelope.id, MAX_REMEMBERED_MESSAGE_IDS);
+  const opened = addOpened(peer.opened, envelope.id, MAX_REMEMBERED_MESSAGE_IDS_PER_PEER);
   const known = peer.sessions.find(({ transcript }) => equal(tagOf(transcript), envelope.s));
   const { current, accepted } = known ? { current: known, accepted: null } : acceptSession(envelope, me, prekeys());
   const { ratchet, messageKey } = keyToOpen(current.ratchet, envelope.h);

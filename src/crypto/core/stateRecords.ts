@@ -13,12 +13,12 @@ const codecs: { [K in Kind]: Codec<Kinds[K]> } = { peer: peerCodec, own: ownKeyC
 /** A record in memory. Its name consists of its kind and its key. `text` is its JSON, made when it is first needed. */
 type Entry = { kind: Kind; value: Kinds[Kind]; text?: string };
 
-const STORED_STATE_VERSION = 1;
+const CRYPTO_STATE_FORMAT_VERSION = 1;
 
 export function joinRecords(records: Iterable<readonly [name: string, text: string]>): string {
   let members = '';
   for (const [name, text] of records) members += `${members && ','}${JSON.stringify(name)}:${text}`;
-  return `{"version":${STORED_STATE_VERSION},"sessions":{${members}}}`;
+  return `{"version":${CRYPTO_STATE_FORMAT_VERSION},"sessions":{${members}}}`;
 }
 
 function readEntry(name: string, json: unknown): Entry | null {
@@ -60,7 +60,7 @@ export function createStateRecords() {
       const state = parseJson(text) as { version?: unknown; sessions?: unknown } | null;
       const sessions = state?.sessions;
       if (
-        (state?.version ?? STORED_STATE_VERSION) !== STORED_STATE_VERSION ||
+        (state?.version ?? CRYPTO_STATE_FORMAT_VERSION) !== CRYPTO_STATE_FORMAT_VERSION ||
         typeof sessions !== 'object' ||
         !sessions
       )

@@ -1,6 +1,6 @@
 import { CryptoError } from '../CryptoError';
 
-/** Replaces every error that is no `CryptoError`, because texts of libraries and browsers may quote keys or plaintext. */
+/** Replaces all errors except `CryptoError`, because texts of libraries and browsers may quote keys or plaintext. */
 export function withSafeErrors<T extends Record<string, (...args: never[]) => unknown>>(operations: T): T {
   const safeError = (error: unknown) => (error instanceof CryptoError ? error : new CryptoError('encryption failure'));
   const guard =

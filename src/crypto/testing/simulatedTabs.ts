@@ -62,7 +62,7 @@ export function createWorld(seed: number, startMs = 1_700_000_000_000) {
     deriveKey: counted(subtle.deriveKey.bind(subtle)),
   } as unknown as Subtle;
 
-  /** Waits until everything has run that needs no simulated time. */
+  /** Waits until all code has run that does not wait for the simulated clock. */
   async function settle(): Promise<void> {
     do await new Promise((resolve) => setImmediate(resolve));
     while (ciphering);
@@ -161,7 +161,10 @@ export function createBrowser(
 
     const clock: Clock = { now: world.now, after: (ms, run) => soon(run, ms) };
 
-    /** A storage operation takes effect at one moment and answers later, so the tab may be closed in between. */
+    /**
+     * Simulates a storage operation. Its effect and its answer come at different moments, so the tab may be closed in
+     * between.
+     */
     const stored = <A extends unknown[], R>(operation: (...args: A) => Promise<R>) =>
       function inStorage(...args: A): Promise<R> {
         return new Promise((resolve, reject) => {

@@ -42,7 +42,10 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
   let signing: { key: Uint8Array; pubKeyHex: string } | null = null;
   let channel: BroadcastChannel | undefined;
   let timers: ReturnType<typeof setInterval>[] = [];
-  /** Counts starts and stops, so that a start does not open a channel if it was stopped while it was still loading the cryptography. */
+  /**
+   * Increased by each start and stop. After loading the cryptography, a start compares this number, and opens no channel if it was stopped
+   * in the meantime.
+   */
   let run = 0;
 
   const getDiscoveredPeers = (): LanPeer[] => [...peers.values()];
@@ -154,7 +157,7 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
       ];
     },
 
-    /** Calls the listener at once with the devices that are there now, and again when the list changes. */
+    /** Calls the listener at once with a list of the devices that were found so far, and again when this list changes. */
     onPeersChanged(listener: (peers: readonly LanPeer[]) => void): () => void {
       peersListeners.add(listener);
       listener(getDiscoveredPeers());

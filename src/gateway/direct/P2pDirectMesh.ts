@@ -16,12 +16,12 @@ import type { LanMeshDiscovery } from './LanMeshDiscovery';
 export const P2P_HEARTBEAT_INTERVAL_MS = 15_000;
 export const P2P_SESSION_IDLE_MS = 45_000;
 /** A direct connection that carries nothing for this long is closed, because each one costs the gateway two signals per heartbeat. */
-const CLOSE_UNUSED_CONNECTION_AFTER_MS = 60_000;
+const CLOSE_UNUSED_DIRECT_CONNECTION_AFTER_MS = 60_000;
 /**
- * The shortest time between two attempts to connect to the same person. If there is no direct way between two devices, the next attempt
- * fails, too.
+ * The shortest time between two attempts to connect to the same person. If their devices cannot reach each other directly, the next attempt
+ * usually fails, too.
  */
-const MIN_TIME_BETWEEN_ATTEMPTS_MS = 30_000;
+const MIN_TIME_BETWEEN_CONNECTION_ATTEMPTS_MS = 30_000;
 
 type Deps = {
   /** Returns false if the signal could not be sent. Signals must arrive in the order of the calls. */
@@ -65,7 +65,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
       ...{ peerDid, sessionId, isInitiator, now },
       connect: async () => deps.createPeerConnection(await deps.getIceServers()),
       signal: (action, fields) => {
-        // The receiver ignores `timestamp`, and ICE candidates are sent without it.
+        // The receiver ignores `timestamp`. Signals with ICE candidates have none.
         const timestamp = action === 'ice' ? undefined : now();
         return dispatchSignal(peerDid, encodeP2pDirectControl({ action, sessionId, timestamp, ...fields }));
       },
@@ -73,7 +73,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
         for (const handle of [...textHandlers]) handle(peerDid, text);
       },
       onStatus(status, before) {
-        // Do not remove a newer connection with the same person.
+        // The connection that has ended may already have been replaced by a newer one with the same person, which must stay.
         if (status === 'closed' && sessions.get(peerDid) === session) sessions.delete(peerDid);
         if (!sessions.size) stopHeartbeat();
         if (status === 'connected' || before === 'connected')
@@ -88,7 +88,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
   function beat() {
     for (const session of [...sessions.values()]) {
       const isSilent = now() - session.lastSeen() > P2P_SESSION_IDLE_MS;
-      if (isSilent || now() - session.usedAt() > CLOSE_UNUSED_CONNECTION_AFTER_MS) session.close();
+      if (isSilent || now() - session.usedAt() > CLOSE_UNUSED_DIRECT_CONNECTION_AFTER_MS) session.close();
       else if (session.status() === 'connected') void session.signal('ping');
     }
   }
@@ -133,7 +133,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
       const did = normalizeDid(peerDid);
       const status = sessions.get(did)?.status();
       if (status === 'connecting' || status === 'connected' || !isLinkWanted(did)) return;
-      if (now() - (triedAt.get(did) ?? Number.NEGATIVE_INFINITY) < MIN_TIME_BETWEEN_ATTEMPTS_MS) return;
+      if (now() - (triedAt.get(did) ?? Number.NEGATIVE_INFINITY) < MIN_TIME_BETWEEN_CONNECTION_ATTEMPTS_MS) return;
       triedAt.set(did, now());
       await startSession(did, `p2p_${now()}_${randomHex(6)}`, true).offer();
     },

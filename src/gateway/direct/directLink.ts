@@ -3,20 +3,18 @@ import type { Did } from '../../foundation/records';
 
 export type DirectLinks = {
   /**
-   * Starts a direct connection to this person's device. Does nothing if there already is one, if none is wanted, or if the last attempt
-   * failed a moment ago, so it can be called before every send. Resolves when the offer was sent. `onLinkChange` reports when the
-   * connection can be used.
+   * Starts a direct connection to this person's device. Does nothing if there already is one, if it would not be useful (see
+   * `IsLinkWanted`), or if the last attempt failed a moment ago, so it can be called before every send. Resolves when the offer was sent.
+   * `onLinkChange` reports when the connection can be used.
    */
   ensureDirectConnection(did: Did): Promise<void>;
   isDirectConnected(did: Did): boolean;
   /**
-   * Returns false if the text must go another way: there is no direct connection, too much is waiting on it, or the text is too long for
-   * the other browser.
+   * Returns false if the text must be sent in another way: there is no direct connection, its send buffer is full, or the text is too long
+   * for the other browser.
    */
   sendDirect(did: Did, text: string): boolean;
-  /**
-   * Like `sendDirect`, but waits while too much else is being sent. Texts can be lost if the connection breaks while they are on their way.
-   */
+  /** Like `sendDirect`, but waits while the send buffer is full. Texts can be lost if the connection breaks while they are on their way. */
   sendWhenRoom(did: Did, text: string): Promise<boolean>;
   /** Called for each text that arrives over a direct connection. */
   onInboundMessage(handler: (did: Did, text: string) => void): () => void;

@@ -6,8 +6,8 @@ import { createRemoteEnd } from '../peerConnection';
 
 export const P2P_MESH_CHANNEL_LABEL = 'quor_p2p_mesh_v1';
 export const P2P_MAX_BUFFERED_BYTES = 1_048_576;
-/** Waiting texts are sent when less than this is left in the buffer, so that the connection is never idle meanwhile. */
-const RESUME_SENDING_BELOW_BYTES = P2P_MAX_BUFFERED_BYTES / 2;
+/** Waiting texts are sent as soon as the send buffer holds less than this, so that it never runs empty meanwhile. */
+const RESUME_SENDING_BELOW_BUFFERED_BYTES = P2P_MAX_BUFFERED_BYTES / 2;
 /** The error code of a connection that the other side has closed normally (RFC 4960, 3.3.10.12). */
 const SCTP_CLOSED_NORMALLY = 12;
 
@@ -35,7 +35,7 @@ export function createDirectSession(options: Options) {
   let usedAt = now();
   let pc: RTCPeerConnection | undefined;
   let channel: RTCDataChannel | undefined;
-  /** Functions that continue the sends that wait for room. They also run when the connection ends. */
+  /** Callbacks of texts that wait for space in the send buffer. They also run when the connection ends. */
   const waiting: (() => void)[] = [];
   const wake = () => {
     for (const go of waiting.splice(0)) go();
@@ -84,7 +84,7 @@ export function createDirectSession(options: Options) {
       lastSeen = usedAt = now();
       if (typeof data === 'string') options.onText(data);
     };
-    channel.bufferedAmountLowThreshold = RESUME_SENDING_BELOW_BYTES;
+    channel.bufferedAmountLowThreshold = RESUME_SENDING_BELOW_BUFFERED_BYTES;
     channel.onbufferedamountlow = wake;
     channel.onclose = close;
     channel.onerror = ({ error }) => {
@@ -109,7 +109,7 @@ export function createDirectSession(options: Options) {
   /** Runs one step of the connection's setup. If the step throws or returns false, the connection is closed. */
   async function step(name: string, run: (ends: Awaited<typeof opening>) => Promise<unknown>) {
     try {
-      // Also wait for the end of the connection, because browsers never answer a request on a closed one.
+      // Also stop waiting when the connection ends, because browsers never answer a request on a closed connection.
       if ((await Promise.race([run(await opening), ended])) === false) close();
     } catch (error) {
       if (status !== 'closed') console.warn(`[P2pDirectMesh] Failed to ${name} ${peerDid}`, error);

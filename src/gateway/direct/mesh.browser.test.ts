@@ -92,7 +92,7 @@ test('two devices connect directly even if ICE candidates arrive before the answ
   expect([a.mesh.sessions.size, b.mesh.sessions.size, b.states.at(-1)]).toEqual([0, 0, false]);
 });
 
-test('when a direct connection is full, texts that can wait are all sent, and others are refused', async () => {
+test('when the send buffer of a direct connection is full, texts that can wait are sent later, and all others are refused', async () => {
   const people = createPeople();
   const [a, b] = [people.join(ada), people.join(ben)];
   await a.mesh.ensureDirectConnection(ben);
@@ -141,7 +141,7 @@ test('a new direct connection replaces the former one, and stays open when the f
   expect(b.mesh.isDirectConnected(ada)).toBe(true);
 });
 
-test('an offer for a direct connection gets no answer from a person who shares nothing', async () => {
+test('an offer for a direct connection gets no answer from a person who is not sharing a file', async () => {
   const people = createPeople((own) => own === ada);
   const [a, b] = [people.join(ada), people.join(ben)];
   await a.mesh.ensureDirectConnection(ben);
@@ -190,7 +190,7 @@ test('if the offer for a direct connection cannot be sent, the next attempt has 
   await linked([a.mesh, ben], [b.mesh, ada]);
 });
 
-test('incomplete signals of another person cause no error', () => {
+test('incomplete signals about a direct connection cause no error', () => {
   const { mesh } = createPeople().join(ada);
   for (const action of ['offer', 'answer', 'ice', 'ping', 'close'] as const) {
     const signal = parseControlMessage(encodeP2pDirectControl({ action, sessionId: 'p2p_1' }));

@@ -2,7 +2,7 @@
 import { onTestFinished } from 'vitest';
 
 const certificateLine = /^a=fingerprint:.*$/gm;
-/** The line of a session description that names the writer's certificate. */
+/** The line of a session description that names its sender's certificate. */
 const certificateIn = (sdp: string): string => sdp.match(certificateLine)![0].trim();
 
 /**

@@ -1,6 +1,6 @@
 import type { LocalTag, PeerTag } from './controlTags';
 
-/** Every control message begins with this. */
+/** Every control message begins with this prefix. */
 export const CONTROL_PREFIX = '__hv:ctrl:v1:';
 
 /** The JSON of a control message. The kind `k` comes first; undefined fields are left out. */

@@ -49,8 +49,8 @@ export function parseCallLog(fields: Fields): ({ kind: 'call_log' } & CallLog) |
 
 const SESSION_NOTICES = ['peer', 'auto', 'manual', 'elsewhere', 'soft', 'hard'] as const;
 /**
- * Who renewed the encrypted session. "elsewhere" means that the message can only be decrypted on another device of the
- * user. "soft" and "hard" may be in stored chats, but are not written any more.
+ * Who renewed the encrypted session. "elsewhere" does not name anybody: the message can only be decrypted on another device of the user.
+ * "soft" and "hard" may be in stored chats, but are not written any more.
  */
 export type SessionNotice = (typeof SESSION_NOTICES)[number];
 

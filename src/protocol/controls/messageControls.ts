@@ -21,7 +21,10 @@ import { encodeControl } from './encodeControl';
 export const MAX_EDIT_LENGTH = 4_000;
 const MAX_EMOJI_LENGTH = 16;
 
-/** A gap: messages of one writer that never arrived. Their ids are greater than `after` and at most `last`. */
+/**
+ * A range of message ids in which messages of one writer are missing, because they never arrived. The ids are greater than `after` and at
+ * most `last`.
+ */
 export type Gap = readonly [after: MessageId, last: MessageId];
 
 export const isInGap = (gaps: readonly Gap[] | undefined, id: MessageId): boolean =>
@@ -32,14 +35,14 @@ export function readGap(value: unknown): Gap | null {
   return after === undefined || last === undefined ? null : [after, last];
 }
 
-/** The most gaps or message ids that a receipt can list. */
-const MAX_GAPS_PER_RECEIPT = 100;
+/** The most ranges or message ids in one list of a receipt. */
+const MAX_LIST_ENTRIES_PER_RECEIPT = 100;
 const encodeMissing = (gaps: readonly Gap[]) => ({ m: gaps.length ? gaps : undefined });
-const readMissing = ({ m }: Fields): Gap[] | undefined => readList(m, MAX_GAPS_PER_RECEIPT, readGap);
+const readMissing = ({ m }: Fields): Gap[] | undefined => readList(m, MAX_LIST_ENTRIES_PER_RECEIPT, readGap);
 
 /**
- * Messages that a receipt does not cover. `missing`: messages that never arrived. `unseen`: the latest messages that
- * arrived while their writer was blocked. `stretches`: ranges with older ones of these, and with messages that arrived
+ * Messages that a read receipt does not cover. `missing`: messages that never arrived. `unseen`: ids of the latest messages that arrived
+ * while their writer was blocked. `stretches`: id ranges of older messages that arrived during a block, and of messages that arrived only
  * after later ones had been read.
  */
 export type ReceiptExceptions = { missing?: readonly Gap[]; unseen?: readonly MessageId[]; stretches?: readonly Gap[] };
@@ -63,10 +66,10 @@ export function parseReceipt(
 ): ({ kind: 'receipt'; upTo: MessageId; groupId?: GroupId } & ReceiptExceptions) | null {
   const upTo = readTime(fields.upTo);
   if (upTo === undefined) return null;
-  const unseen = readList(fields.u, MAX_GAPS_PER_RECEIPT, readTime);
+  const unseen = readList(fields.u, MAX_LIST_ENTRIES_PER_RECEIPT, readTime);
   const groupId = readGroupId(fields.gid);
   if (readTrimmed(fields.gid) && !groupId) return null;
-  const stretches = readList(fields.n, MAX_GAPS_PER_RECEIPT, readGap);
+  const stretches = readList(fields.n, MAX_LIST_ENTRIES_PER_RECEIPT, readGap);
   return { kind: 'receipt', upTo, groupId, missing: readMissing(fields), unseen, stretches };
 }
 
@@ -79,8 +82,8 @@ export function parseDelivered(fields: Fields): { kind: 'delivered'; upTo: Messa
 }
 
 /**
- * The answer to the gaps in a receipt: the writer's app cannot send more messages for them. `lost` is the last message
- * that should exist but is lost.
+ * Answers a receipt that reports missing messages: the writer's app cannot send any more messages for these id ranges. `lost` is the latest
+ * message that was sent once, but that the writer's app does not have any more.
  */
 export const encodeGapClosedControl = (gaps: readonly Gap[], groupId?: GroupId, lost?: MessageId): string =>
   encodeControl('gap_closed', { ...encodeMissing(gaps), gid: groupId || undefined, l: lost });
@@ -128,8 +131,8 @@ export function parseExpire(fields: Fields): { kind: 'expire'; ttlSec: number; s
 }
 
 /**
- * Writes the user's profile with the protocol version of this app as `v`. So the signal changes with each such update:
- * friends get it again and answer with their own profile.
+ * Writes the user's profile. `v` is the protocol version of this app. So after an update with a newer version, the signal differs from the
+ * last one, and the profile is sent to friends again. Their apps answer with their own profile.
  */
 export const encodeProfileControl = (nickname: string, avatar?: MediaDescriptor | null): string =>
   encodeControl('profile', {

@@ -8,7 +8,7 @@ import { parsePayload } from './parseGroupPayload';
 
 const [ANN, BOB, CAL, DAN] = [1, 2, 3, 4].map((n): Did => `did:quor:${String(n).repeat(32)}`) as [Did, Did, Did, Did];
 const LAB_GROUP_ID = groupIdOf(ANN, 'r');
-const MINUTE = 60_000;
+const MINUTE_MS = 60_000;
 
 type Made = [minute: number, by: Did, change: GroupChange];
 
@@ -20,7 +20,7 @@ function logOf(members: readonly Did[], ...made: readonly Made[]): LoggedGroup {
     const next = {
       seq: log.seq + 1,
       by: { did },
-      at: minute * MINUTE,
+      at: minute * MINUTE_MS,
       change,
       number: (getEntry(log.numbers, did) ?? 0) + 1,
     };
@@ -28,7 +28,7 @@ function logOf(members: readonly Did[], ...made: readonly Made[]): LoggedGroup {
   }, emptyLog);
 }
 
-const mute = (did: Did, until: number): GroupChange => ({ kind: 'mute', did, name: '', expiresAt: until * MINUTE });
+const mute = (did: Did, until: number): GroupChange => ({ kind: 'mute', did, name: '', expiresAt: until * MINUTE_MS });
 
 test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent: readonly number[] }]>([
   [
@@ -70,7 +70,7 @@ test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent
   ],
 ])('a message of a muted member counts only outside the mute: %s', (_, made, { did, heard, silent }) => {
   const log = logOf([BOB, CAL, DAN], ...made);
-  const isHeard = (minute: number) => !wasMuted(log, did, minute * MINUTE);
+  const isHeard = (minute: number) => !wasMuted(log, did, minute * MINUTE_MS);
   expect(heard.filter((minute) => !isHeard(minute))).toEqual([]);
   expect(silent.filter(isHeard)).toEqual([]);
 });
@@ -88,10 +88,10 @@ test.each<[string, GroupChange]>([
   const log = logOf([BOB, CAL, DAN], ...muted, goes, [30, ANN, back]);
   expect(log.record?.members).toContain(CAL);
   expect(log.record?.mutedMembers).toEqual({ [CAL]: 0 });
-  expect([15, 40].map((minute) => wasMuted(log, CAL, minute * MINUTE))).toEqual([true, true]);
+  expect([15, 40].map((minute) => wasMuted(log, CAL, minute * MINUTE_MS))).toEqual([true, true]);
 });
 
-test('removing a member also removes people whom they added late, but not members whom those had added before', () => {
+test('removing a member also removes people whom that member added without the remover’s knowledge, but nobody else', () => {
   const add = (did: Did): GroupChange => ({ kind: 'add', dids: [did], names: [''] });
   const log = logOf(
     [BOB, CAL],
@@ -116,7 +116,7 @@ test('notices also name people who leave or come back because another member was
   const { verdict } = applyCommit(LAB_GROUP_ID, log, {
     seq: 5,
     by: { did: ANN, name: 'Ann' },
-    at: 4 * MINUTE,
+    at: 4 * MINUTE_MS,
     change,
     number: 3,
   });
@@ -134,7 +134,7 @@ describe('undoing the actions of a removed member gives nobody new rights', () =
   const kick = (did: Did, knows?: Did[]): GroupChange => ({ kind: 'kick', did, name: '', known: knows });
   const founded: Made = [1, ANN, admins(CAL)];
 
-  test('a member who comes back because their removal was undone is listed once', () => {
+  test('if a removal is undone, the removed member is listed only once', () => {
     const log = logOf([BOB, CAL], founded, [2, CAL, kick(BOB)], [3, ANN, kick(CAL, [ANN, BOB, BOB])]);
     expect(log.record?.members).toEqual([ANN, BOB]);
   });
@@ -148,17 +148,17 @@ describe('undoing the actions of a removed member gives nobody new rights', () =
     expect(log.record?.members).toEqual([ANN, DAN]);
   });
 
-  test('a commit that had no effect cannot make somebody an admin later', () => {
+  test('a commit that had no effect cannot be sent again later to make somebody an admin', () => {
     const vain = (count: number) => Array.from({ length: count }, (): Made => [3, ANN, admins()]);
     for (const count of [1, 30]) {
       const again: GroupChange = { kind: 'add', dids: [CAL], names: [''] };
       const log = logOf([BOB, CAL], founded, founded, [2, CAL, { kind: 'leave' }], [2, BOB, again], ...vain(count));
-      const next = { seq: log.seq + 1, by: { did: ANN }, at: 9 * MINUTE, change: admins(CAL), number: 3 };
+      const next = { seq: log.seq + 1, by: { did: ANN }, at: 9 * MINUTE_MS, change: admins(CAL), number: 3 };
       expect(applyCommit(LAB_GROUP_ID, log, next).verdict).toBe('refused');
     }
   });
 
-  test('filling the group does not keep a wrongly removed member out', () => {
+  test('a removed admin cannot keep a wrongly removed member out by filling the group', () => {
     const many = Array.from({ length: 198 }, (_, i): Did => `did:quor:${String(i).padStart(32, 'a')}`);
     const [victim] = many as [Did];
     const fill: GroupChange = { kind: 'add', dids: [DAN], names: [''] };

@@ -26,15 +26,15 @@ export type LoggedGroup = {
   seq: number;
   /** The highest commit number of each member. */
   numbers: ImmutableMap<number>;
-  /** People who left or were removed, with the commit that did it. */
+  /** People who left or were removed, each with the commit that ended their membership. */
   went: ImmutableMap<Departure>;
   /** Present and former mutes of members. The entry `ALL_MEMBERS` is for muting all members except the owner. */
   mutes: ImmutableMap<Mute>;
-  /** Former owners, with the time at which each one handed the group on. Nobody could mute them while they owned it. */
+  /** Former owners, each with the time at which another member became the owner. Until then, nobody could mute them. */
   owned: ImmutableMap<number>;
   /** For each member, the person who added them. */
   added: ImmutableMap<Did>;
-  /** Earlier changes that took away membership or rights, for each sender and kind of change. */
+  /** Earlier changes that took away membership or rights. There is one entry for each sender and kind of change. */
   lastWords: ImmutableMap<PastRevocations>;
 };
 
@@ -53,7 +53,10 @@ export const emptyLog: LoggedGroup = {
   lastWords: EMPTY_MAP,
 };
 
-/** The next commit to apply. Without a valid signature, `change` and `number` are missing, and the commit only counts as read. */
+/**
+ * The next commit to apply. If its signature is invalid, `change` and `number` are missing, and the commit changes nothing but counts as
+ * read.
+ */
 export type NextCommit = { seq: number; by: Actor; at: Time; change?: GroupChange; number?: number };
 
 /** The result of a commit. `more` has notices about further people who left or came back because of it. */
@@ -116,7 +119,7 @@ export function applyCommit(
 type MembershipChanges = { came: readonly Did[]; left: readonly Did[] };
 
 function missingIn(some: readonly Did[] = [], all: readonly Did[] = []): readonly Did[] {
-  // Skip the equal beginning and end, because most lists differ in one place only.
+  // The lists usually differ in one place only, so skip their equal beginning and end.
   let [start, end, last] = [0, all.length, some.length];
   while (start < end && all[start] === some[start]) start++;
   while (end > start && all[end - 1] === some[last - 1]) {
@@ -163,7 +166,7 @@ const untilOf = (record: Group | undefined, did: Did): number | undefined =>
 
 const lasts = (until: Time, at: number) => until === 0 || until > at;
 
-/** Mutes a member who comes back until the same time as before they left. */
+/** If members were muted when they left and come back now, they stay muted until the same time. */
 function withFormerMutes({ mutes }: LoggedGroup, after: Group, { came }: MembershipChanges, at: number): Group {
   const ends = came.flatMap((did): [Did, Time][] => {
     const mute = getEntry(mutes, did);
@@ -172,7 +175,7 @@ function withFormerMutes({ mutes }: LoggedGroup, after: Group, { came }: Members
   return ends.length ? { ...after, mutedMembers: { ...after.mutedMembers, ...Object.fromEntries(ends) } } : after;
 }
 
-/** Updates the mutes after a change. Those of people who left are kept, in case they come back. */
+/** Updates the times of all mutes after a change. The mutes of people who left are kept, in case they come back. */
 function mutesAfter(
   { record: before, mutes }: LoggedGroup,
   after: Group,
@@ -185,10 +188,10 @@ function mutesAfter(
   const dids = [ALL_MEMBERS, ...Object.keys(before?.mutedMembers ?? {}), ...Object.keys(after.mutedMembers ?? {})];
   for (const did of new Set(dids)) {
     const [old, until] = [untilOf(before, did), untilOf(after, did)];
-    // An expired mute is still in the group's record, so a mute after it is a new one.
+    // The group's record still contains expired mutes. If such a member is muted again, that is a new mute.
     const isNew = old === undefined || (old > 0 && old <= at);
     if (old === until || !isIn(did) || (isNew && until === undefined)) continue;
-    // A member who left and came back was muted all the time.
+    // If a muted member left and came back, the mute counts from when it first began, not from the member's return.
     const goesOn = came.includes(did) || !isNew;
     const from = (goesOn ? getEntry(mutes, did)?.from : undefined) ?? at;
     next.set(did, { from, until: until ?? at });

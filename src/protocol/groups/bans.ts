@@ -1,6 +1,6 @@
 /**
- * The people who were removed from a group and cannot come back. There may be thousands, so they are an immutable map
- * while the log is read, and a list when they are stored or shown.
+ * The people who were removed from a group and cannot come back. There may be thousands, so they are an immutable map while the group's log
+ * is read, and a list when they are stored or shown.
  */
 import type { Did, GroupRecord } from '../../foundation/records';
 import { getEntry, type ImmutableMap, toImmutableMap, toPlainObject, withEntries } from './immutableMap';

@@ -2,22 +2,22 @@
 import type { Did, MediaDescriptor, Time } from '../../foundation/records';
 
 /**
- * What the log contains about an invite link: only the hash of its token. A person who shows the token proves that a
- * member gave it to them.
+ * What the group's log contains about an invite link: only the hash of its token. A person who shows the token proves that a member gave it
+ * to them.
  */
 export type CommittedLink = { hash: string; expiresAt: Time };
 
 /**
- * `known` lists the members whom the sender knew of, in a change that removes somebody or takes away rights. People
- * whom the affected member had added without the sender's knowledge are removed too, and known members whom they had
- * removed come back.
+ * For a change that removes a member or takes away rights: `known` lists the members whom its sender knew of. The change also undoes what
+ * the affected member did without the sender's knowledge: people whom that member had added are removed, and known members whom that member
+ * had removed come back.
  */
 export type KnownMembers = { known?: Did[] };
 
 export type GroupChange =
   /** The first commit. The group's id is a hash of its founder's DID and this random text. */
   | { kind: 'create'; random: string; name: string; dids: Did[]; link: CommittedLink }
-  /** With `byLink`, the people joined by the invite link, and the sender of the commit only let them in. */
+  /** With `byLink`, the people used the group's invite link, and the sender of the commit only let them in. */
   | { kind: 'add'; dids: Did[]; names: string[]; byLink?: true }
   /**
    * Removes a member. The group gets a new invite link, because the removed person knows the old one; if there was no
@@ -40,8 +40,8 @@ export type GroupChange =
   | { kind: 'dissolve' };
 
 /**
- * The `PROTOCOL_VERSION` that an app needs to understand each kind of change. An older app stops reading the log at
- * such a change until it is updated. Never change these numbers: a new field that matters needs a new kind of change.
+ * The `PROTOCOL_VERSION` that an app needs to understand each kind of change. An older app stops reading the group's log at such a change
+ * until it is updated. Never change these numbers: a new field that matters needs a new kind of change.
  */
 export const VERSION_NEEDED: Readonly<Record<GroupChange['kind'], number>> = {
   create: 1,

@@ -22,9 +22,9 @@ import { readGroupChange } from './readGroupChange';
 
 /** Proves who made a commit, and that it is new. */
 export type CommitProof = {
-  /** A random id, by which the sender recognises their own commit in the log. */
+  /** A random id, by which the sender recognises their own commit in the group's log. */
   id: string;
-  /** Counts the sender's commits in this log. An old commit that is handed in again has an old number and is ignored. */
+  /** Counts the sender's commits in this group's log. An old commit that is handed in again has an old number and is ignored. */
   number: number;
   identityKey: string;
   signature: string;
@@ -41,17 +41,17 @@ export type UnsignedCommit = {
 const COMMIT_KIND = 'sk_dist_v1';
 const SIGNATURE_FORMAT = /^[0-9a-f]{128}$/;
 /**
- * The deepest nesting of objects in a commit; those of this app have four levels. Only some devices could read
- * thousands, but all must read the same.
+ * The deepest nesting of objects that a commit may have; this app writes four levels. Without a limit, some devices could read a commit
+ * with thousands of levels and others could not, and their groups would differ.
  */
-const MAX_JSON_DEPTH = 32;
+const MAX_COMMIT_JSON_DEPTH = 32;
 
-const isWithinDepth = (value: unknown, levels = MAX_JSON_DEPTH): boolean =>
+const isWithinDepth = (value: unknown, levels = MAX_COMMIT_JSON_DEPTH): boolean =>
   typeof value !== 'object' ||
   !value ||
   (levels > 0 && Object.values(value).every((one) => isWithinDepth(one, levels - 1)));
 
-/** The text that is signed: the commit without its signature. Writers and readers build it in the same way. */
+/** The text that is signed: the whole commit except its signature. The sender and the readers build this text in the same way. */
 function signedText({ proof, ...body }: Fields): string {
   const { signature: _, ...claims } = readFields(proof) ?? {};
   return JSON.stringify({ ...body, proof: claims });
@@ -88,8 +88,8 @@ function bodyOf(payloadHex: string): Fields | null {
 }
 
 /**
- * The protocol version that a commit needs, if this app is older; otherwise undefined. No member can invent it, because
- * the gateway has read the commit too. A dishonest gateway could do no more with it than by withholding the log.
+ * If a commit needs a newer app, returns the protocol version that it needs; otherwise undefined. A member cannot claim a wrong version,
+ * because the gateway refuses such a commit. A dishonest gateway could, but it could just as well withhold the group's log.
  */
 export function newerVersionOf(payloadHex: string): number | undefined {
   const needs = readWhole(bodyOf(payloadHex)?.needs);

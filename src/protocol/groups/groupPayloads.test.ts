@@ -9,7 +9,7 @@ const BOB = `did:quor:${'b'.repeat(32)}`;
 const LAB_GROUP_ID = 'did:quor:group:0123456789abcdef';
 const json = (fields: object) => JSON.stringify(fields);
 
-test('payloads of groups are written and read back, with long names cut', () => {
+test('signals and notices of groups are written and read back, and long names are cut', () => {
   const link = { token: 'ab', createdAt: 1, expiresAt: 0, createdBy: ANN };
   const key = { group_id: LAB_GROUP_ID, sender_did: ANN, chain_id: 'c'.repeat(22), more: 1 };
   const group: GroupRecord = {
@@ -51,7 +51,7 @@ test('names from other people lose line breaks and characters that reverse text'
     [payloads.addPayload(LAB_GROUP_ID, [ANN], [bad], ANN, bad), { addedNames: [good], byName: good }],
     [payloads.kickPayload(LAB_GROUP_ID, ANN, bad, ANN, bad), { kickedName: good }],
     [json({ kind: 'group_invite', groupId: LAB_GROUP_ID, groupName: bad }), { groupName: good }],
-    // With an empty name left, it is still a group notice and no plain text.
+    // A name without any readable character becomes empty, but the text must still count as a notice and not as a message.
     [payloads.renamePayload(LAB_GROUP_ID, '\u202e', ANN, ''), { kind: 'group_rename', name: '' }],
   ];
   for (const [text, fields] of rows) expect(parsePayload(text)).toMatchObject(fields);
@@ -64,7 +64,7 @@ test('names from other people lose line breaks and characters that reverse text'
   expect(readGroupChange({ kind: 'rename', name: bad })).toMatchObject({ name: bad });
 });
 
-test('an invalid payload is plain text, and one of a newer protocol is marked as unsupported', () => {
+test('an invalid group signal counts as plain text, and a signal of a newer protocol is marked as unsupported', () => {
   const plain = [
     '{ not json group_',
     json({ kind: 'group_rename', groupId: LAB_GROUP_ID, name: '  ' }),

@@ -14,8 +14,8 @@ export const NOTICE_LENGTH = 1_000;
 /** A sender key as the crypto core made it. Only the crypto core reads its content. */
 export type Distribution = Readonly<Record<string, unknown>>;
 /**
- * What the sender of a key or invitation knows about the group: how far they have read its log, the invite link, and
- * the timer for disappearing messages. So a member who has missed something notices it.
+ * What the sender of a key or invitation knows about the group: how far they have read its log, the invite link, and the timer for
+ * disappearing messages. By comparing this, the receiver notices missed changes.
  */
 export type SharedState = { seq?: number; inviteLink?: InviteLink; timer?: GroupTimer };
 
@@ -60,8 +60,8 @@ const by = (byDid: Did, byName: string) => ({ byDid, byName: cut(byName) });
 const normal = (did: Did) => normalizeDid(did) || did;
 
 /**
- * An invitation to a group. `at` is the time at which the user let the person in, which is before anything that they
- * wrote there. The list of removed people is left out, because it may have thousands of entries and is in the log.
+ * An invitation to a group. `at` is the time at which the user let the person in, which is before anything that they wrote there. The list
+ * of removed people is left out, because it may have thousands of entries, and is in the group's log anyway.
  */
 export const invitePayload = (group: Group, { at, ...soFar }: SharedState & { at?: Time } = {}): string => {
   const protocolVersion = parseGroupProtocolVersion(group.protocolVersion);
@@ -84,8 +84,8 @@ export const invitePayload = (group: Group, { at, ...soFar }: SharedState & { at
 };
 
 /**
- * The notice about an invitation in the chat. It has only a few fields: the rest is in the log, and the sender could
- * make it arbitrarily long.
+ * The notice about an invitation in the chat. It has only a few fields: the rest is in the group's log, and the sender could make it
+ * arbitrarily long.
  */
 export const invitedPayload = (invited: Invited): string => {
   const { protocolVersion, groupId, groupName, createdBy, createdAt } = invited;
@@ -99,8 +99,8 @@ export const senderKeyPayload = (distribution: Distribution, soFar: SharedState 
   payload('group_sk_dist', { distribution, ...soFar });
 
 /**
- * Requests a missing sender key or group messages. `chainId` is the id of the key. With `taken`, the key is there but
- * begins after these messages; the times are those at which the gateway accepted them.
+ * Requests a missing sender key or group messages. `chainId` is the id of the key. `taken` is for messages that are older than the key that
+ * this member received: the times at which the gateway accepted them.
  */
 export const skRequestPayload = (
   groupId: GroupId,
@@ -108,9 +108,9 @@ export const skRequestPayload = (
 ): string => payload('group_sk_request', { groupId, ...more });
 
 /**
- * Sends group messages again to one member who could not read them. Of the requested messages, `unsent` names those
- * that their writer has unsent, and `gone` those that the writer's app does not have any more. `lostKey` is a key that
- * the writer's app has lost, so the member should request the messages instead.
+ * Sends group messages again to one member who could not read them. Of the requested messages, `unsent` names those that their writer has
+ * unsent, and `gone` those that the writer's app does not have any more. `lostKey` is the id of a requested key that the writer's app has
+ * lost; the member should then request the messages themselves.
  */
 export const missedPayload = (
   groupId: GroupId,

@@ -13,8 +13,8 @@ const did = (value: unknown): Did | undefined => {
   return read && normalizeDid(read);
 };
 /**
- * Reads a list of members. It keeps one entry more than allowed, so that a list that is too long is refused and not
- * cut. Invalid entries become empty texts, because the list of names has the same order.
+ * Reads a list of members. It keeps one entry more than allowed, so that a list that is too long is refused and not cut. Invalid entries
+ * become empty texts and are not removed, because a second list has the members' names in the same order.
  */
 const dids = (value: unknown) => readList(value, MAX_GROUP_MEMBERS + 1, (entry) => did(entry) ?? '');
 const name = (value: unknown) => readLine(value, MAX_SENT_NAME_LENGTH) ?? '';
@@ -27,8 +27,8 @@ function link(value: unknown): CommittedLink | undefined {
 }
 
 /**
- * Reads the members whom the sender knew of. A modified app may leave them out. They then become an empty list, so that
- * other members can still hand in the commit again if the gateway loses it.
+ * Reads `known`, the list of members whom the sender knew of. If a modified app has left it out, it becomes an empty list, so that other
+ * members can still hand in the commit again if the gateway loses it.
  */
 const known = (fields: Fields): KnownMembers => ({ known: dids(fields.known) ?? [] });
 

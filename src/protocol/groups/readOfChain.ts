@@ -1,10 +1,7 @@
 import { readChainId, readDid, readFields, readGroupId, readText } from '../../foundation/readers';
 import type { GroupCiphertext, OfChain } from '../../foundation/records';
 
-/**
- * Reads the fields that sender keys and encrypted group messages have in common: the group, the sender, and the id of
- * the key.
- */
+/** Reads the fields that both sender keys and encrypted group messages have: the group, the sender, and the id of the key. */
 export function readOfChain(value: unknown): OfChain | null {
   const fields = readFields(value);
   const [group_id, chain_id] = [readGroupId(fields?.group_id), readChainId(fields?.chain_id)];

@@ -110,7 +110,7 @@ test.each<GroupChange>([{ kind: 'transfer', did: BEN, name: '' }, { kind: 'leave
   },
 );
 
-test('a person who never was a member can be banned, without a notice', () => {
+test('a person who never was a member can be banned, and the chat gets no notice about it', () => {
   const rowOf = (did: Did) => (reduceGroup(lab, kick(did), { did: BEN }, 9) as { row?: string }).row;
   expect([DEA, EVE].map((did) => rowOf(did) !== undefined)).toEqual([true, false]);
   expect(reduceGroup(lab, kick(EVE), { did: BEN }, 9)).toMatchObject({ record: { members: lab.members } });

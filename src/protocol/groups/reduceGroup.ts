@@ -119,11 +119,11 @@ export function reduceGroup(group: Group, change: GroupChange, by: Actor, at: nu
       const did = normalizeDid(change.did);
       if (did === me || !PERSON_DID.test(did) || !canKickMember(role, roleOf(did))) return 'refused';
       if (isBanned(group.bannedDids, did)) return 'repeat';
-      // If somebody else has revoked the invite link meanwhile, it stays revoked.
+      // If the invite link was revoked in the meantime, it stays revoked.
       const link = group.link && change.link;
       return {
         record: { ...withoutMember(group, did), bannedDids: withBan(group.bannedDids, did), link },
-        // People who never were members can be banned, too. That needs no notice, because there may be thousands.
+        // People who never were members can be banned, too. The chat gets no notice about them, because there may be thousands.
         row: has(did) ? kickPayload(id, did, change.name, me, name) : undefined,
       };
     }

@@ -1,8 +1,8 @@
 /**
- * Changes that take away membership or rights: removing a member, leaving, choosing admins, and handing the group on.
- * Their sender names all members whom they knew of. What the affected person did without the sender's knowledge is
- * undone, even if the gateway accepted it late or had lost this change for a while: people whom a removed member had
- * added go too, and members whom they had removed come back.
+ * Changes that take away membership or rights: removing a member, leaving, choosing admins, and making somebody else the owner. Their
+ * sender names all members whom they knew of. What the affected person did without the sender's knowledge is undone, even if the gateway
+ * received the change late or lost it for a while: people whom the affected person had added are removed, too, and members whom that person
+ * had removed come back.
  */
 import { normalizeDid } from '../../foundation/did';
 import type { Did, Time } from '../../foundation/records';
@@ -18,7 +18,7 @@ export type Revocation = Extract<GroupChange, { kind: 'kick' | 'leave' | 'admins
 export type Departure = { at: Time; seq: number; by?: Did };
 
 /**
- * What is remembered of one member's changes of one kind: the highest number that took effect, and in `vain` those
+ * What is remembered of one member's changes of one kind: `last` is the highest number of a change that took effect, and `vain` lists
  * changes that had no effect.
  */
 export type PastRevocations = { last: number; vain: readonly IneffectiveRevocation[] };
@@ -52,27 +52,27 @@ export function withoutKnownMembers(change: GroupChange): GroupChange {
 }
 
 const revocationKeyOf = (kind: Revocation['kind'], by: Did) => `${kind} ${by}`;
-const NO_REVOCATIONS: PastRevocations = { last: 0, vain: [] };
+const NO_PAST_REVOCATIONS: PastRevocations = { last: 0, vain: [] };
 /**
- * How many changes without effect are remembered for each member and kind. Beyond that, the oldest number and all lower
- * ones are refused.
+ * How many changes without effect are remembered for each member and kind. If there are more, the oldest one is forgotten, and all changes
+ * with its number or a lower one are refused.
  */
-const MAX_REMEMBERED_REVOCATIONS = 20;
+const MAX_REMEMBERED_INEFFECTIVE_CHANGES = 20;
 /**
- * The number of a handover is remembered together with the new owner. Otherwise an owner could use the number for a
- * handover to themselves, and the real one would be refused later.
+ * If an owner hands the group to another member, the change's number is remembered together with the new owner. Otherwise the owner could
+ * use the same number to hand the group to themselves, and the real change would be refused when it is handed in again.
  */
 const aboutWhom = (change: Revocation): Did => (change.kind === 'transfer' ? normalizeDid(change.did) : '');
 
 /**
- * Whether a commit is new and counts. Its number has to be higher than that of the sender's last commit. Changes that
- * take away membership or rights may have a lower one: otherwise their sender could make them invalid by new commits,
- * after the gateway has lost them.
+ * Whether a commit is new, and not an old one that is handed in again. A new commit has a higher number than the sender's last one. Changes
+ * that take away membership or rights may also have a lower number: if the gateway loses such a change, its sender must not be able to make
+ * it invalid by sending further commits.
  */
 export function isNewCommit({ numbers, lastWords }: Logged, change: GroupChange, by: Did, number: number): boolean {
   if (number > (getEntry(numbers, by) ?? 0)) return true;
   if (!isRevocation(change) || !change.known) return false;
-  const { last, vain } = getEntry(lastWords, revocationKeyOf(change.kind, by)) ?? NO_REVOCATIONS;
+  const { last, vain } = getEntry(lastWords, revocationKeyOf(change.kind, by)) ?? NO_PAST_REVOCATIONS;
   const about = aboutWhom(change);
   return number > last && !vain.some((one) => one[0] === number && one[1] === about);
 }
@@ -89,10 +89,10 @@ export function rememberRevocation(
   if (!isRevocation(change)) return lastWords;
   const next = new Map<string, PastRevocations>();
   const slot = revocationKeyOf(change.kind, by);
-  const { last, vain } = getEntry(lastWords, slot) ?? NO_REVOCATIONS;
+  const { last, vain } = getEntry(lastWords, slot) ?? NO_PAST_REVOCATIONS;
   if (isVain) {
     const all: IneffectiveRevocation[] = [...vain, [number, aboutWhom(change)]];
-    const [over = 0] = (all.length > MAX_REMEMBERED_REVOCATIONS && all.shift()) || [];
+    const [over = 0] = (all.length > MAX_REMEMBERED_INEFFECTIVE_CHANGES && all.shift()) || [];
     next.set(slot, { last: Math.max(last, over), vain: all });
   } else if (change.kind !== 'kick') next.set(slot, { last: number, vain });
   for (const did of voided) next.set(revocationKeyOf('kick', did), { last: getEntry(numbers, did) ?? 0, vain: [] });
@@ -109,10 +109,11 @@ export function losingRightsBy(
     case 'kick':
     case 'leave': {
       const did = change.kind === 'kick' ? normalizeDid(change.did) : by;
-      // A plain member had no rights. People whom they removed earlier, while they were an admin, stay out.
+      // If the affected person is a plain member, there is nothing to undo. People whom they removed earlier, while they were an admin,
+      // stay out.
       return members.includes(did) && groupRoleOf(did, createdBy, admins) === 'member' ? [] : [did];
     }
-    // The sender, and the present owner if that is somebody else by now.
+    // A transfer affects its sender, and also the present owner if that is somebody else by now.
     case 'transfer':
       return [by, createdBy];
     case 'admins': {
@@ -123,8 +124,8 @@ export function losingRightsBy(
 }
 
 /**
- * The people whom this member removed and who are still out, latest first. If a change that removes this member names
- * them as known, they come back.
+ * The people whom this member removed and who have not come back, latest first. A change that removes this member and lists these people in
+ * `known` brings them back.
  */
 export const removedBy = ({ went }: Pick<Logged, 'went'>, did: Did): readonly Did[] =>
   Object.entries(toPlainObject(went))
@@ -133,8 +134,8 @@ export const removedBy = ({ went }: Pick<Logged, 'went'>, did: Did): readonly Di
     .map(([gone]) => gone);
 
 /**
- * Brings back the known members whom the affected person had removed, as plain members. `voided` are the people whose
- * removals were undone.
+ * The affected person may have removed members whom the sender of the change knew. They come back as plain members. `voided`: the people
+ * who had made the undone removals.
  */
 export function withRemovalsUndone(
   { record, went, added }: Logged & { record: Group },
@@ -148,7 +149,8 @@ export function withRemovalsUndone(
   const isBack = (did: Did) => silenced.has(removerOf(did) ?? '') && !silenced.has(did);
   const all = [...new Set(known)].filter((did) => isBack(did) && !record.members.includes(did));
   if (!all.length) return { record, voided: [] };
-  // Members who leave by this change make room first. Otherwise the affected person could fill the group to keep the others out.
+  // Remove the members who leave by this change before others come back. Otherwise the affected person could fill the group to keep them
+  // out.
   const gone = change.kind === 'kick' ? normalizeDid(change.did) : change.kind === 'leave' ? by : '';
   const rest = withoutMember(record, gone);
   const { members } = change.kind === 'kick' ? withoutMembersAddedBy(rest, added, gone, known!) : rest;
@@ -178,8 +180,8 @@ export const addedBy = (
 };
 
 /**
- * Removes the members whom a removed person had added, directly or through others, except `known` members and admins.
- * So nobody gets in by a commit that was dated back to before the removal.
+ * Removes the members whom a removed person had added, directly or through others, except `known` members and admins. Otherwise a removed
+ * person could still add people by a commit that seems to be older than the removal.
  */
 export function withoutMembersAddedBy(record: Group, added: Logged['added'], did: Did, known: readonly Did[]): Group {
   const mayGo = (one: Did) => !known.includes(one) && groupRoleOf(one, record.createdBy, record.admins) === 'member';

@@ -15,7 +15,7 @@ export function groupRoleOf(did: Did, createdBy: Did | undefined, admins?: reado
   return includesDid(admins, did) ? 'admin' : 'member';
 }
 
-/** Whether this person is a member. The owner always is, even if the list does not contain them; removed people never are. */
+/** Whether this person is a member. The owner always is, even if the list of members does not contain them; removed people never are. */
 export function isGroupMember(
   group: Pick<Group, 'members' | 'createdBy' | 'bannedDids'> | null | undefined,
   did: Did | null | undefined,

@@ -6,8 +6,8 @@ import { type StoredMap, toImmutableMap, toPlainObject } from './immutableMap';
 import type { Departure, PastRevocations } from './revocations';
 
 /**
- * The version of the rules by which a log is read. Raise it if the same commits would lead to another group than
- * before, for example with a new kind of change. Apps and gateways then read all logs again.
+ * The version of the rules by which a group's log is read. Raise it if the same commits would lead to another group than before, for
+ * example with a new kind of change. Apps and gateways then read all logs again.
  */
 const LOG_RULES_VERSION = 1;
 
