@@ -26,7 +26,7 @@ import { snoozeBackupReminder } from './snoozeBackupReminder';
 import { whileSignedIn } from './whileSignedIn';
 
 /** Adding this many messages blocks the page for about 50 ms. */
-const MESSAGES_PER_BATCH = 3_000;
+const RESTORED_MESSAGES_PER_BATCH = 3_000;
 
 export type RestoreApp = {
   store: Store;
@@ -64,8 +64,8 @@ export async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
   if (app.store.get().storedStateLoaded !== isRunning) throw new Error('The account has left meanwhile');
   const news = contacts.filter((contact) => isNewPerson(here, contact));
   if (news.length) {
-    // The account copy at the gateway may be newer, so it is fetched before anything is uploaded. It takes precedence, because
-    // these restored contacts have no date.
+    // The account copy at the gateway may have newer contacts, so it is fetched before anything is uploaded. Where both differ, the copy
+    // counts, because these restored contacts have no date.
     writeLocal(CONTACT_LIST_DUE_KEY, '1');
     const port = createAccountPort(app);
     await port.restorePeople({ ...port.readPeople(null), contacts: news });
@@ -134,7 +134,7 @@ function* inBatches(conversations: Conversations): Generator<[Did, Conversations
   for (const thread of Object.entries(conversations)) {
     threads.push(thread);
     count += thread[1].length;
-    if (count < MESSAGES_PER_BATCH) continue;
+    if (count < RESTORED_MESSAGES_PER_BATCH) continue;
     yield threads;
     threads = [];
     count = 0;
@@ -163,7 +163,7 @@ async function addMessages({ store, services }: RestoreApp, conversations: Conve
         await stateSaver.saveOrFail();
       }
     } catch (error) {
-      // Remove the restored messages again. If the disk is full, later messages could not be stored beside them.
+      // Remove the restored messages again. If they have filled the disk, new messages could not be stored.
       store.set('conversations', (all) => withoutAdded(all, added));
       await stateSaver.save();
       throw error;

@@ -28,7 +28,10 @@ type Deps = {
   fetch?: typeof fetchWithTimeout;
   kv?: Pick<Kv, 'get' | 'put'>;
   now?(): number;
-  /** The limit of a download, because a hostile gateway could send without end. Larger than any real history. */
+  /**
+   * The largest backup that is downloaded, in bytes. It is larger than any real history. Without it, a hostile gateway could send data
+   * without end.
+   */
   mostBytes?: number;
 };
 

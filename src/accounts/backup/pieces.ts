@@ -10,7 +10,7 @@ const PIECES_PER_READ = 10;
 /** Use each piece before you ask for the next one, which may be written into the same buffer. Browsers free old buffers slowly. */
 export type Pieces = AsyncIterable<Bytes>;
 
-/** Divides the same bytes into pieces of equal length. Only the last one can be shorter. */
+/** Cuts the bytes of all pieces anew, into pieces of equal length. Only the last one can be shorter. */
 export async function* evenPieces(pieces: Pieces, pieceBytes = PIECE_BYTES): AsyncGenerator<Bytes> {
   const next = new Uint8Array(pieceBytes);
   let length = 0;
@@ -53,7 +53,10 @@ export async function* piecesOf(file: Blob, pieceBytes = PIECE_BYTES): AsyncGene
   }
 }
 
-/** Collects pieces in a Blob, which browsers keep outside the page's memory. They are joined first, because each part takes time. */
+/**
+ * Collects pieces in a Blob, which browsers keep outside the page's memory. Small pieces are joined first, because each part of a Blob
+ * takes time.
+ */
 export async function blobOf(pieces: Pieces): Promise<Blob> {
   const parts: Blob[] = [];
   for await (const piece of evenPieces(pieces, BLOB_PART_BYTES)) parts.push(new Blob([piece]));

@@ -103,7 +103,7 @@ export function createDeviceRoster({ now, services }: Deps) {
     return { ...roster, devices: [first] };
   }
 
-  /** Edits the stored roster, because other tabs may have changed it since. */
+  /** Changes the roster. Loads it from storage first, because other tabs may have changed it since. */
   function change(accountDid: Did, edit: (devices: RosterDevice[]) => RosterDevice[], { epochs = 1 } = {}) {
     const roster = loadRoster(accountDid);
     const next = { ...roster, devices: edit(roster.devices), epoch: roster.epoch + epochs, signedAt: now() };

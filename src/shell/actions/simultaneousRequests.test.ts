@@ -15,10 +15,10 @@ const friendsOf = ({ store }: TestUser) =>
   store.get().contacts.flatMap(({ did, unconfirmed }) => (unconfirmed ? [] : did));
 
 test.each([
-  ['nothing', []],
-  ['a text', ['Hi Ann!']],
+  ['no message', []],
+  ['a message', ['Hi Ann!']],
 ])(
-  'accepting a friend request that was just withdrawn makes no friend, and the user is told (after sending %s)',
+  'accepting a friend request that was just withdrawn and sending %s makes no friend, and the user is told',
   async (_, texts) => {
     const [ann, bob] = await Promise.all([start('Ann'), start('Bob')]);
     const [asks, answers] = [ann, bob].map(({ store, services }) => createFriendActions({ store, services }));

@@ -32,7 +32,8 @@ export function createUnfinished({ store }: { store: Store }) {
       if (callUi || meetingUi) return 'call';
       if (isRecording) return 'voice';
       if (hasDrawing) return 'drawing';
-      // Text in a sheet, which may be hidden now. A post for Moments is stored by itself.
+      // The user has begun to fill in a sheet, which may be hidden now. Moments does not count, because it stores an unfinished post
+      // itself.
       if (openSheets.some(({ isBegun, name }) => isBegun && name !== 'moments')) return 'sheet';
       return unstoredFiles || isFileUnderway() ? 'file' : null;
     },

@@ -1,4 +1,4 @@
-/** The leading tab tells the other tabs the state of the connection, who is online, and how many own devices are. */
+/** The leading tab tells the other tabs the state of the connection, who is online, and how many of the user's own devices are online. */
 import { createTabChannel } from '../../device/tabChannel';
 import type { App, AppState } from '../../foundation/app';
 import { watch } from '../../foundation/watch';

@@ -39,7 +39,7 @@ function open(friendReqs: readonly FriendRequest[]) {
   return store;
 }
 
-test('a friend request made offline says that it will be sent later, and only then that it waits for an answer', async () => {
+test('a friend request made offline first says that it will be sent later, and once it is sent, that it waits for an answer', async () => {
   const asked = { ...from('1', 'Ann'), direction: 'out' } as const;
   const store = open([{ ...asked, unsent: true }]);
   await page.getByText('Saved — will send when online').findElement();

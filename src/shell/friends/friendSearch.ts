@@ -11,7 +11,7 @@ export type FoundPeer = {
   quorId?: string;
   avatarEmoji: string;
   isGroup?: boolean;
-  /** The link that lets the user into this group. */
+  /** The invite link by which the user can join this group. */
   invitation?: string;
 };
 

@@ -12,7 +12,7 @@ import styles from './ProfileHero.module.css';
 
 const EDITABLE_FIELDS = 'input, textarea, [contenteditable]';
 
-/** The user's photo and name, as others see them. A new photo can be chosen, dropped or pasted, and shows at once, even offline. */
+/** The user's photo and name, as others see them. A new photo can be chosen, dragged here or pasted, and shows at once, even offline. */
 export function ProfileHero() {
   const t = useT();
   const store = useStore();

@@ -12,7 +12,7 @@ import { type ChatLink, chatLink } from './chatLink';
 
 export type OpeningLink =
   | { kind: 'befriend'; did: Did }
-  /** Names the group by its id, or by an invite link. */
+  /** `invitation` is the id of the group, or an invite link. */
   | { kind: 'group'; invitation: string }
   | ChatLink;
 

@@ -5,7 +5,7 @@ import { type OpeningLink, readMessageId, readOpeningLink } from './openingLink'
 
 const LINK_SCHEME = 'halvex:';
 
-/** Returns text that cannot be decoded as it is, because it may contain a percent sign without being encoded. */
+/** Decodes a part of a link. If that fails, returns the text unchanged, because it may contain a percent sign without being encoded. */
 function decode(text: string): string {
   try {
     return decodeURIComponent(text);

@@ -33,7 +33,7 @@ type Start = Pick<Run, 'signal' | 'lives'> & { wsUrl: string; crypto: CryptoWork
 
 export async function startSession(app: App, { wsUrl, crypto, signal, lives }: Start): Promise<void> {
   const { store, services } = app;
-  /** Runs in reverse order when the session ends. */
+  /** What to undo when the session ends, in reverse order. */
   const undo = [() => crypto.terminate()];
   signal.addEventListener('abort', () => {
     services.session = null;

@@ -27,7 +27,7 @@ export interface ViewState {
   /** The account's data is being deleted from this device. "held open": another page does not answer and blocks that. */
   leaving: 'clearing' | 'held open' | null;
   splashEntered: boolean;
-  /** Something could not be stored because the disk is full, and there is still no room. */
+  /** Something could not be stored because the disk is full, and there is still no space. */
   isDiskFull: boolean;
   /** The link or notification that opened the app, until it is followed. */
   openingLink: OpeningLink | null;
