@@ -49,7 +49,7 @@ export type RestoreApp = {
 /** How many messages and contacts a restore has added. */
 export type Added = { messages: number; contacts: number };
 
-/** Whether a restored contact is new here. Also true for friends who wrote before the restore, and are still strangers here. */
+/** Whether to add a restored contact. Also true for a friend who is only a stranger here, because they wrote before the restore. */
 const isNewPerson = (here: readonly Contact[], contact: Contact) => {
   const known = findContact(here, contact.did);
   return !known || Boolean(known.unconfirmed && !contact.unconfirmed);
@@ -203,7 +203,7 @@ function beginGroups({ store, services: { groupLogs } }: RestoreApp, groups: Res
   }
 }
 
-/** Estimates how many bytes the messages take that are not on this device yet. */
+/** Estimates how much storage the messages need that this device does not have yet. */
 async function sizeOfMissing({ store }: RestoreApp, conversations: Conversations): Promise<number> {
   let size = 0;
   for (const [did, messages] of Object.entries(conversations)) {
@@ -239,7 +239,7 @@ async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Ad
   const checkAccount = isRunning ? whileSignedIn(app) : () => {};
   // Right after restoring a backup, the user needs no reminder to make one.
   snoozeBackupReminder();
-  // The user is a contact in the archive of a friend's account. Leave them out.
+  // In the archive of a friend's account, the user is a contact. Leave that contact out.
   const me = (isRunning && myIdentity?.did) || '';
   const others = history.contacts.filter(({ did }) => !sameDid(did, me));
   const { [normalizeDid(me)]: _, ...conversations } = history.conversations;
@@ -267,7 +267,7 @@ async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Ad
     beginGroups(app, history.groups);
     if (messages) forgetHandledResets();
     if (messages || contacts) void renewSessions(app, others);
-    // Leave out groups without a contact in the backup, because the user has deleted their chats.
+    // If the backup has a group but no contact for it, the user had deleted its chat. Leave out such groups.
   } else
     await app.services.groupLogs.storeFromOtherDevice(history.groups.filter(({ id }) => id && findContact(others, id)));
   if (problem) throw problem;

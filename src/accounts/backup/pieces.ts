@@ -1,9 +1,9 @@
-/** Converts files of hundreds of megabytes in pieces, which neither fills the page's memory nor blocks it. */
+/** Converts files of hundreds of megabytes in pieces, because a whole file would fill the page's memory and block the page. */
 import { type Bytes, fromBase64, toBase64 } from '../../foundation/bytes';
 
 /** A multiple of 16 and of 3, so that a piece has only whole AES blocks and whole base64 groups. */
-const PIECE_BYTES = 240_000;
-const BASE64_PIECE_LENGTH = (PIECE_BYTES / 3) * 4;
+const FILE_PIECE_BYTES = 240_000;
+const BASE64_PIECE_LENGTH = (FILE_PIECE_BYTES / 3) * 4;
 const BLOB_PART_BYTES = 2_000_000;
 const PIECES_PER_READ = 10;
 
@@ -11,7 +11,7 @@ const PIECES_PER_READ = 10;
 export type Pieces = AsyncIterable<Bytes>;
 
 /** Cuts the bytes of all pieces anew, into pieces of equal length. Only the last one can be shorter. */
-export async function* evenPieces(pieces: Pieces, pieceBytes = PIECE_BYTES): AsyncGenerator<Bytes> {
+export async function* evenPieces(pieces: Pieces, pieceBytes = FILE_PIECE_BYTES): AsyncGenerator<Bytes> {
   const next = new Uint8Array(pieceBytes);
   let length = 0;
   for await (const piece of pieces)
@@ -28,7 +28,7 @@ export async function* evenPieces(pieces: Pieces, pieceBytes = PIECE_BYTES): Asy
 }
 
 export async function* encodeUtf8(texts: AsyncIterable<string>): AsyncGenerator<Bytes> {
-  const bytes = new Uint8Array(PIECE_BYTES);
+  const bytes = new Uint8Array(FILE_PIECE_BYTES);
   const encoder = new TextEncoder();
   for await (const text of texts)
     for (let at = 0; at < text.length; ) {
@@ -45,7 +45,7 @@ export async function* decodeUtf8(pieces: Pieces): AsyncGenerator<string> {
 }
 
 /** Yields a file in pieces. Several are read at once, because waiting for the browser takes longer than processing a piece. */
-export async function* piecesOf(file: Blob, pieceBytes = PIECE_BYTES): AsyncGenerator<Bytes> {
+export async function* piecesOf(file: Blob, pieceBytes = FILE_PIECE_BYTES): AsyncGenerator<Bytes> {
   const mostBytes = pieceBytes * PIECES_PER_READ;
   for (let from = 0; from < file.size; from += mostBytes) {
     const read = new Uint8Array(await file.slice(from, from + mostBytes).arrayBuffer());

@@ -100,7 +100,9 @@ export function createInboundSelfSync({ store, services, now }: Deps) {
     return mirrored !== null || state !== null;
   }
 
-  /** Returns false if the message is not meant for other devices, or does not come from a device in the roster with its own keys. */
+  /**
+   * Handles a message from another device of the account. Returns false for all other messages, also if their sender is not in the roster.
+   */
   return (text: string, arrival: Arrival): boolean | Promise<boolean> => isForDevices(text) && take(text, arrival);
 }
 

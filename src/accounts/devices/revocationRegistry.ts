@@ -46,7 +46,7 @@ function readTombstone(value: unknown): RevocationTombstone | null {
   };
 }
 
-/** Reads the stored removals, by the id of the device. */
+/** Reads the stored removals of devices, and returns them by the id of the device. */
 const readTombstones = (stored: unknown) =>
   new Map(
     (readList(stored, MAX_STORED_DEVICE_REMOVALS, readTombstone) ?? []).map((tombstone) => [

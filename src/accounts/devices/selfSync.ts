@@ -14,7 +14,7 @@ export const STATE_SYNC_PREFIX = '__hv:state_sync:v1:';
 
 export type SelfSyncPayload = {
   type: 'self_sync_v1';
-  /** The DID of the person or group whose conversation it is. */
+  /** The DID of the person or group to whose conversation the message belongs. */
   peerDid: Did;
   /** The message as it was encoded for sending. */
   plaintext: string;

@@ -112,7 +112,10 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
   const broadcastSignal = (signal: QuorSyncSignal) => {
     if (!isClosed) for (const port of signals) port.post(signal);
   };
-  /** Sends the current connection description. It includes all candidates found so far, because single ones may have been lost. */
+  /**
+   * Sends the current connection description. It includes all connection candidates found so far, because signals with single candidates
+   * may have been lost.
+   */
   function sendDescription() {
     const { type, sdp } = pc?.localDescription ?? {};
     if (sdp && (type === 'offer' || type === 'answer')) broadcastSignal({ type, sdp: { type, sdp }, pairId });

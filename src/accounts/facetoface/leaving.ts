@@ -87,7 +87,7 @@ export function createLeavingLife({ store, services }: App): Life {
   const share = (ended: AbortSignal): Promise<void> =>
     navigator.locks
       .request(RECEIVING_LOCK_NAME, { mode: 'shared', signal: ended }, async () => {
-        // The tab that was packing the account has failed or was closed.
+        // The tab that was packing the account has failed or was closed, so the account stays on this device.
         if (departure.get() === 'leaving' && !(await isAnyTabPacking())) departure.set('here');
         await untilLeaving(ended);
         if (ended.aborted) return;

@@ -20,7 +20,7 @@ const CARDS: readonly Card[] = [
   { Icon: MessageCircle, title: 'onboarding.s4Title', text: 'onboarding.s4Desc' },
 ];
 const PROFILE_FORM_CARD_INDEX = 2;
-const LAST_CARD_INDEX = CARDS.length - 1;
+const LAST_INTRODUCTION_CARD_INDEX = CARDS.length - 1;
 
 /** Four cards that introduce the app to a new user. They cannot be skipped, and come again until the user has finished the last one. */
 export function OnboardingFlow({ onClose }: { onClose(): void }) {
@@ -32,7 +32,7 @@ export function OnboardingFlow({ onClose }: { onClose(): void }) {
 
   function goOn() {
     Haptics.light();
-    if (at < LAST_CARD_INDEX) return setAt(at + 1);
+    if (at < LAST_INTRODUCTION_CARD_INDEX) return setAt(at + 1);
     deviceSettings.isWelcomed.set(true);
     onClose();
   }
@@ -61,7 +61,7 @@ export function OnboardingFlow({ onClose }: { onClose(): void }) {
             // Ignore the second click of a double click, which would skip the next card.
             onClick={(event) => event.detail > 1 || goOn()}
           >
-            {t(at === LAST_CARD_INDEX ? 'onboarding.enter' : 'onboarding.next')}
+            {t(at === LAST_INTRODUCTION_CARD_INDEX ? 'onboarding.enter' : 'onboarding.next')}
           </Button>
         )}
         {at === 0 && (
@@ -76,7 +76,7 @@ export function OnboardingFlow({ onClose }: { onClose(): void }) {
             {t('onboarding.restoreCta')}
           </button>
         )}
-        {at === LAST_CARD_INDEX && (
+        {at === LAST_INTRODUCTION_CARD_INDEX && (
           <button
             type="button"
             className={styles.link}

@@ -170,7 +170,7 @@ export function useAccountTransfer() {
 
     async handleScannerResult(text: string) {
       change({ scanning: false });
-      // The old device shows this code to move the whole account directly.
+      // This is the code that an old device shows to move the whole account directly.
       if (isPairingUri(text.trim())) openSheet(store, 'faceToFace', { scanned: text });
       else if (isEncryptedPayload(text)) askFor({ mode: 'decrypt_qr', rawQr: text });
       else change(applyScannedPayload(await parseMigrationText(text)));

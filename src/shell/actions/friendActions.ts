@@ -76,7 +76,7 @@ export function createFriendActions(app: Deps) {
     if (!(await relay(isAsking ? 'req' : 'accept', did))) return false;
     if (isAsking)
       store.set('friendReqs', (requests) =>
-        // The request may have been answered or withdrawn while it was sent.
+        // Change the request only if it still exists, because it may have been answered or withdrawn while it was sent.
         requestTo(requests, did)
           ? upsertFriendRequest(requests, { ...request, did, direction, unsent: undefined })
           : requests,

@@ -18,7 +18,9 @@ declare module '../../foundation/app' {
 export function createUnfinished({ store }: { store: Store }) {
   let isGivenUp = false;
 
-  /** Whether files are being sent, or wait to be fetched. Only the leading tab does this, so the others may close. */
+  /**
+   * Whether files are being sent, or wait until another person fetches them. Only the leading tab sends files, so the other tabs may close.
+   */
   function isFileUnderway(): boolean {
     const { offeredFiles, isCryptoLeader } = store.get();
     const isAwaited = Object.values(offeredFiles).some(({ fetched }) => !Object.keys(fetched).length);

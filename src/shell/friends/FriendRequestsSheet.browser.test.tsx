@@ -53,7 +53,7 @@ test('a new friend request does not move the others, and a double tap on Decline
   await expect.poll(() => decline.elements().length).toBe(3);
   const settle = () => Promise.all(document.getAnimations().map((animation) => animation.finish()));
   const placeOf = (name: string) => Math.round(page.getByText(name).element().getBoundingClientRect().top);
-  // The sheet slides in from below the window, and that may not have started yet.
+  // Wait until the sheet is in view. It slides in from below the window, and that may not have started yet.
   await expect.poll(() => settle().then(() => placeOf('Ann'))).toBeLessThan(innerHeight);
   const before = ['Ann', 'Bea', 'Cal'].map(placeOf);
   flushSync(() => store.set('friendReqs', (all) => [...all, from('4', 'Dee')]));

@@ -34,7 +34,7 @@ export function createAccountHost({ store, services }: App): AccountHost {
         const { takeOverScheduled } = await import('../../messaging/sending/scheduledMessages');
         await takeOverScheduled(scheduled, { kv, now: sharedNow });
       }
-      // On a new device no session has run, so the services for it may not exist yet.
+      // On a new device no session has run yet, so add the services that restoring needs.
       await services.sessionRunner.addServices();
       const { applyRestoredHistory } = await import('../../accounts/backup/applyRestoredHistory');
       return applyRestoredHistory({ store, services }, history);

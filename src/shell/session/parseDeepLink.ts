@@ -1,4 +1,4 @@
-/** Reads links that open the phone's app: `halvex://chat/…`, or the web addresses that open the page elsewhere. */
+/** Reads links that open the app on a phone: `halvex://chat/…`, or the web links that open the page on other devices. */
 import { handleToDid, isGroupDid, isPersonDid, normalizeDid } from '../../foundation/did';
 import { parseUrl } from '../../foundation/parseUrl';
 import { type OpeningLink, readMessageId, readOpeningLink } from './openingLink';
