@@ -33,7 +33,7 @@ function receivedKinds(user: TestUser, from: Did) {
   return notes;
 }
 
-test('strangers and blocked people cannot find out by sending signals that a user who hides it is online', async () => {
+test('if a user hides that they are online, strangers and blocked people cannot find out by sending signals', async () => {
   vi.stubGlobal('RTCPeerConnection', class {});
   Object.assign(document, { querySelectorAll: () => [] });
   const [ann, bob, mal] = await people.friends('Ann', 'Bob', 'Mal');

@@ -92,7 +92,7 @@ async function splitDeleted({ store, services }: RestoreApp, conversations: Conv
   for (const [did, messages] of Object.entries(conversations)) {
     await letDraw();
     const here = new Set(messagesOf(store.get().conversations, did).map(({ id }) => id));
-    // Keep expired messages while the time is in doubt. They are deleted later, like all others.
+    // Keep expired messages while the app does not know the right time for sure. They are deleted later, like all others.
     const lasting = sharedClock.isSure() ? dropExpiredMessages(messages, sharedClock.now()) : messages;
     // Leave out messages that their sender has unsent since the backup.
     const all = lasting.filter((message) => !isGone(did, message));

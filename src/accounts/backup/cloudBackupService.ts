@@ -29,7 +29,7 @@ type Deps = {
   kv?: Pick<Kv, 'get' | 'put'>;
   now?(): number;
   /**
-   * The largest backup that is downloaded, in bytes. It is larger than any real history. Without it, a hostile gateway could send data
+   * The size limit for downloading a backup, in bytes. It is larger than any real history, but stops a hostile gateway that sends data
    * without end.
    */
   mostBytes?: number;

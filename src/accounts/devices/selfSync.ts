@@ -71,8 +71,8 @@ type Deps = {
 
 export function createSelfSync({ services, now }: Deps) {
   /**
-   * Sends a text to the account's other devices, and returns to how many devices it was sent. There is no retry for a device that is
-   * offline.
+   * Sends a text to the account's other devices, without a retry for those that are offline. Returns the number of devices to which it was
+   * sent.
    */
   async function tellOthers(tag: string, encode: () => string): Promise<number> {
     const { session, deviceRoster, revocationRegistry } = services;

@@ -12,9 +12,7 @@ const TAB_ANSWER_TIMEOUT_MS = 4_000;
 /** How long to wait until all tabs have stored the messages that they have received, and released the lock. */
 const RECEIVING_LOCK_TIMEOUT_MS = 30_000;
 
-/**
- * Whether a tab holds the lock without having requested it again. Tabs that are awake request it again at once, so that tab must be frozen.
- */
+/** Whether the browser has frozen a tab. Such a tab still holds the lock, but has not requested it again, as all other tabs do at once. */
 async function isAnyTabSilent(): Promise<boolean> {
   const { held = [], pending = [] } = await navigator.locks.query();
   const hasAnswered = ({ clientId }: LockInfo) =>

@@ -297,7 +297,7 @@ function createQuorSyncTransfer(app: App) {
       // The chats were not stored here. Send no confirmation, so that the old device asks its user where to continue.
       if (result.lacksHistory) return location.reload();
       const { restoredContacts: contacts, restoredMessages: messages, restoredGroups: groups, quorId } = result;
-      // The account is installed, even if the old device can no longer be told.
+      // The account is installed now, so ignore the error if the old device cannot be told.
       await current.session?.sendFinish(current.checksum ?? '').catch(() => undefined);
       Haptics.light();
       showProgress({ phase: 'done', percent: 100 });

@@ -101,7 +101,10 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
   }
 
   return {
-    /** Removes the notifications of messages that are unsent from now on. Returns a function that stops this and cancels pending alerts. */
+    /**
+     * From now on, removes the notification of a message when its sender unsends it. Returns a function that stops this and cancels pending
+     * alerts.
+     */
     start(): () => void {
       const stop = store.subscribe(takeBackUnsent);
       return () => {

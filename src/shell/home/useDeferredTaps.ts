@@ -16,7 +16,7 @@ export function useDeferredTaps() {
 
   useEffect(() => {
     if (!isLoaded) return;
-    // The session starts at the same moment as the messages are loaded. Wait for it before repeating the kept tap.
+    // The session starts right after the messages are loaded. Wait for it before repeating the kept tap.
     const timer = setTimeout(() => {
       const event = early.current;
       early.current = null;

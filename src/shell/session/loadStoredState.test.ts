@@ -90,7 +90,7 @@ function start(disk: Kv, store = shellStore({ myIdentity: null }), messageOutbox
     whole,
     end: () => session.abort(),
     isListed: () => vi.waitFor(() => expect(store.get().myIdentity).not.toBeNull(), 60_000),
-    /** Lets the next parts of the stored conversations arrive, one unless `pieces` says more. */
+    /** Lets the next parts of the stored conversations arrive. `pieces` is their number. */
     readOn: async (pieces = 1) => {
       for (let i = 0; i < pieces; i++) {
         await vi.waitFor(() => expect(held).not.toEqual([]), 60_000);

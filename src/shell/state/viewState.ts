@@ -32,7 +32,7 @@ export interface ViewState {
   /** The link or notification that opened the app, until it is followed. */
   openingLink: OpeningLink | null;
   activeTab: Tab;
-  /** The open section of the Me tab. Code that leads the user to one sets it together with the tab. */
+  /** The open section of the Me tab. Code that opens a section sets this together with `activeTab`. */
   settingsSection: SettingsSectionId | null;
   /** Whether the chat list shows the archived chats. */
   showArchived: boolean;

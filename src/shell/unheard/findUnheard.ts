@@ -1,6 +1,6 @@
 /**
- * Finds what the user has done but other people have not received yet, such as edits. It waits in several places, and each has an entry
- * here. A new place does not compile without one.
+ * Finds what the user has done but other people have not received yet, such as edits. These changes wait in several places, and each place
+ * has an entry here. The compiler reports a new place without one.
  */
 import type { Kv } from '../../device/kv';
 import type { WaitingKey, WaitingKvKey } from '../../device/persistedNames';
