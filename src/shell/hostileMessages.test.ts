@@ -56,7 +56,7 @@ function watchFaults(own?: RegExp) {
   return faults;
 }
 
-/** The CPU time of this thread in milliseconds. Some systems only tell that of the whole process. */
+/** The CPU time of this thread in milliseconds. Some systems only tell the CPU time of the whole process. */
 function computedMs(): number {
   try {
     return Number(readFileSync('/proc/thread-self/schedstat', 'latin1').split(' ')[0]) / 1_000_000;

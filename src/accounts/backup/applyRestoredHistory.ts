@@ -192,7 +192,7 @@ function unsentDrafts({ store }: RestoreApp, { drafts, conversations }: Restored
   return Object.fromEntries(Object.entries(drafts).filter(([key]) => !isOver(didOfDraft(key))));
 }
 
-/** Adds the groups of restored chats. They are shown as they were in the backup until their logs have been read. */
+/** Adds the groups of restored chats. They are shown as they were in the backup until the app has read the groups' logs. */
 function beginGroups({ store, services: { groupLogs } }: RestoreApp, groups: RestoredHistory['groups']) {
   const { contacts, groups: known } = store.get();
   for (const { did, name, memberDids, avatarRef, isGroup } of contacts) {
@@ -214,7 +214,10 @@ async function sizeOfMissing({ store }: RestoreApp, conversations: Conversations
   return size;
 }
 
-/** Also works before the first session of a newly installed account. The installation has then checked the free storage. */
+/**
+ * Restores a chat history. This also works before the first session of a newly installed account. The installation has then already checked
+ * that there is enough free storage.
+ */
 export async function applyRestoredHistory(app: RestoreApp, history: RestoredHistory): Promise<Added> {
   const { accountVault } = app.services;
   if (!app.store.get().storedStateLoaded) return addHistory(app, history);

@@ -7,7 +7,10 @@ const BASE64_PIECE_LENGTH = (FILE_PIECE_BYTES / 3) * 4;
 const BLOB_PART_BYTES = 2_000_000;
 const PIECES_PER_READ = 10;
 
-/** Use each piece before you ask for the next one, which may be written into the same buffer. Browsers free old buffers slowly. */
+/**
+ * Use each piece before you ask for the next one, which may be written into the same buffer. Buffers are reused, because browsers free old
+ * ones slowly.
+ */
 export type Pieces = AsyncIterable<Bytes>;
 
 /** Cuts the bytes of all pieces anew, into pieces of equal length. Only the last one can be shorter. */

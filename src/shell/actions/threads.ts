@@ -88,7 +88,9 @@ export function createThreads({ store, services }: Deps) {
       enterThread(did, options);
     },
 
-    /** Only shows the conversation while stored messages are loading. `openWanted` does the rest afterwards. */
+    /**
+     * Only shows the conversation. Use this while stored messages are loading: `openWanted` marks the messages as read when all are loaded.
+     */
     showThread,
 
     /** Notes a tap on a chat while messages are loading. It replaces the chat that a link or notification was to open. */
