@@ -22,7 +22,7 @@ export function AppLockRow() {
       value={t(isOn ? 'profile.lockOn' : 'profile.lockOff')}
       intro={t('profile.lockIntro')}
     >
-      {/* The React key empties the form when the app lock is turned on or off, also in another tab. */}
+      {/* A new React key empties the form when the app lock is turned on or off, also in another tab. */}
       <PinForm key={String(isOn)} isOn={isOn} onDone={() => store.set('settingsSection', null)} />
     </SettingsSection>
   );

@@ -7,8 +7,8 @@ import styles from './BootSplash.module.css';
 import entrance from './entrance.module.css';
 
 const SPLASH_LOGO_PATH = './logo-mark.png';
-const SLIDE_DURATION_MS = 2_400;
-const AUTO_ENTER_AFTER_MS = 3_200;
+const WELCOME_SLIDE_INTERVAL_MS = 2_400;
+const OPEN_APP_AUTOMATICALLY_AFTER_MS = 3_200;
 
 type Slide = { Icon: LucideIcon; title: TextKey; text: TextKey; badge: TextKey; tone: string };
 const SPLASH_SLIDES: readonly Slide[] = [
@@ -41,7 +41,7 @@ type Props = {
   onRetry?(): void;
   /** Opens the sign-in screen, where an account can be restored even if this device's own data cannot be used. */
   onRestore?(): void;
-  /** Opens the app. Called by the button, or automatically after `AUTO_ENTER_AFTER_MS`. Passing another function restarts that timer. */
+  /** Opens the app. Called by the button, or automatically after `OPEN_APP_AUTOMATICALLY_AFTER_MS`. Passing another function restarts that timer. */
   onEnter?(): void;
   enterLabel?: string;
 };
@@ -55,12 +55,15 @@ export function BootSplash(props: Props) {
   useEffect(() => {
     // If the user prefers reduced motion, the slides only change by the buttons below them.
     if (matchMedia('(prefers-reduced-motion: reduce)').matches) return;
-    const timer = setInterval(() => setCurrent((slide) => (slide + 1) % SPLASH_SLIDES.length), SLIDE_DURATION_MS);
+    const timer = setInterval(
+      () => setCurrent((slide) => (slide + 1) % SPLASH_SLIDES.length),
+      WELCOME_SLIDE_INTERVAL_MS,
+    );
     return () => clearInterval(timer);
   }, []);
 
   useEffect(() => {
-    const timer = onEnter && setTimeout(onEnter, AUTO_ENTER_AFTER_MS);
+    const timer = onEnter && setTimeout(onEnter, OPEN_APP_AUTOMATICALLY_AFTER_MS);
     return () => clearTimeout(timer);
   }, [onEnter]);
 

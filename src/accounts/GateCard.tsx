@@ -5,7 +5,7 @@ type Props = {
   emoji: string;
   title: ReactNode;
   text?: ReactNode;
-  /** Shown at the right end of the card. */
+  /** An element at the right end of the card. */
   side?: ReactNode;
   tone?: 'success';
 };

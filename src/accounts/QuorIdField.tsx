@@ -4,12 +4,12 @@ import { useT } from '../foundation/LocaleProvider';
 import { TextField, type TextFieldProps } from '../ui';
 import styles from './VaultGate.module.css';
 
-/** A text field that drops characters which a handle cannot have, but not while an input method (such as Pinyin) is composing. */
+/** A text field that removes characters which a handle cannot have, but not while an input method (such as Pinyin) is composing. */
 export function QuorIdField({ value, onChange, ...rest }: TextFieldProps) {
   const t = useT();
   const isComposing = useRef(false);
   const [composed, setComposed] = useState<string | null>(null);
-  /** The handle from which characters were dropped. The hint about them disappears when the handle changes. */
+  /** The handle that remained after invalid characters were removed. A hint tells the user about that until the handle changes. */
   const [remainder, setRemainder] = useState<string | null>(null);
 
   function take(text: string) {
@@ -37,7 +37,7 @@ export function QuorIdField({ value, onChange, ...rest }: TextFieldProps) {
         </span>
       }
       {...rest}
-      // Dropped characters are a hint and no error, because the remaining handle may be valid.
+      // Removed characters cause a hint and no error, because the remaining handle may be valid.
       hint={dropped ? <span role="status">{dropped}</span> : rest.hint}
       error={(!value && dropped) || rest.error}
       value={composed ?? value}

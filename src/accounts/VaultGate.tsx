@@ -28,7 +28,7 @@ const SCREENS: Record<GateMode, Screen> = {
 type Props = {
   /** Called once, when the vault is open. The parent component then removes the sign-in screen. */
   onSuccess(data: VaultData): void;
-  /** Preloads the next screen. Waits until the chosen handle was checked, because the user is looking at that result. */
+  /** A component that preloads the next screen. Drawn only after a new handle was checked, because the user is waiting for that result. */
   children?: ReactNode;
 };
 
@@ -76,7 +76,7 @@ export function VaultGate({ onSuccess, children }: Props) {
   );
 }
 
-/** If the window shrinks by less, the browser's own toolbars have appeared, not the keyboard. */
+/** If the visible part of the window shrinks by less than this, the browser has shown its own toolbars and not the keyboard. */
 const MIN_KEYBOARD_HEIGHT_PX = 120;
 
 /** Whether the on-screen keyboard is open. Browsers do not tell, but the visible part of the window gets smaller. */
@@ -84,7 +84,7 @@ function useKeyboardOpen(): boolean {
   const [isOpen, setIsOpen] = useState(false);
   useEffect(() => {
     const { visualViewport: seen } = window;
-    // The keyboard may have been open before this screen, so the height of the display counts as well.
+    // The keyboard may have been open before this screen appeared, so the full height is also estimated from the display.
     const fullHeight = Math.max(innerHeight, (screen.height || 0) * 0.7);
     const follow = () => setIsOpen(fullHeight - (seen?.height ?? innerHeight) > MIN_KEYBOARD_HEIGHT_PX);
     addEventListener('resize', follow);

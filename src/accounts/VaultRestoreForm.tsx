@@ -137,7 +137,7 @@ function OwnPassword({ gate }: GateFormProps) {
   );
 }
 
-/** Asks for a new password. The recovery phrase opens the account without the former one. */
+/** Asks for a new password for the account. The recovery phrase opens the account without the former password. */
 function NewPassword({ gate }: GateFormProps) {
   const t = useT();
   return (

@@ -18,7 +18,7 @@ export function VaultUnlockForm({ gate }: GateFormProps) {
   const { vaultHints: account, isLoading } = gate;
   const [biometricReady] = useState(() => isBiometricUnlockEnabled() && accountVault.hasBiometricBridge());
 
-  // Ask for the fingerprint or face once by itself, unless the user has begun to type by then.
+  // Ask once for the fingerprint or face, without waiting for a tap, unless the user has begun to type the password.
   const hasPrompted = useRef(false);
   const prompt = useEffectEvent(() => void gate.handleBiometricUnlock());
   useEffect(() => {

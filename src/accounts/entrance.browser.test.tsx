@@ -120,7 +120,7 @@ test('a new handle is looked up while it is typed, and a late answer about a for
   expect(tried).toEqual([typed]);
 });
 
-test('after a wrong password, the user can unlock by the gateway if they changed it on another device', async () => {
+test('after a wrong password, the user can say that they changed it on another device', async () => {
   const { tried } = openGate({ account: ANN });
   await userEvent.type(page.getByLabelText('Local Password'), 'the new one');
   await expect.element(button('Unlock Halvex')).toBeEnabled();
@@ -130,7 +130,7 @@ test('after a wrong password, the user can unlock by the gateway if they changed
   await expect.poll(() => tried).toEqual(['the new one', 'the new one']);
 });
 
-test('the handle field drops no characters while an input method is composing', async () => {
+test('the handle field removes no characters while an input method is composing', async () => {
   openGate();
   const field = page.getByLabelText('QuorID Username');
   await field.click();
@@ -194,7 +194,7 @@ test("scanning another device's migration code fills the sign-in form, and any o
   await expect.element(page.getByText('@tess')).toBeVisible();
 });
 
-test('the app lock checks six digits at once and fewer after Enter, and says how long PINs are refused', async () => {
+test('the app lock checks a PIN of six digits at once and a shorter one after Enter, and says how long to wait after wrong ones', async () => {
   const tried: string[] = [];
   const onUnlock = async (pin: string) => {
     tried.push(pin);
@@ -215,7 +215,7 @@ test('the app lock checks six digits at once and fewer after Enter, and says how
   expect(tried).toEqual(['1234', '4321', '123456']);
 });
 
-test('the welcome screen changes its slides and continues to the app by itself, only once', async () => {
+test('the welcome screen shows one slide after the other, and then opens the app once', async () => {
   vi.useFakeTimers();
   const onEnter = vi.fn();
   flushSync(() => show(<BootSplash onEnter={onEnter} />));

@@ -1,6 +1,7 @@
 /**
- * Asks the user for another handle if somebody else registered theirs first, which can happen after signing up offline. Friends would
- * find that other person by it, and the gateway keeps no copy of the account. The app asks once after each start.
+ * Asks the user for another handle if somebody else registered the chosen one first, which can happen after signing up offline. With the
+ * taken handle, friends would find that other person, and the gateway would keep no copy of the account. The app asks once after each
+ * start.
  */
 
 import type { App } from '../foundation/app';
@@ -27,7 +28,7 @@ export function replaceTakenHandle({ store, services }: App): () => void {
     return chooseHandle(taken);
   }
 
-  /** Asks for the password if the vault is locked, as it is after a reload. The handle is stored there. */
+  /** Opens the vault, because the handle is stored there. Asks for the password if the vault is locked, as it is after a reload. */
   async function openVault(): Promise<boolean> {
     while (!accountVault.isUnlocked()) {
       const password = await overlays.prompt({ title: translate('vault.passwordLabel'), masked: true });

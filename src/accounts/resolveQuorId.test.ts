@@ -26,16 +26,19 @@ test('a restored account gets a made-up handle only if the directory says that i
 
 test.each<[string, () => Response]>([
   [
-    'no network',
+    'a missing network',
     () => {
       throw new TypeError('Failed to fetch');
     },
   ],
-  ['too many questions', () => new Response('', { status: 429 })],
-  ['a gateway that fails', () => new Response('', { status: 500 })],
-  ["the page of a hotel's network", () => new Response('<html>')],
-])('no handle is made up for a restored account if the directory cannot be asked: %s', async (_what, answer) => {
-  await expect(resolve(answer)).rejects.toThrow();
-  const link = `halvex://migrate?mnemonic=${encodeURIComponent(RECOVERY_PHRASE)}&quorId=ann`;
-  expect(await resolve(answer, link)).toMatchObject({ quorId: 'ann' });
-});
+  ['too many requests', () => new Response('', { status: 429 })],
+  ['an error of the gateway', () => new Response('', { status: 500 })],
+  ['the login page of a hotel network', () => new Response('<html>')],
+])(
+  'no handle is made up for a restored account if the directory gives no answer because of %s',
+  async (_what, answer) => {
+    await expect(resolve(answer)).rejects.toThrow();
+    const link = `halvex://migrate?mnemonic=${encodeURIComponent(RECOVERY_PHRASE)}&quorId=ann`;
+    expect(await resolve(answer, link)).toMatchObject({ quorId: 'ann' });
+  },
+);

@@ -24,7 +24,7 @@ export async function resolveQuorId(
 
   const listed = await quorIdService.handleOf(did).catch(() => undefined);
   if (listed) return listed;
-  // This device may know the handle by the wallet's address instead of the DID.
+  // This device may know the handle, either by the DID or by the wallet's address.
   const known = quorIdService.lookupProfile(did) ?? (evmAddress ? quorIdService.lookupProfile(evmAddress) : null);
   if (known) return known;
   const hints = accountVault.getVaultHints();

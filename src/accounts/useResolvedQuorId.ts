@@ -5,9 +5,12 @@ import { isPrivateKey, sanitizeMnemonic } from '../vault/secretText';
 import { resolveQuorId } from './resolveQuorId';
 
 const PHRASE_CHECK_DEBOUNCE_MS = 150;
-const DIRECTORY_RETRY_MS = 3_000;
+const DIRECTORY_RETRY_INTERVAL_MS = 3_000;
 
-/** Whether the text may be a whole recovery phrase, a link with one, or a key. An encrypted link does not tell its account. */
+/**
+ * Whether the text may be a whole recovery phrase, a link with one, or a key. False for an encrypted link, because its account cannot be
+ * seen without the password.
+ */
 const looksComplete = (text: string) =>
   !isEncryptedPayload(text) && (sanitizeMnemonic(text).split(' ').length >= 12 || isPrivateKey(text));
 
@@ -36,7 +39,7 @@ export function useResolvedQuorId(text: string, onResolved: (quorId: string) => 
     if (!looksComplete(text)) return;
     let isCurrent = true;
     const look = async () => {
-      if (!(await resolve(() => isCurrent)) && isCurrent) timer = setTimeout(look, DIRECTORY_RETRY_MS);
+      if (!(await resolve(() => isCurrent)) && isCurrent) timer = setTimeout(look, DIRECTORY_RETRY_INTERVAL_MS);
     };
     let timer = setTimeout(look, PHRASE_CHECK_DEBOUNCE_MS);
     return () => {

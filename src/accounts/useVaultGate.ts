@@ -197,7 +197,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
           text: restoreMnemonic,
           pairingPassword: fields.transferPassword,
           quorId: resolution.resolvedQuorId ?? fields.manualRestoreQuorId,
-          // Not `fields.nickname`, which may belong to another account.
+          // Do not use `fields.nickname` here, because it may belong to another account.
           nickname: resolution.resolvedNickname,
           password,
           confirmPassword,

@@ -5,19 +5,19 @@ const SAFETY_DIGITS = '123450678911111222223333344444555556666677777888889999900
 const grouped = SAFETY_DIGITS.replace(/\d{5}/g, '$& ');
 
 const cases: [what: string, typed: string, status: SafetyCompareStatus][] = [
-  ['nothing', '', 'idle'],
-  ['seven digits, though they are wrong', '9999999', 'idle'],
-  ['a right beginning', SAFETY_DIGITS.slice(0, 59), 'idle'],
+  ['nothing typed yet', '', 'idle'],
+  ['seven wrong digits, too few to compare', '9999999', 'idle'],
+  ['a correct but incomplete number', SAFETY_DIGITS.slice(0, 59), 'idle'],
   ['a wrong digit among the first eight', '12345067 0', 'mismatch'],
-  ['all digits', SAFETY_DIGITS, 'match'],
-  ['all digits in groups and lines', ` ${grouped.slice(0, 36)}\n${grouped.slice(36)}`, 'match'],
-  ['the content of the code', `hv-sn:v1:${SAFETY_DIGITS}`, 'match'],
-  ['the same in capitals', ` HV-SN:V1:${grouped}`, 'match'],
-  ['a code whose digits are cut off', `hv-sn:v1:${SAFETY_DIGITS.slice(0, 20)}`, 'idle'],
-  ['the last digit wrong', `${SAFETY_DIGITS.slice(0, 59)}1`, 'mismatch'],
+  ['the whole number', SAFETY_DIGITS, 'match'],
+  ['the whole number in groups and lines', ` ${grouped.slice(0, 36)}\n${grouped.slice(36)}`, 'match'],
+  ['the content of the QR code', `hv-sn:v1:${SAFETY_DIGITS}`, 'match'],
+  ['the content of the QR code in capitals', ` HV-SN:V1:${grouped}`, 'match'],
+  ['the beginning of the content of the QR code', `hv-sn:v1:${SAFETY_DIGITS.slice(0, 20)}`, 'idle'],
+  ['a wrong last digit', `${SAFETY_DIGITS.slice(0, 59)}1`, 'mismatch'],
   ['one digit too many', `${SAFETY_DIGITS}0`, 'mismatch'],
 ];
-test.each(cases)('a typed safety number is compared with the right one: %s', (_what, typed, status) => {
+test.each(cases)('a typed safety number is recognised as right, wrong or incomplete: %s', (_what, typed, status) => {
   expect(safetyCompareStatus(typed, SAFETY_DIGITS)).toBe(status);
 });
 

@@ -98,7 +98,7 @@ const Gate = lazyScreen(async () => {
             store.set('vaultUnlocked', true);
           }}
         >
-          <Preload screens={SCREENS_AFTER_GATE} />
+          <Preload screens={SCREENS_AFTER_SIGN_IN} />
         </VaultGate>
         <SheetHost />
       </>
@@ -106,7 +106,7 @@ const Gate = lazyScreen(async () => {
   };
 }, Waiting);
 
-const SCREENS_AFTER_GATE = [
+const SCREENS_AFTER_SIGN_IN = [
   accountScripts,
   sessionScript,
   Home,
@@ -152,7 +152,7 @@ function Lock() {
   async function openByPassword(password: string) {
     const isOpen = await unlockAppWithPassword(async () => 'data' in (await gateActions.unlock(password)));
     if (!isOpen) return false;
-    // A forgotten PIN cannot be changed, since that takes the old PIN. So the password also switches the app lock off.
+    // A forgotten PIN cannot be changed, because changing it takes the old PIN. So the password also switches the app lock off.
     removeAppLock();
     toast(t('applock.turnedOff'), 5_000);
     return true;

@@ -13,7 +13,10 @@ const RECONNECTED_NOTICE_MS = 3_200;
 /** The button says "Retrying" for at least this long, so that people can read it. */
 const MIN_RETRYING_NOTICE_MS = 800;
 
-/** Any answer proves that there is a network. A phone's app has its own files, so it asks the gateway instead. */
+/**
+ * Whether there is a network: any answer proves it. The page asks its own server. On a phone, the app's files are on the device, so it asks
+ * the gateway.
+ */
 const isReachable = () =>
   fetchWithTimeout(isNativeShell() ? `${resolveHttpBase()}/health` : `/favicon.svg?t=${Date.now()}`, {
     method: 'HEAD',

@@ -63,7 +63,7 @@ function Shield({ dropFor, ...handlers }: ShieldProps) {
   );
 }
 
-/** Covers the open chat, but accepts files for it: they are dragged from another window, so the chat is always covered then. */
+/** Covers the open chat, but accepts files that are dragged into it. They come from another window, and then the chat is always covered. */
 function ShieldOverChat({ did }: { did: Did }) {
   const contact = useThreadContact(did);
   const { isOver, handlers } = useFileDrop(contact);

@@ -34,7 +34,8 @@ export function SheetHost() {
   const open = useApp((state) => state.openSheets);
   const isLocked = useApp(selectIsLocked);
   const isBusy = isLocked || open.some(({ name }) => name === 'onboarding');
-  // The question about notifications would hide other sheets from screen readers, such as the one with the recovery words.
+  // While another sheet is open, such as the one with the recovery phrase, do not ask about notifications: that would hide the other sheet
+  // from screen readers.
   const isBesideOther = useApp((state) =>
     state.openSheets.some((sheet) => sheet.name !== 'pushOffer' && isSheetVisible(state, sheet)),
   );

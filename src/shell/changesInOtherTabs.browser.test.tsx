@@ -92,7 +92,8 @@ test('the app locks after 15 minutes in the background, and unlocks if another t
   await choose('none');
   expect(store.get().appLocked).toBe(false);
 
-  // The page started in the background. Then 10 minutes pass, the clock is set back, or 15 minutes pass while the clock stands still.
+  // The page started in the background. Then one of three things happens: 10 minutes pass, the clock is set back, or 15 minutes pass while
+  // the clock stands still.
   await choose(lock);
   for (const [set, isLocked] of [
     [() => (now += 10 * MINUTE_MS), false],

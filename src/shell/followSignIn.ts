@@ -8,7 +8,7 @@ type Deps = { store: Store; services: { accountVault: Pick<Services['accountVaul
 export const isSignedIn = ({ accountVault }: Deps['services']): boolean =>
   accountVault.hasVault() && !accountVault.isSignedOut();
 
-/** For a page without an open account: calls `begin` once the user has signed in in another tab. Returns the undo. */
+/** For a page without an open account: calls `begin` once the user has signed in in another tab. Returns a function that stops this. */
 export function followSignIn({ store, services }: Deps, begin: () => void): () => void {
   const stopped = new AbortController();
   const mayFollow = () => !stopped.signal.aborted && !store.get().vaultUnlocked && isSignedIn(services);

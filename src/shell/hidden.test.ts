@@ -33,7 +33,7 @@ function receivedKinds(user: TestUser, from: Did) {
   return notes;
 }
 
-test('a hidden user’s app answers only friends, whatever a stranger or a blocked person sends', async () => {
+test('if a user hides that they are online, strangers and blocked people cannot find out by sending signals', async () => {
   vi.stubGlobal('RTCPeerConnection', class {});
   Object.assign(document, { querySelectorAll: () => [] });
   const [ann, bob, mal] = await people.friends('Ann', 'Bob', 'Mal');
@@ -68,7 +68,7 @@ test('a hidden user’s app answers only friends, whatever a stranger or a block
   for (const writer of [sam, mal, ann]) await sendAll(writer);
   bob.store.set('activeContactDid', ann.did);
   bob.services.peerSignals.notifyTypingActivity();
-  // The friend's answer comes last, so by now the others would have had theirs.
+  // The friend's answer is sent last. So once it is here, answers to the others would be here, too.
   await eventually(() => expect(notes.get(ann)).toContain('new session'));
   goOffline(bob);
   for (const writer of [sam, mal, ann]) await writer.services.messageSender.send(bob.did, { body: 'there?' });

@@ -67,7 +67,7 @@ test('a gateway that lies for an hour cannot make a message reach anybody but th
   const aName = () => chance.pick([...FRIENDS, 'Веn', 'ann ']);
   const aPerson = () => chance.pick(people);
   const honest = globalThis.fetch;
-  /** All copies of accounts that were stored at the gateway, including that of its own account. */
+  /** All copies of accounts that were stored at the gateway, including that of the gateway's own account, Mallory. */
   const copies: string[] = [];
   vi.stubGlobal('fetch', async (url: string, options?: RequestInit) => {
     const path = new URL(url).pathname;
@@ -137,7 +137,8 @@ test('a gateway that lies for an hour cannot make a message reach anybody but th
       writeLocal(CONTACT_LIST_DUE_KEY, '1');
       await copyOf(phone).sync();
       const arrived = await phone.services.contactStore.loadContacts();
-      // People know that they have friends, so they try until the copy comes. Strangers who write meanwhile appear as contacts, too.
+      // People know that they have friends. So if the list arrives without any, they would try again until the right copy comes. Strangers
+      // who wrote meanwhile are contacts, but no friends.
       const hasFriends = arrived.some(({ unconfirmed }) => !unconfirmed);
       phone.store.set('contacts', hasFriends ? arrived : user.store.get().contacts);
       people[people.indexOf(user)] = phone;

@@ -27,9 +27,9 @@ import { startLyingGateway } from './testing/lyingGateway';
 const { CASES, SEED = '1' } = process.env;
 const cases = Number(CASES ?? 60);
 /** Where the random change is made: in the text before encryption, in the encrypted envelope, or in a request that is never encrypted. */
-const CHANGED_PARTS = [...Array<'text'>(8).fill('text'), 'sealed', 'open'] as const;
-type ChangedPart = (typeof CHANGED_PARTS)[number];
-const PARALLEL_SENDS = 20;
+const PLACES_OF_RANDOM_CHANGE = [...Array<'text'>(8).fill('text'), 'sealed', 'open'] as const;
+type ChangedPart = (typeof PLACES_OF_RANDOM_CHANGE)[number];
+const MESSAGES_SENT_AT_ONCE = 20;
 const MAX_THREAD_BLOCKED_MS = 200;
 const TEST_TIMEOUT_MS = CASES ? 36_000_000 : 240_000;
 
@@ -56,7 +56,7 @@ function watchFaults(own?: RegExp) {
   return faults;
 }
 
-/** The CPU time of this thread in milliseconds. Some systems only tell that of the whole process. */
+/** The CPU time of this thread in milliseconds. Some systems only tell the CPU time of the whole process. */
 function computedMs(): number {
   try {
     return Number(readFileSync('/proc/thread-self/schedstat', 'latin1').split(' ')[0]) / 1_000_000;
@@ -158,7 +158,7 @@ function report(faults: readonly string[], where: string, said: readonly string[
 async function writeAll(user: TestUser, dids: readonly Did[], body: string) {
   for (const did of dids) await user.services.messageSender.send(did, { body });
 }
-/** Shortens long conversations in advance. Otherwise the app may drop old messages itself, which would look like a fault. */
+/** Shortens long conversations in advance. Otherwise the app may delete old messages itself, which would look like a fault. */
 const shorten = ({ store }: TestUser) =>
   store.set('conversations', (all) =>
     Object.fromEntries(
@@ -171,7 +171,7 @@ const shorten = ({ store }: TestUser) =>
 const hasText = (user: TestUser, did: Did, body: string) => user.thread(did).some((row) => plainTextOf(row) === body);
 
 test(
-  'no message or signal from other people throws, is retried for ever, or changes what does not belong to its sender',
+  'no message or signal from other people causes an exception or endless retries, or changes what does not belong to its sender',
   async () => {
     const chance = createChance(Number(SEED));
     vi.stubGlobal('RTCPeerConnection', class {});
@@ -203,7 +203,7 @@ test(
 
     /** Sends one changed example, and returns what was sent. */
     const sendOne = (writer: TestUser, way: ChangedPart): Promise<string> =>
-      // Do not wait longer for the gateway. Without an answer, only the sender has a problem.
+      // Stop waiting after 5 seconds. If the gateway does not answer, only the sender has a problem.
       Promise.race([
         writeOne(writer, way).catch((error) => `not sent: ${error}`),
         new Promise<string>((late) => setTimeout(late, 5_000, 'no answer')),
@@ -248,13 +248,13 @@ test(
     for (const writer of [friend, member, stranger, blocked]) {
       // Messages of the earlier writers may still arrive, so changes to what belongs to them are allowed, too.
       writersSoFar.push(writer.did);
-      for (let sent = 0; sent < cases; sent += PARALLEL_SENDS) {
+      for (let sent = 0; sent < cases; sent += MESSAGES_SENT_AT_ONCE) {
         shorten(bob);
         const before = protectedData(bob, writersSoFar);
         let sentTexts: string[] = [];
-        const way = chance.pick(CHANGED_PARTS);
+        const way = chance.pick(PLACES_OF_RANDOM_CHANGE);
         const halt = await longestHalt(async () => {
-          sentTexts = await Promise.all(Array.from({ length: PARALLEL_SENDS }, () => sendOne(writer, way)));
+          sentTexts = await Promise.all(Array.from({ length: MESSAGES_SENT_AT_ONCE }, () => sendOne(writer, way)));
           // Once Cal's next messages have arrived, Bob's app has handled everything before them.
           const body = `after ${sent} of ${writer.name}`;
           await writeAll(cal, [bob.did, group], body);
@@ -275,7 +275,7 @@ test(
 );
 
 test(
-  'no frame from a lying gateway throws or is retried for ever, and once it tells the truth again, all messages arrive',
+  'no frame from a lying gateway causes an exception or endless retries, and once the gateway tells the truth again, all messages arrive',
   async () => {
     const chance = createChance(Number(SEED));
     const names = ['constructor', '__proto__'];

@@ -35,7 +35,9 @@ const root = createRoot(document.getElementById('root')!);
 let starts = 0;
 let stopFollowing = () => {};
 
-/** Also runs after signing out, because a reload without a network would show the browser's error page. */
+/**
+ * Starts the app. Also called after signing out, in place of a reload, which would show the browser's error page if there is no network.
+ */
 function begin() {
   const store = createAppStore();
   const services = createServices(store);
@@ -49,7 +51,7 @@ function begin() {
     void services.finishSignOut().finally(() => store.set('leaving', null));
   }
   listenToServiceWorker({ store, services });
-  // Starts the session while the first screen is being drawn. An error here comes again on that screen, which shows it.
+  // Start the session while the first screen is being drawn. Ignore errors here: that screen starts the session again, and shows them.
   if (store.get().vaultUnlocked)
     try {
       services.sessionRunner.start();

@@ -1,4 +1,4 @@
-/** Ignores files that are dropped outside a conversation. Otherwise the browser would open them in place of the app. */
+/** Ignores files that are dragged into the page outside a conversation. Otherwise the browser would open them in place of the app. */
 export function refuseDroppedFiles(): void {
   const refuse = (event: DragEvent) => {
     const { dataTransfer, defaultPrevented } = event;

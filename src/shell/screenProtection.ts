@@ -8,7 +8,7 @@ import './screenProtection.css';
 
 const setting = deviceSettings.screenProtection;
 
-/** Applies the setting for screen protection now and after every change. Returns the undo. */
+/** Applies the setting for screen protection now and after every change. Returns a function that stops this. */
 export const followScreenProtection = (native: NativeBridge = nativeBridge): (() => void) =>
   native.isNative() ? protectWindow(native) : protectPage();
 

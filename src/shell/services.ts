@@ -19,7 +19,7 @@ export function createServices(store: Store): Services {
   const services = {} as Services;
   const app = { store, services };
   return Object.assign(services, {
-    // What the screens use.
+    // Services that the screens use.
     overlays: createOverlays(),
     toast: createToast(store),
     unheard: createUnheard(app),

@@ -1,7 +1,7 @@
 /** Applies the theme that the user has chosen. The root element carries it as attributes, which all styles follow. */
 import { type DeviceSettings, deviceSettings } from '../device/deviceSettings';
 
-const LIGHT_SCHEME = '(prefers-color-scheme: light)';
+const LIGHT_THEME_QUERY = '(prefers-color-scheme: light)';
 
 type ThemeMode = DeviceSettings['theme'];
 type Theme = Exclude<ThemeMode, 'system'>;
@@ -9,9 +9,12 @@ type Theme = Exclude<ThemeMode, 'system'>;
 /** The page's background colours. Browsers and phones draw their own bars around the page in the same colour. */
 const BACKGROUND_COLORS: Readonly<Record<Theme, string>> = { dark: '#0E1621', light: '#F4F7FA' };
 
-/** Applies theme, chat font and wallpaper, now and after every change. "system" follows the device's theme. Returns the undo. */
+/**
+ * Applies theme, chat font and wallpaper, now and after every change. "system" follows the device's theme. Returns a function that stops
+ * this.
+ */
 export function followTheme(): () => void {
-  const device = matchMedia(LIGHT_SCHEME);
+  const device = matchMedia(LIGHT_THEME_QUERY);
   const { theme: chosen, chatFont, chatWallpaper } = deviceSettings;
   const apply = () => {
     const mode = chosen.get();

@@ -23,7 +23,7 @@ export function BackupSection() {
   });
 
   const look = useCallback(() => void lastBackupAt(me).then(setLastAt, () => undefined), [me]);
-  // Check again when a sheet closes, because the user may have made a backup there.
+  // Look up the last backup again when a sheet closes, because the user may have made a backup there.
   useEffect(() => {
     void sheets;
     look();

@@ -5,9 +5,9 @@ import { Button, Dialog, useCloseLayer } from '../../ui';
 import { durableMessageCount } from './nudgeLevel';
 
 const DAY_MS = 86_400_000;
-const REMIND_AGAIN_AFTER_MS = 600_000;
+const REPEAT_BACKUP_REMINDER_AFTER_MS = 600_000;
 
-/** The daily reminder to make a backup. If the user goes to make one but does not, it comes again after `REMIND_AGAIN_AFTER_MS`. */
+/** The daily reminder to make a backup. If the user goes to make one but does not, it comes again after `REPEAT_BACKUP_REMINDER_AFTER_MS`. */
 export const ChatBackupNudgeModal = ({ onClose }: { onClose(): void }) => {
   const t = useT();
   const text = t('transferNudge.body', { n: String(useApp(durableMessageCount)) });
@@ -20,7 +20,7 @@ function Answers() {
   const close = useCloseLayer();
 
   function go() {
-    writeLocal('halvex_backup_nudge_dismissed_at', String(Date.now() - DAY_MS + REMIND_AGAIN_AFTER_MS));
+    writeLocal('halvex_backup_nudge_dismissed_at', String(Date.now() - DAY_MS + REPEAT_BACKUP_REMINDER_AFTER_MS));
     close();
     threads.openTab('profile', 'account');
   }

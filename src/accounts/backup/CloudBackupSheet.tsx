@@ -13,10 +13,10 @@ import { type BackupAnswer, createCloudBackupService, type RestoreAnswer } from 
 import { done, failed, Notice, type NoticeText, useNotice } from './notice';
 import { snoozeBackupReminder } from './snoozeBackupReminder';
 
-const MIN_PASSWORD_LENGTH = 6;
+const MIN_BACKUP_PASSWORD_LENGTH = 6;
 /** Warn the user when a backup takes this share of the gateway's limit. The rest is enough for some months. */
-const NEARLY_FULL_SHARE = 0.8;
-const CLOSE_AFTER_RESTORE_MS = 1_200;
+const WARN_ABOVE_SHARE_OF_BACKUP_LIMIT = 0.8;
+const CLOSE_SHEET_AFTER_RESTORE_MS = 1_200;
 
 type Tab = 'backup' | 'restore';
 type Problem = Extract<RestoreAnswer, string>;
@@ -47,7 +47,7 @@ export function CloudBackupSheet({ tab: first = 'backup', onClose }: { tab?: Tab
   useEffect(() => {
     const look = (share: number) => {
       if (share > 1) setRoom(failed('backup.cloudTooLarge'));
-      else if (share > NEARLY_FULL_SHARE)
+      else if (share > WARN_ABOVE_SHARE_OF_BACKUP_LIMIT)
         setRoom({ tone: 'info', key: 'backup.cloudNearlyFull', params: { percent: Math.floor(share * 100) } });
     };
     cloud.shareOfRoom().then(look, () => undefined);
@@ -55,7 +55,7 @@ export function CloudBackupSheet({ tab: first = 'backup', onClose }: { tab?: Tab
 
   useEffect(() => {
     if (!isOver) return;
-    const timer = setTimeout(onClose, CLOSE_AFTER_RESTORE_MS);
+    const timer = setTimeout(onClose, CLOSE_SHEET_AFTER_RESTORE_MS);
     return () => clearTimeout(timer);
   }, [isOver, onClose]);
 
@@ -74,7 +74,7 @@ export function CloudBackupSheet({ tab: first = 'backup', onClose }: { tab?: Tab
     });
 
   async function backup() {
-    if (password.length < MIN_PASSWORD_LENGTH) return setNotice(failed('backup.passwordTooShort'));
+    if (password.length < MIN_BACKUP_PASSWORD_LENGTH) return setNotice(failed('backup.passwordTooShort'));
     if (password !== again) return setNotice(failed('backup.passwordsMismatch'));
     const answer = await run<BackupAnswer>(() => cloud.backup(password, mayReplace), 'backup.cloudBackupFail');
     if (answer === 'too large') setNotice(failed('backup.cloudTooLarge'));

@@ -6,7 +6,10 @@ import { openSheet } from '../../foundation/sheets';
 import { Button, EmptyState } from '../../ui';
 import { createCloudBackupService } from './cloudBackupService';
 
-/** Fills an empty chat after signing in, which brings no messages: offers the cloud backup, or says where the messages are. */
+/**
+ * Shown in an empty chat after signing in, because signing in brings no old messages. Offers to restore the cloud backup, or says where the
+ * messages are.
+ */
 export function FormerChats() {
   const t = useT();
   const store = useStore();

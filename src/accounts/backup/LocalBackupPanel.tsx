@@ -23,7 +23,7 @@ const problems: Record<Extract<OpenedBackup, string>, TextKey> = {
 };
 
 type Props = {
-  /** Leaves out the title, because the parent component has one. */
+  /** True if the parent component has a title already, so that this panel shows none. */
   embedded?: boolean;
   /** How strongly to remind the user to make a backup. */
   nudgeLevel?: BackupNudgeLevel;

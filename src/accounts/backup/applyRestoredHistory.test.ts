@@ -119,7 +119,7 @@ test('a restore brings back neither messages that were deleted on a full disk no
   };
   await clear(phone, 80);
   phone.kv.updateMany = updateMany;
-  // Without its cache, the store behaves as after a restart of the app.
+  // Clear the store's cache, so that it reads the messages from the disk again, as after a restart of the app.
   phone.stores.forget();
   expect((await phone.stores.loadConversations())[BEA]).toHaveLength(120);
 
@@ -142,7 +142,7 @@ test('a backup made on a full disk includes messages that could not be stored', 
   await phone.services.stateSaver.saveOrFail();
 });
 
-test('a restore keeps friends and strangers apart, drops expired messages and marks unsent ones as failed', async () => {
+test('a restore keeps friends and strangers apart, leaves out expired messages and marks those that were never sent as failed', async () => {
   const rows = [
     message(T, encodeRichMessage({ body: 'gone', id: T, expireAt: T + 60_000 })),
     message(T + 1, 'cut off', { isSelf: true, status: 'sending' }),
@@ -157,7 +157,7 @@ test('a restore keeps friends and strangers apart, drops expired messages and ma
   expect(messagesOf(phone.store.get().conversations, BEA)).toMatchObject([{ text: 'cut off', status: 'failed' }]);
 });
 
-test("a history that arrives before the account's first session is stored, except for groups whose chat was deleted", async () => {
+test("a chat history can be restored before the account's first session, but not groups whose chat was deleted", async () => {
   const group = { ...person(GROUP, 'Trip'), isGroup: true };
   const before = await backupDevice([person(BEA, 'Bea'), group], [message(T, 'one', { isUnread: true })]);
   const groups = [GROUP, `${GROUP}0`].map((id) => ({ id, name: 'Trip', members: [ME, BEA] }));
@@ -193,7 +193,7 @@ test('a restore that fills the disk is undone, so that later messages can be sto
   expect((await phone.stores.loadConversations())[BEA]?.map(({ text }) => text)).toEqual(['here', 'new']);
 });
 
-test('a restore without enough free storage changes nothing, and one that is interrupted is noted as missing', async () => {
+test('a restore without enough free storage changes nothing, and until a restore ends, the history counts as missing', async () => {
   const before = await backupDevice([person(BEA, 'Bea')], numbered(T, 50));
   const payload = read(await buildBackupPayload(before, ME, 'Me'));
   const phone = await backupDevice();

@@ -26,7 +26,7 @@ import { snoozeBackupReminder } from './snoozeBackupReminder';
 import { whileSignedIn } from './whileSignedIn';
 
 /** Adding this many messages blocks the page for about 50 ms. */
-const MESSAGES_PER_BATCH = 3_000;
+const RESTORED_MESSAGES_PER_BATCH = 3_000;
 
 export type RestoreApp = {
   store: Store;
@@ -49,7 +49,7 @@ export type RestoreApp = {
 /** How many messages and contacts a restore has added. */
 export type Added = { messages: number; contacts: number };
 
-/** Whether a restored contact is new here. Also true for friends who wrote before the restore, and are still strangers here. */
+/** Whether to add a restored contact. Also true for a friend who is only a stranger here, because they wrote before the restore. */
 const isNewPerson = (here: readonly Contact[], contact: Contact) => {
   const known = findContact(here, contact.did);
   return !known || Boolean(known.unconfirmed && !contact.unconfirmed);
@@ -64,8 +64,8 @@ export async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
   if (app.store.get().storedStateLoaded !== isRunning) throw new Error('The account has left meanwhile');
   const news = contacts.filter((contact) => isNewPerson(here, contact));
   if (news.length) {
-    // The account copy at the gateway may be newer, so it is fetched before anything is uploaded. It takes precedence, because
-    // these restored contacts have no date.
+    // The account copy at the gateway may have newer contacts, so it is fetched before anything is uploaded. Where both differ, the copy
+    // counts, because these restored contacts have no date.
     writeLocal(CONTACT_LIST_DUE_KEY, '1');
     const port = createAccountPort(app);
     await port.restorePeople({ ...port.readPeople(null), contacts: news });
@@ -92,7 +92,7 @@ async function splitDeleted({ store, services }: RestoreApp, conversations: Conv
   for (const [did, messages] of Object.entries(conversations)) {
     await letDraw();
     const here = new Set(messagesOf(store.get().conversations, did).map(({ id }) => id));
-    // Keep expired messages while the time is in doubt. They are deleted later, like all others.
+    // Keep expired messages while the app does not know the right time for sure. They are deleted later, like all others.
     const lasting = sharedClock.isSure() ? dropExpiredMessages(messages, sharedClock.now()) : messages;
     // Leave out messages that their sender has unsent since the backup.
     const all = lasting.filter((message) => !isGone(did, message));
@@ -134,7 +134,7 @@ function* inBatches(conversations: Conversations): Generator<[Did, Conversations
   for (const thread of Object.entries(conversations)) {
     threads.push(thread);
     count += thread[1].length;
-    if (count < MESSAGES_PER_BATCH) continue;
+    if (count < RESTORED_MESSAGES_PER_BATCH) continue;
     yield threads;
     threads = [];
     count = 0;
@@ -163,7 +163,7 @@ async function addMessages({ store, services }: RestoreApp, conversations: Conve
         await stateSaver.saveOrFail();
       }
     } catch (error) {
-      // Remove the restored messages again. If the disk is full, later messages could not be stored beside them.
+      // Remove the restored messages again. If they have filled the disk, new messages could not be stored.
       store.set('conversations', (all) => withoutAdded(all, added));
       await stateSaver.save();
       throw error;
@@ -192,7 +192,7 @@ function unsentDrafts({ store }: RestoreApp, { drafts, conversations }: Restored
   return Object.fromEntries(Object.entries(drafts).filter(([key]) => !isOver(didOfDraft(key))));
 }
 
-/** Adds the groups of restored chats. They are shown as they were in the backup until their logs have been read. */
+/** Adds the groups of restored chats. They are shown as they were in the backup until the app has read the groups' logs. */
 function beginGroups({ store, services: { groupLogs } }: RestoreApp, groups: RestoredHistory['groups']) {
   const { contacts, groups: known } = store.get();
   for (const { did, name, memberDids, avatarRef, isGroup } of contacts) {
@@ -203,7 +203,7 @@ function beginGroups({ store, services: { groupLogs } }: RestoreApp, groups: Res
   }
 }
 
-/** Estimates how many bytes the messages take that are not on this device yet. */
+/** Estimates how much storage the messages need that this device does not have yet. */
 async function sizeOfMissing({ store }: RestoreApp, conversations: Conversations): Promise<number> {
   let size = 0;
   for (const [did, messages] of Object.entries(conversations)) {
@@ -214,7 +214,10 @@ async function sizeOfMissing({ store }: RestoreApp, conversations: Conversations
   return size;
 }
 
-/** Also works before the first session of a newly installed account. The installation has then checked the free storage. */
+/**
+ * Restores a chat history. This also works before the first session of a newly installed account. The installation has then already checked
+ * that there is enough free storage.
+ */
 export async function applyRestoredHistory(app: RestoreApp, history: RestoredHistory): Promise<Added> {
   const { accountVault } = app.services;
   if (!app.store.get().storedStateLoaded) return addHistory(app, history);
@@ -239,7 +242,7 @@ async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Ad
   const checkAccount = isRunning ? whileSignedIn(app) : () => {};
   // Right after restoring a backup, the user needs no reminder to make one.
   snoozeBackupReminder();
-  // The user is a contact in the archive of a friend's account. Leave them out.
+  // In the archive of a friend's account, the user is a contact. Leave that contact out.
   const me = (isRunning && myIdentity?.did) || '';
   const others = history.contacts.filter(({ did }) => !sameDid(did, me));
   const { [normalizeDid(me)]: _, ...conversations } = history.conversations;
@@ -267,7 +270,7 @@ async function addHistory(app: RestoreApp, history: RestoredHistory): Promise<Ad
     beginGroups(app, history.groups);
     if (messages) forgetHandledResets();
     if (messages || contacts) void renewSessions(app, others);
-    // Leave out groups without a contact in the backup, because the user has deleted their chats.
+    // If the backup has a group but no contact for it, the user had deleted its chat. Leave out such groups.
   } else
     await app.services.groupLogs.storeFromOtherDevice(history.groups.filter(({ id }) => id && findContact(others, id)));
   if (problem) throw problem;

@@ -40,7 +40,7 @@ export async function exportBackup(app: FileApp, password: string): Promise<Back
   if (!(await saveFile(name, 'application/json', file))) return null;
   checkAccount();
   const meta = { lastRunAt: Date.now(), itemCount: backup.item_count, sizeBytes };
-  // The backup is saved. If the disk is too full to note that, it is no error.
+  // The backup itself is saved, so it is no error if the disk is too full to note its date.
   await setBackupMeta(meta).catch(() => undefined);
   snoozeBackupReminder();
   return meta;
@@ -65,7 +65,7 @@ export async function restoreBackup(
   const backup = await openObject(file, 'ciphertext');
   if (typeof backup?.fields.salt !== 'string' || !('item_count' in backup.fields)) return 'no backup';
   const opened = await session.crypto.openBackup(password, file).catch((error) => {
-    // The crypto worker stopped or timed out, so the password may still be right.
+    // If the crypto worker stopped or timed out, report that error and not a wrong password.
     if (!isRequestError(error)) throw error;
     return null;
   });

@@ -39,7 +39,7 @@ function gatewayFor() {
   return Object.assign(gateway, { fetch });
 }
 
-test("the app asks before it replaces another device's cloud backup, but not before it repeats its own lost upload", async () => {
+test("the app asks before it replaces another device's cloud backup, but not before it repeats an upload whose response was lost", async () => {
   const gateway = gatewayFor();
   const deviceWith = async (count: number) => {
     const rows = Array.from({ length: count }, (_, i) => message(T + i));
@@ -74,7 +74,7 @@ test('a cloud backup counts as failed if the response has no backup id, such as 
   expect(getLastBackupMeta(ME)).toBeNull();
 });
 
-test('a cloud backup that is too large is not uploaded if the gateway announces its limit, and refused if it does not', async () => {
+test("a cloud backup above the gateway's limit is refused, and is not even uploaded if the limit is known", async () => {
   const gateway = gatewayFor();
   const rows = Array.from({ length: 900 }, (_, i) => message(T + i, '你好'));
   const device = await backupDevice([person(BEA, 'Bea')], rows);

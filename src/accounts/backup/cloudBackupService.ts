@@ -28,7 +28,10 @@ type Deps = {
   fetch?: typeof fetchWithTimeout;
   kv?: Pick<Kv, 'get' | 'put'>;
   now?(): number;
-  /** The limit of a download, because a hostile gateway could send without end. Larger than any real history. */
+  /**
+   * The size limit for downloading a backup, in bytes. It is larger than any real history, but stops a hostile gateway that sends data
+   * without end.
+   */
   mostBytes?: number;
 };
 
@@ -87,8 +90,8 @@ export function createCloudBackupService(
   }
 
   /**
-   * Stores the id of the backup that this device made or restored last, so that it may replace that one without asking. During an
-   * upload it stores the former and the new id, because the response may get lost.
+   * Stores the id of the backup that this device made or restored last. The device may replace that backup without asking the user. During
+   * an upload, the ids of the former and the new backup are stored, because the response may get lost.
    */
   const storeKnownIds = (...ids: string[]) =>
     // If a full disk prevents this, the only harm is that the user is asked before the next backup replaces this one.

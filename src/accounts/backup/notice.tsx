@@ -15,7 +15,7 @@ export type NoticeText = { tone: 'success' | 'danger' | 'info' } & (
 export function Notice({ notice }: { notice: NoticeText | null }) {
   const t = useT();
   const place = useRef<HTMLDivElement>(null);
-  // In a long form the notice may be outside the visible part.
+  // Scroll to the notice, because in a long form it may be outside the visible part.
   useEffect(() => {
     if (notice) place.current?.scrollIntoView({ block: 'nearest' });
   }, [notice]);

@@ -1,24 +1,24 @@
 import { mustBeReadable } from '../../device/mustBeReadable';
 import { type Fields, parseFields } from '../../foundation/readers';
 
-/** In a JSON file with one very long text: the limit for all other fields before that text, and again for those after it. */
-const MAX_OTHER_FIELDS_BYTES = 10_000;
+/** In a JSON file with one very long text, the other fields may have this many bytes before that text, and as many after it. */
+const MAX_BYTES_ON_EACH_SIDE_OF_LONG_TEXT = 10_000;
 
 export type Opened = { fields: Fields; longText: Blob };
 
 /**
- * Opens a JSON file with one very long text, such as an encrypted history, without loading that text. `name` is its field, which is
- * empty in `fields`. Null if the file has no such field.
+ * Opens a JSON file in which the field `name` is a very long text, such as an encrypted history. Returns that text as a Blob without
+ * loading it, and all other fields in `fields`. Null if the file has no field `name`.
  */
 export async function openObject(file: Blob, name: string): Promise<Opened | null> {
   await mustBeReadable(file);
   const textAt = async (from: number, to: number) =>
     new TextDecoder('latin1').decode(await file.slice(from, to).arrayBuffer());
-  const head = await textAt(0, MAX_OTHER_FIELDS_BYTES);
+  const head = await textAt(0, MAX_BYTES_ON_EACH_SIDE_OF_LONG_TEXT);
   const begin = new RegExp(`"${name}"\\s*:\\s*"`).exec(head);
   if (!begin) return null;
   const start = begin.index + begin[0].length;
-  const restAt = Math.max(start, file.size - MAX_OTHER_FIELDS_BYTES);
+  const restAt = Math.max(start, file.size - MAX_BYTES_ON_EACH_SIDE_OF_LONG_TEXT);
   const rest = await textAt(restAt, file.size);
   const length = rest.indexOf('"');
   const fields = parseFields(head.slice(0, start) + rest.slice(length));

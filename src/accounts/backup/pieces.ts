@@ -1,17 +1,20 @@
-/** Converts files of hundreds of megabytes in pieces, which neither fills the page's memory nor blocks it. */
+/** Converts files of hundreds of megabytes in pieces, because a whole file would fill the page's memory and block the page. */
 import { type Bytes, fromBase64, toBase64 } from '../../foundation/bytes';
 
 /** A multiple of 16 and of 3, so that a piece has only whole AES blocks and whole base64 groups. */
-const PIECE_BYTES = 240_000;
-const BASE64_PIECE_LENGTH = (PIECE_BYTES / 3) * 4;
+const FILE_PIECE_BYTES = 240_000;
+const BASE64_PIECE_LENGTH = (FILE_PIECE_BYTES / 3) * 4;
 const BLOB_PART_BYTES = 2_000_000;
 const PIECES_PER_READ = 10;
 
-/** Use each piece before you ask for the next one, which may be written into the same buffer. Browsers free old buffers slowly. */
+/**
+ * Use each piece before you ask for the next one, which may be written into the same buffer. Buffers are reused, because browsers free old
+ * ones slowly.
+ */
 export type Pieces = AsyncIterable<Bytes>;
 
-/** Divides the same bytes into pieces of equal length. Only the last one can be shorter. */
-export async function* evenPieces(pieces: Pieces, pieceBytes = PIECE_BYTES): AsyncGenerator<Bytes> {
+/** Cuts the bytes of all pieces anew, into pieces of equal length. Only the last one can be shorter. */
+export async function* evenPieces(pieces: Pieces, pieceBytes = FILE_PIECE_BYTES): AsyncGenerator<Bytes> {
   const next = new Uint8Array(pieceBytes);
   let length = 0;
   for await (const piece of pieces)
@@ -28,7 +31,7 @@ export async function* evenPieces(pieces: Pieces, pieceBytes = PIECE_BYTES): Asy
 }
 
 export async function* encodeUtf8(texts: AsyncIterable<string>): AsyncGenerator<Bytes> {
-  const bytes = new Uint8Array(PIECE_BYTES);
+  const bytes = new Uint8Array(FILE_PIECE_BYTES);
   const encoder = new TextEncoder();
   for await (const text of texts)
     for (let at = 0; at < text.length; ) {
@@ -45,7 +48,7 @@ export async function* decodeUtf8(pieces: Pieces): AsyncGenerator<string> {
 }
 
 /** Yields a file in pieces. Several are read at once, because waiting for the browser takes longer than processing a piece. */
-export async function* piecesOf(file: Blob, pieceBytes = PIECE_BYTES): AsyncGenerator<Bytes> {
+export async function* piecesOf(file: Blob, pieceBytes = FILE_PIECE_BYTES): AsyncGenerator<Bytes> {
   const mostBytes = pieceBytes * PIECES_PER_READ;
   for (let from = 0; from < file.size; from += mostBytes) {
     const read = new Uint8Array(await file.slice(from, from + mostBytes).arrayBuffer());
@@ -53,7 +56,10 @@ export async function* piecesOf(file: Blob, pieceBytes = PIECE_BYTES): AsyncGene
   }
 }
 
-/** Collects pieces in a Blob, which browsers keep outside the page's memory. They are joined first, because each part takes time. */
+/**
+ * Collects pieces in a Blob, which browsers keep outside the page's memory. Small pieces are joined first, because each part of a Blob
+ * takes time.
+ */
 export async function blobOf(pieces: Pieces): Promise<Blob> {
   const parts: Blob[] = [];
   for await (const piece of evenPieces(pieces, BLOB_PART_BYTES)) parts.push(new Blob([piece]));

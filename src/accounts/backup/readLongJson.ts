@@ -13,7 +13,7 @@ export async function readLongJson(
   take: (member: Fields) => Promise<void>,
 ): Promise<Fields | null> {
   const others: [string, unknown][] = [];
-  /** The text that was received but not parsed yet. At `start` it has the beginning of a member. */
+  /** The text that was received but not parsed yet. The member that is being read begins at `start`. */
   let text = '';
   let at = 0;
   let start = 0;

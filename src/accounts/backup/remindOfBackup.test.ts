@@ -23,7 +23,7 @@ test.each<[daysAgo: number | null, messages: number, contacts: number, level: Ba
   [0, 0, 50, 'modal'],
   [-100, 10, 10, 'none'],
 ])(
-  'the backup reminder if the last backup was %s days ago, with %i messages and %i contacts: %s',
+  'with the last backup %s days ago, %i messages and %i contacts, this backup reminder is shown: %s',
   (daysAgo, messages, contacts, level) => {
     const last = daysAgo === null ? 0 : NOW - daysAgo * DAY_MS;
     expect(backupNudgeLevel(last, messages, contacts, NOW)).toBe(level);
@@ -33,7 +33,7 @@ test.each<[daysAgo: number | null, messages: number, contacts: number, level: Ba
 beforeEach(() => stubPage());
 afterEach(() => vi.unstubAllGlobals());
 
-test("the backup reminder counts only people's messages, comes once a day, and not while the user is making a backup", async () => {
+test('the backup reminder counts only messages that people wrote, comes once a day, and never while the user makes a backup', async () => {
   const messages = (count: number, kind: Partial<ChatMessage> = {}) =>
     Array.from({ length: count }, () => ({ text: 'hello', senderDid: ADA, ...kind }) as ChatMessage);
   const store = messagingStore({ conversations: { [ADA]: messages(99) } });

@@ -18,7 +18,7 @@ export function usePassphrase() {
     password,
     isShown,
     isKept,
-    /** The password was generated and not typed, so the user does not know it yet. */
+    /** True if the password was generated and not typed. The user does not know it yet. */
     isMade: password !== '' && password === lastMade,
     isLongEnough: password.length >= MIN_PASSPHRASE_LENGTH,
     setPassword,

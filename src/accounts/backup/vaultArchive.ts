@@ -39,7 +39,9 @@ export async function exportVault(app: FileApp, passphrase: string): Promise<boo
 
 export type VaultArchiveInspection = {
   isQuorVault: boolean;
-  /** From the readable summary of the archive, which the hash does not cover. */
+  /**
+   * The numbers of contacts, conversations and messages, from the readable summary of the archive. The hash does not cover this summary.
+   */
   stats?: VaultArchiveStats;
   checksumValid: boolean;
   payloadToDecrypt: string;

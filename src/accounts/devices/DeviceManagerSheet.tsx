@@ -26,7 +26,10 @@ function useAge() {
   };
 }
 
-/** The list of the account's devices. It is stored on this device only, so changes have no effect on the others, as a note says. */
+/**
+ * The list of the account's devices. It is stored on this device only. A note tells the user that changes here do not reach the other
+ * devices.
+ */
 export function DeviceManagerSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const { pairedDeviceRegistry, overlays } = useServices();

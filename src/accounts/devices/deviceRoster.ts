@@ -1,6 +1,6 @@
 /**
- * The roster: the list of devices that belong to an account. It only contains this device, because nothing adds others yet. If something
- * does, `selfSyncEngine` will send them copies of all messages that the user sends.
+ * The roster: the list of devices that belong to an account. It only contains this device, because nothing adds others yet. As soon as it
+ * contains others, `selfSyncEngine` sends them copies of all messages that the user sends.
  */
 import { type LocalName, readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
@@ -16,7 +16,7 @@ export const CURRENT_DEVICE_KEY: LocalKey = 'halvex_current_device_v1';
 export const DEVICE_ROSTER_KEY_PREFIX = 'halvex_device_roster_v1' satisfies LocalKey;
 const ROSTER_TYPE = 'device_roster_v1';
 const PAIRING_TICKET_LIFETIME_MS = 300_000;
-const MAX_DEVICES = 1_000;
+const MAX_DEVICES_PER_ACCOUNT = 1_000;
 
 type Role = 'primary' | 'linked';
 
@@ -74,7 +74,7 @@ function readDevice(value: unknown): RosterDevice | null {
 
 function readRoster(value: unknown, accountDid: Did): DeviceRosterRecord | null {
   const fields = readFields(value);
-  const [epoch, devices] = [readWhole(fields?.epoch), readList(fields?.devices, MAX_DEVICES, readDevice)];
+  const [epoch, devices] = [readWhole(fields?.epoch), readList(fields?.devices, MAX_DEVICES_PER_ACCOUNT, readDevice)];
   if (fields?.type !== ROSTER_TYPE || fields.accountDid !== accountDid || !epoch || !devices) return null;
   const [signature, signedAt] = [readText(fields.signature) ?? '', readTime(fields.signedAt) ?? 0];
   return { type: ROSTER_TYPE, accountDid, epoch, devices, signature, signedAt };
@@ -103,7 +103,7 @@ export function createDeviceRoster({ now, services }: Deps) {
     return { ...roster, devices: [first] };
   }
 
-  /** Edits the stored roster, because other tabs may have changed it since. */
+  /** Changes the roster. Loads it from storage first, because other tabs may have changed it since. */
   function change(accountDid: Did, edit: (devices: RosterDevice[]) => RosterDevice[], { epochs = 1 } = {}) {
     const roster = loadRoster(accountDid);
     const next = { ...roster, devices: edit(roster.devices), epoch: roster.epoch + epochs, signedAt: now() };

@@ -100,7 +100,7 @@ test('the device list begins with this device, and every other device can be rem
   );
 });
 
-test("a message sent on the user's other device appears in its conversation here, and nobody else can add one", async () => {
+test("a message sent on the user's other device appears in its conversation here, and other people cannot fake such a message", async () => {
   const { inboundSelfSync, deviceRoster, store, posted } = openPage();
   deviceRoster.addLinkedDevice(ME, { deviceDid: CAL, label: 'Phone', identityKey: '' });
   const from = (senderDid: string) => ({ senderDid, relayedAt: T + 5 }) as never;

@@ -22,7 +22,7 @@ import {
   STATE_SYNC_PREFIX,
 } from './selfSync';
 
-const MAX_CONTACTS = 20_000;
+const MAX_CONTACTS_PER_SYNC = 20_000;
 
 /** Runs for every incoming message, so it only looks at the first characters. */
 const isForDevices = (text: string): boolean =>
@@ -72,7 +72,7 @@ export function createInboundSelfSync({ store, services, now }: Deps) {
 
   /** Adds contacts that only the other device has. Existing contacts do not change, because the other device may be outdated. */
   async function addContacts(data: unknown) {
-    const contacts = readList(readFields(data)?.contacts, MAX_CONTACTS, readBackupContact);
+    const contacts = readList(readFields(data)?.contacts, MAX_CONTACTS_PER_SYNC, readBackupContact);
     if (!contacts) return;
     const [{ addPeople }, { backupTexts }] = await Promise.all([
       import('../backup/applyRestoredHistory'),
@@ -85,7 +85,7 @@ export function createInboundSelfSync({ store, services, now }: Deps) {
 
   async function take(text: string, arrival: Arrival): Promise<boolean> {
     const me = store.get().myIdentity?.did ?? '';
-    // Ignore messages from the account's own DID: a device that the account has left still has its key, and could fake messages.
+    // Ignore messages from the account's own DID. A former device of the account still has that key, and could fake messages.
     if (sameDid(arrival.senderDid, me) || !services.deviceRoster.isOwnDevice(me, arrival.senderDid)) return false;
     if (text.startsWith('{')) {
       const { kind, data } = parseFields(text) ?? {};
@@ -100,7 +100,9 @@ export function createInboundSelfSync({ store, services, now }: Deps) {
     return mirrored !== null || state !== null;
   }
 
-  /** Returns false if the message is not meant for other devices, or does not come from a device in the roster with its own keys. */
+  /**
+   * Handles a message from another device of the account. Returns false for all other messages, also if their sender is not in the roster.
+   */
   return (text: string, arrival: Arrival): boolean | Promise<boolean> => isForDevices(text) && take(text, arrival);
 }
 

@@ -12,7 +12,7 @@ import type { Did } from '../../foundation/records';
 import { signRecord } from './signRecord';
 
 export const REVOCATION_TOMBSTONES_KEY: LocalKey = 'halvex_revocation_tombstones_v1';
-const MAX_TOMBSTONES = 10_000;
+const MAX_STORED_DEVICE_REMOVALS = 10_000;
 /** The stored records that a device deletes if it was removed. */
 const DELETED_WHEN_REVOKED: readonly LocalKey[] = ['halvex_companion_pairing_auth', 'halvex_active_roaming_bundle'];
 
@@ -20,7 +20,7 @@ export type RevocationTombstone = {
   tombstoneId: string;
   accountDid: Did;
   revokedDeviceId: string;
-  /** Empty if the key of the device is unknown. */
+  /** The key of the removed device. Empty if it is unknown. */
   revokedPublicKey: string;
   revokedAt: number;
   reason: string;
@@ -46,10 +46,13 @@ function readTombstone(value: unknown): RevocationTombstone | null {
   };
 }
 
-/** Reads the stored removals, by the id of the device. */
+/** Reads the stored removals of devices, and returns them by the id of the device. */
 const readTombstones = (stored: unknown) =>
   new Map(
-    (readList(stored, MAX_TOMBSTONES, readTombstone) ?? []).map((tombstone) => [tombstone.revokedDeviceId, tombstone]),
+    (readList(stored, MAX_STORED_DEVICE_REMOVALS, readTombstone) ?? []).map((tombstone) => [
+      tombstone.revokedDeviceId,
+      tombstone,
+    ]),
   );
 
 const signatureOf = (tombstone: Omit<RevocationTombstone, 'signature'>, key: string): string => {

@@ -1,4 +1,4 @@
-/** All device screens of the Me tab, loaded as one file. Each separate file would make the app's first script larger. */
+/** All device screens of the Me tab, loaded as one file, because each separate file would make the app's first script larger. */
 export { DeviceManagerSheet } from './DeviceManagerSheet';
 export { DevicesSection } from './DevicesSection';
 export { companionTexts, deviceTexts } from './texts';

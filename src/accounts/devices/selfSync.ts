@@ -14,7 +14,7 @@ export const STATE_SYNC_PREFIX = '__hv:state_sync:v1:';
 
 export type SelfSyncPayload = {
   type: 'self_sync_v1';
-  /** The DID of the person or group whose conversation it is. */
+  /** The DID of the person or group to whose conversation the message belongs. */
   peerDid: Did;
   /** The message as it was encoded for sending. */
   plaintext: string;
@@ -22,8 +22,8 @@ export type SelfSyncPayload = {
   mediaCid?: string;
 };
 
-const STATE_ACTIONS = ['read', 'pin', 'unpin', 'archive', 'unarchive', 'draft'] as const;
-export type StateAction = (typeof STATE_ACTIONS)[number];
+const CONVERSATION_ACTIONS = ['read', 'pin', 'unpin', 'archive', 'unarchive', 'draft'] as const;
+export type StateAction = (typeof CONVERSATION_ACTIONS)[number];
 export type DeviceStateSyncPayload = {
   type: 'device_state_sync_v1';
   action: StateAction;
@@ -47,10 +47,10 @@ export function parseSelfSync(text: string): SelfSyncPayload | null {
   return { type: 'self_sync_v1', peerDid, plaintext, sentAt, mediaCid: readText(fields.mediaCid) };
 }
 
-/** Also returns null for unknown actions, as from a later version. */
+/** Parses a change of a conversation, such as pinning it. Returns null for unknown actions, which a later version may send. */
 export function parseStateSync(text: string): DeviceStateSyncPayload | null {
   const { fields, peerDid } = parse(text, STATE_SYNC_PREFIX) ?? {};
-  const action = readOneOf(fields?.action, STATE_ACTIONS);
+  const action = readOneOf(fields?.action, CONVERSATION_ACTIONS);
   if (!fields || !peerDid || !action) return null;
   const timestamp = numberInRange(fields.timestamp, 1, MAX_TIME_MS) ?? 0;
   return { type: 'device_state_sync_v1', action, peerDid, timestamp, draftText: readText(fields.draftText) };
@@ -70,7 +70,10 @@ type Deps = {
 };
 
 export function createSelfSync({ services, now }: Deps) {
-  /** Sends a text to the account's other devices, without a retry if one is offline. Returns to how many it was sent. */
+  /**
+   * Sends a text to the account's other devices, without a retry for those that are offline. Returns the number of devices to which it was
+   * sent.
+   */
   async function tellOthers(tag: string, encode: () => string): Promise<number> {
     const { session, deviceRoster, revocationRegistry } = services;
     if (!session?.gateway.isReady()) return 0;

@@ -12,10 +12,10 @@ import { readHistory } from '../backup/readHistory';
 import { describeAccount } from '../transfer/movingAccount';
 
 export const SYNC_BUNDLE_CHUNK_BYTES = 48 * 1_024;
-const BUNDLE_VERSION = 'v1';
+const ACCOUNT_BUNDLE_VERSION = 'v1';
 
 export type QuorSyncPayload = {
-  version: typeof BUNDLE_VERSION;
+  version: typeof ACCOUNT_BUNDLE_VERSION;
   identity: {
     mnemonic?: string;
     quorId: string;
@@ -30,7 +30,7 @@ export type QuorSyncPayload = {
   drafts: Readonly<Record<Did, string>>;
   features: Readonly<Record<string, unknown>>;
   exportedAt: number;
-  /** The other data of the account, such as its avatar and blocked people. */
+  /** The rest of the account's data, such as its avatar and blocked people. */
   account: MovingAccount;
 };
 
@@ -54,12 +54,12 @@ type PackingApp = {
 /** Packs the account that is open here. `secret` is its recovery phrase, or its private key if it has none. */
 export async function packFullMigrationBundle(app: PackingApp, nickname: string, secret: string) {
   const { stateSaver, scheduledMessages } = app.services;
-  // Read the stored messages again: another tab may have stored some of which this tab has not been told yet.
+  // Load the stored messages again, because another tab may have stored messages that this tab does not know yet.
   await stateSaver.rereadAll();
   const { contacts, verifiedPeers, conversations, ...history } = await loadHistory(app);
   const { mnemonic, ...account } = await describeAccount(app, secret);
   const payload: QuorSyncPayload = {
-    version: BUNDLE_VERSION,
+    version: ACCOUNT_BUNDLE_VERSION,
     identity: {
       mnemonic,
       quorId: account.quorId || nickname,
@@ -146,7 +146,7 @@ export async function assembleChunks(
   if (hash !== expectedChecksum) throw new Error(`Bundle checksum mismatch: expected ${expectedChecksum}, got ${hash}`);
   const payload = readFields(JSON.parse(text));
   const identity = readFields(payload?.identity);
-  if (!payload || payload.version !== BUNDLE_VERSION || !identity)
+  if (!payload || payload.version !== ACCOUNT_BUNDLE_VERSION || !identity)
     throw new Error('Invalid QuorSync payload structure');
   return { ...payload, identity };
 }

@@ -11,7 +11,7 @@ export type QuorSyncReceiverViewProps = Pick<QuorSyncState, 'phase' | 'progress'
   newVaultPassphrase: string;
   setNewVaultPassphrase(password: string): void;
   onOpenScanner(): void;
-  /** The QR code of the old device has already been scanned, by another scanner of the app. */
+  /** True if another scanner of the app has already scanned the old device's QR code. */
   hasCode: boolean;
   onBack(): void;
 };

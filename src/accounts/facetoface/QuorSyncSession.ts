@@ -15,18 +15,18 @@ import type { QuorSyncChunk, QuorSyncMetaOffer } from './QuorSyncBundle';
 import { type QuorSyncSignal, readSignal, type SignalPort } from './signals';
 
 const DATA_CHANNEL_NAME = 'quorsync_stream';
-const SIGNAL_REPEAT_MS = 1_500;
-const HANDSHAKE_TIMEOUT_MS = 25_000;
-/** If no other device has answered by then, the QR code expires. */
+const SIGNAL_REPEAT_INTERVAL_MS = 1_500;
+const DEVICE_CONNECT_TIMEOUT_MS = 25_000;
+/** The QR code expires if no other device has answered it within this time. */
 const PAIRING_CODE_LIFETIME_MS = 600_000;
-/** With more unsent bytes than this, sending pauses. It resumes below the second limit. */
+/** If more bytes than this wait to be sent, nothing is added until at most `RESUME_BELOW_UNSENT_BYTES` are left. */
 const PAUSE_ABOVE_UNSENT_BYTES = 128 * 1_024;
 const RESUME_BELOW_UNSENT_BYTES = 32 * 1_024;
 
 export type QuorSyncPhase =
   'idle' | 'pairing' | 'handshaking' | 'exporting' | 'streaming' | 'restoring' | 'done' | 'error';
 
-/** The key of a text and not the text itself, so that it follows the language of the app. */
+/** A text that the user sees, stored by its key, so that it follows the language of the app. */
 export type StatusText = { key: TextKey; params?: TextParams };
 
 export type QuorSyncProgress = {
@@ -40,8 +40,8 @@ export type QuorSyncProgress = {
   statusText: StatusText;
 };
 
-const ENVELOPE_TYPES = ['CODE_NUMBER', 'META_OFFER', 'CHUNK_DATA', 'TRANSFER_FINISH'] as const;
-export type QuorSyncEnvelopeType = (typeof ENVELOPE_TYPES)[number];
+const TRANSFER_ENVELOPE_TYPES = ['CODE_NUMBER', 'META_OFFER', 'CHUNK_DATA', 'TRANSFER_FINISH'] as const;
+export type QuorSyncEnvelopeType = (typeof TRANSFER_ENVELOPE_TYPES)[number];
 /** A decrypted part of the transfer. `payload` is JSON text that was not validated yet. */
 export type QuorSyncEnvelope = { type: QuorSyncEnvelopeType; payload: string };
 
@@ -54,9 +54,9 @@ export type QuorSyncSessionOptions = {
   signals: readonly SignalPort[];
   getIceServers(): Promise<readonly RTCIceServer[]>;
   onProgress(progress: QuorSyncProgress): void;
-  /** A device has connected. Only if both devices show these six digits, nobody stands between them. */
+  /** A device has connected. If both devices show these six digits, nobody intercepts the connection. */
   onOpen(code: string): void;
-  /** Gets the envelopes in the order in which they were sent. The next one waits until this promise is settled. */
+  /** Called for each envelope, in the order in which they were sent. The next one waits until the returned promise is settled. */
   onEnvelope(envelope: QuorSyncEnvelope): void | Promise<void>;
   /** The other device has disconnected. Called after its last envelope was handled. */
   onClosed(): void;
@@ -79,7 +79,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
   let totalBytes = 0;
   let lastReport: QuorSyncProgress | undefined;
   let isClosed = false;
-  /** The six digits are shown. From then on no other device can connect, because the user is comparing them. */
+  /** True once the six digits are shown. From then on no other device can connect, because the user is comparing them. */
   let isCodeShown = false;
   let pc: RTCPeerConnection | undefined;
   let channel: RTCDataChannel | undefined;
@@ -112,7 +112,10 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
   const broadcastSignal = (signal: QuorSyncSignal) => {
     if (!isClosed) for (const port of signals) port.post(signal);
   };
-  /** Sends the current connection description. It includes all candidates found so far, because single ones may have been lost. */
+  /**
+   * Sends the current connection description. It includes all connection candidates found so far, because signals with single candidates
+   * may have been lost.
+   */
   function sendDescription() {
     const { type, sdp } = pc?.localDescription ?? {};
     if (sdp && (type === 'offer' || type === 'answer')) broadcastSignal({ type, sdp: { type, sdp }, pairId });
@@ -129,7 +132,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     handshakeLimit ??= setTimeout(() => {
       handshakeLimit = undefined;
       if (!isOpen()) notifyProgress('error', 'quorSync.handshakeTimeout');
-    }, HANDSHAKE_TIMEOUT_MS);
+    }, DEVICE_CONNECT_TIMEOUT_MS);
   }
 
   function repeatSignals() {
@@ -170,7 +173,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       void nextEnvelope(async () => {
         if (isClosed) return;
         const fields = parseFields(typeof data === 'string' ? data : new TextDecoder().decode(data));
-        const type = readOneOf(fields?.type, ENVELOPE_TYPES);
+        const type = readOneOf(fields?.type, TRANSFER_ENVELOPE_TYPES);
         if (!type) return;
         const payload = await decryptSyncText(readText(fields?.payload) ?? '', sessionSecret);
         if (type === 'CODE_NUMBER') await agreement?.hear(payload);
@@ -293,12 +296,15 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       requireDirectConnections();
       for (const port of signals) port.onMessage(handleIncomingSignal);
       if (!isInitiator) limitHandshake();
-      repeat = setInterval(repeatSignals, SIGNAL_REPEAT_MS);
+      repeat = setInterval(repeatSignals, SIGNAL_REPEAT_INTERVAL_MS);
       await nextSignal(openConnection);
       if (!isInitiator) repeatSignals();
     },
 
-    /** Sends the account, and resolves when all of it has left. After `beforeFinish` was called, the new device may have everything. */
+    /**
+     * Sends the account, and resolves when all of it has left. `beforeFinish` is called after the last chunk: from then on, the new device
+     * may have the whole account.
+     */
     async streamChunks(
       metaOffer: QuorSyncMetaOffer,
       chunks: readonly QuorSyncChunk[],

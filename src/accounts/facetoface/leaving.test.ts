@@ -25,7 +25,7 @@ async function twoFriends() {
   return { ann, bob };
 }
 
-test('the old device sends nothing while its account moves, and afterwards only messages that its user sends', async () => {
+test('the old device sends nothing while its account moves, and afterwards only what its user sends by hand', async () => {
   const { ann, bob } = await twoFriends();
   const { messageSender, messageOutbox, scheduledMessages } = ann.services;
   const actions = createMessageActions({ ...ann, now: Date.now });
@@ -57,7 +57,7 @@ test('the old device sends nothing while its account moves, and afterwards only 
   await eventually(() => expect(bodies(bob, ann)).toEqual(['before', 'here again', 'good morning']));
 });
 
-test('an unsent message that moved with the account arrives only once, even if both devices send it', async () => {
+test('a waiting message that moved with the account arrives only once, even if both devices send it', async () => {
   const { ann: old, bob } = await twoFriends();
   const seedHex = await old.services.session!.crypto.exportPrivateKey();
   old.services.session!.gateway.setPaused(true);

@@ -7,12 +7,12 @@ import type { Life } from '../../foundation/features';
 /** Every tab holds this lock as shared while it may receive messages. The tab that packs the account needs it exclusively. */
 const RECEIVING_LOCK_NAME = 'halvex-mail-arrives';
 
-/** A tab that has not answered by then was frozen by the browser. */
+/** If a tab has not requested the lock again within this time, the browser has frozen it. */
 const TAB_ANSWER_TIMEOUT_MS = 4_000;
-/** Long enough for every tab to store the messages that it has received. */
+/** How long to wait until all tabs have stored the messages that they have received, and released the lock. */
 const RECEIVING_LOCK_TIMEOUT_MS = 30_000;
 
-/** Whether a tab still holds the lock, but has not requested it again. Tabs that are awake do that at once. */
+/** Whether the browser has frozen a tab. Such a tab still holds the lock, but has not requested it again, as all other tabs do at once. */
 async function isAnyTabSilent(): Promise<boolean> {
   const { held = [], pending = [] } = await navigator.locks.query();
   const hasAnswered = ({ clientId }: LockInfo) =>
@@ -40,13 +40,16 @@ export async function whileLeaving(work: () => Promise<void>): Promise<void> {
     clearInterval(look);
     return work();
   });
-  // After this query, our request is in the queue, so other tabs that release the lock and request it again come after it.
+  // Once this query is answered, our request is in the queue. Only then tell the other tabs to release the lock: when they request it
+  // again, they come after us.
   await navigator.locks.query();
   departure.set('leaving');
   await result;
 }
 
-/** Holds back all unsent and scheduled messages, because the new device may send them. Here they wait until the user sends them. */
+/**
+ * Holds back all waiting and scheduled messages, because the new device may send them. Here they wait until the user sends them by hand.
+ */
 export async function holdBackWaitingMessages({
   scheduledMessages,
   messageOutbox,
@@ -82,11 +85,11 @@ export function createLeavingLife({ store, services }: App): Life {
   const share = (ended: AbortSignal): Promise<void> =>
     navigator.locks
       .request(RECEIVING_LOCK_NAME, { mode: 'shared', signal: ended }, async () => {
-        // The tab that was packing the account has failed or was closed.
+        // The tab that was packing the account has failed or was closed, so the account stays on this device.
         if (departure.get() === 'leaving' && !(await isAnyTabPacking())) departure.set('here');
         await untilLeaving(ended);
         if (ended.aborted) return;
-        // Request the lock again, behind the tab that packs the account. By this, that tab sees that this one is awake.
+        // Request the lock again. This request waits behind the tab that packs the account, and shows that tab that this one is not frozen.
         void share(ended);
         await services.stateSaver.save();
       })
@@ -96,7 +99,7 @@ export function createLeavingLife({ store, services }: App): Life {
     start() {
       const life = new AbortController();
       follow();
-      // The account has moved away. Hold back unsent messages again, because the page may have closed before that was done.
+      // The account has moved away. Hold back waiting messages again, because the page may have closed before that was done.
       if (departure.get() === 'left') void holdBackWaitingMessages(services);
       const stop = departure.subscribe(follow);
       void share(life.signal);

@@ -14,11 +14,11 @@ test("the new device reads all fields of the old device's pairing code", () => {
 });
 
 test.each([
-  ['another scheme', link.replace('halvex-sync', 'HALVEX-SYNC')],
+  ['a link with its scheme in capitals', link.replace('halvex-sync', 'HALVEX-SYNC')],
   ['a web link', 'https://halvex.example/?id=1&sec=2'],
-  ['no id', link.replace('id=00ff00ff00ff00ff', 'id=')],
-  ['a short secret', link.replace(secret, secret.slice(0, 31))],
-  ['nothing', ''],
+  ['a code without an id', link.replace('id=00ff00ff00ff00ff', 'id=')],
+  ['a code whose secret is too short', link.replace(secret, secret.slice(0, 31))],
+  ['an empty text', ''],
 ])('a scanned text that is no valid pairing code is refused: %s', (_what, text) => {
   expect(parsePairingUri(text)).toBeNull();
 });

@@ -6,7 +6,7 @@ import { type Bytes, fromBase64, fromHex, randomBytes, toBase64, utf8 } from '..
 import { isPairingUri, PAIRING_SCHEME } from '../isPairingUri';
 
 export const PAIRING_URI_VERSION = 'v1';
-const MIN_SECRET_LENGTH = 32;
+const MIN_PAIRING_SECRET_LENGTH = 32;
 const IV_BYTES = 12;
 
 export type QuorSyncPairingInfo = {
@@ -41,7 +41,7 @@ export function parsePairingUri(text: string): QuorSyncPairingInfo | null {
   const fields = new URLSearchParams(query);
   const pairId = fields.get('id');
   const sessionSecret = fields.get('sec') ?? '';
-  if (!pairId || sessionSecret.length < MIN_SECRET_LENGTH) return null;
+  if (!pairId || sessionSecret.length < MIN_PAIRING_SECRET_LENGTH) return null;
   return {
     pairId,
     sessionSecret,

@@ -97,7 +97,7 @@ function createQuorSyncTransfer(app: App) {
     failed.secret = undefined;
     failed.chunks = [];
     Haptics.warning();
-    // The QR code goes, too, because this device does not answer to it any more.
+    // Remove the QR code, too, because this device no longer answers a device that scans it.
     show({ phase: 'error', error, code: null, pairingUri: '' });
   }
   const say = (key: TextKey, params?: StatusText['params']): StatusText => ({ key, params });
@@ -106,7 +106,10 @@ function createQuorSyncTransfer(app: App) {
     return say(key, { message: errorMessageFor(error, 'quorSync.tryAgain') });
   };
 
-  /** The other device has disconnected. If it may have received everything, only the user can see that, so they are asked. */
+  /**
+   * The other device has disconnected. If it may have received the whole account, ask the user, who can see on the other device whether it
+   * has.
+   */
   async function breakOff(broken: Run) {
     if (run !== broken) return;
     if (departure.get() !== 'left') return fail(broken, say('quorSync.brokenOff'));
@@ -222,7 +225,7 @@ function createQuorSyncTransfer(app: App) {
     }
   }
 
-  /** Warns about unsent photos and files. They are only on this device, which sends nothing after the account has moved. */
+  /** Warns about photos and files that wait to be sent. They are only on this device, which sends nothing after the account has moved. */
   async function mayLeaveWaiting(): Promise<boolean> {
     const { myWaitingPhoto } = store.get();
     const n = selectWaitingCount(store.get()) + (myWaitingPhoto ? 1 : 0);
@@ -252,7 +255,7 @@ function createQuorSyncTransfer(app: App) {
       });
       Haptics.light();
     } catch (error) {
-      // No error: the new device had already confirmed that it has everything.
+      // This is no error, because the new device has already confirmed that it has everything.
       if (current.isComplete) return;
       if (error instanceof Error && error.message === NOT_OPEN_ERROR) return breakOff(current);
       fail(current, because('quorSync.sendingFailed', error));
@@ -294,7 +297,7 @@ function createQuorSyncTransfer(app: App) {
       // The chats were not stored here. Send no confirmation, so that the old device asks its user where to continue.
       if (result.lacksHistory) return location.reload();
       const { restoredContacts: contacts, restoredMessages: messages, restoredGroups: groups, quorId } = result;
-      // The account is installed, even if the old device cannot be told any more.
+      // The account is installed now, so ignore the error if the old device cannot be told.
       await current.session?.sendFinish(current.checksum ?? '').catch(() => undefined);
       Haptics.light();
       showProgress({ phase: 'done', percent: 100 });
@@ -310,7 +313,7 @@ function createQuorSyncTransfer(app: App) {
     const password = newVaultPassphrase.trim();
     const current = begin('receiver', 'handshaking', { password });
     const pairingInfo = parsePairingUri(text);
-    // Without this hash, the old device could not be told from an attacker.
+    // Refuse a QR code without the hash of the old device's certificate, because an attacker could then pose as the old device.
     if (!pairingInfo?.certificateHash) return fail(current, say('quorSync.invalidCode'));
     if (isTooShort(password)) return fail(current, say('quorSync.needPassword'));
     show({ pairingInfo });

@@ -67,8 +67,8 @@ function openSide(isInitiator: boolean, port: SignalPort) {
 test.each<[string, Loses]>([
   ['none of their signals', () => false],
   ['the first of their signals', (_signal, count) => count < 12],
-  ['every candidate that travels alone', ({ type }) => type === 'candidate'],
-])('two devices connect and an account arrives in order, even if the network loses %s', async (_what, loses) => {
+  ['every signal with a single connection candidate', ({ type }) => type === 'candidate'],
+])('two devices connect and an account arrives in order if the network loses %s', async (_what, loses) => {
   const [near, far] = line(loses);
   const [old, fresh] = [openSide(true, near), openSide(false, far)];
   await old.session.setupConnection();
@@ -115,7 +115,7 @@ test('a device that scans the pairing code a second time can connect, and signal
   expect(old.codes).toEqual(second.codes);
 });
 
-test('an attacker who photographed the pairing code cannot connect to the new device, even if faster than the old one', async () => {
+test('an attacker who photographed the pairing code cannot connect to the new device, even before the old device does', async () => {
   let offered = '';
   const [near, far] = line(({ type, ...signal }) => {
     if (type === 'offer' && 'sdp' in signal) offered ||= signal.sdp.sdp;
@@ -134,7 +134,7 @@ test('an attacker who photographed the pairing code cannot connect to the new de
   expect(fresh.codes).toEqual(old.codes);
 });
 
-test('the old device waits for the scan of its code without an error, and then 25 seconds for the connection', async () => {
+test('the old device shows no error while it waits for a scan, but one if the connection then takes over 25 seconds', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const [near, far] = line(({ type }) => type !== 'receiver_ready');

@@ -39,7 +39,7 @@ export function readSignal(value: unknown): QuorSyncSignal | null {
   return candidate ? { type: 'candidate', candidate, pairId } : null;
 }
 
-/** Carries signals between two tabs of this browser. Empty if the browser does not support that. */
+/** Carries signals between two tabs of this browser. The list is empty if the browser does not support that. */
 export function tabSignals(pairId: string): SignalPort[] {
   if (typeof BroadcastChannel === 'undefined') return [];
   const channel = new BroadcastChannel(`quorsync_signal_${pairId}`);
@@ -66,7 +66,7 @@ export function gatewaySignals(
   let hear: (message: unknown) => void = () => {};
   const meeting = gateway.joinMeeting(sha256Hex(pairId), (data) => {
     nextIn(async () => hear(JSON.parse(await decryptSyncText(data, sessionSecret)))).catch(() => {
-      // Ignored, because the sender does not know the secret in the QR code.
+      // Ignore this signal, because its sender does not know the secret in the QR code.
     });
   });
   return {

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { transferOf } from './quorSyncTransfer';
 
-/** The state and actions of the transfer, also of one that began in a former dialog. */
+/** The state and actions of the transfer, which may have begun before this dialog was opened. */
 export function useQuorSyncTransfer() {
   const store = useStore();
   const services = useServices();

@@ -7,8 +7,8 @@ import { PrivacyCheckbox } from './TransferTab';
 import styles from './transfer.module.css';
 import type { AccountTransfer } from './useAccountTransfer';
 
-const VISIBLE_KEY_CHARACTERS = 8;
-const MASK_BULLETS = '•'.repeat(32);
+const VISIBLE_CHARACTERS_AT_EACH_KEY_END = 8;
+const HIDDEN_KEY_BULLETS = '•'.repeat(32);
 
 /** Shows the account's recovery phrase or private key, or imports one. For advanced users. */
 export function AdvancedKeyTab({ transfer }: { transfer: AccountTransfer }) {
@@ -45,7 +45,11 @@ export function AdvancedKeyTab({ transfer }: { transfer: AccountTransfer }) {
 function Secret({ transfer, secret }: { transfer: AccountTransfer; secret: string }) {
   const t = useT();
   const { showPrivkeyPlain: isPlain, change } = transfer;
-  const masked = [secret.slice(0, VISIBLE_KEY_CHARACTERS), MASK_BULLETS, secret.slice(-VISIBLE_KEY_CHARACTERS)];
+  const masked = [
+    secret.slice(0, VISIBLE_CHARACTERS_AT_EACH_KEY_END),
+    HIDDEN_KEY_BULLETS,
+    secret.slice(-VISIBLE_CHARACTERS_AT_EACH_KEY_END),
+  ];
   return (
     <div className={styles.secret}>
       <code data-masked={!isPlain || undefined}>{isPlain ? secret : masked.join(' ')}</code>

@@ -1,7 +1,7 @@
 import { useT } from '../../foundation/LocaleProvider';
 import styles from './transfer.module.css';
 
-/** Says how many friends are in the QR code if it had no room for all of them. */
+/** Says how many friends are in the QR code if not all of them fitted. */
 export function CodeCapacityNote({ carried, left }: { carried: number; left: number }) {
   const t = useT();
   if (!left) return null;

@@ -6,17 +6,17 @@ const key = { kind: 'account', ciphertext: 'x' };
 const backup = { ciphertext: 'x', salt: 'y', item_count: 0 };
 
 test.each<[what: string, file: unknown, kind: string]>([
-  ['a pack', pack, 'pack'],
-  ['a pack whose version is a text', { ...pack, version: '1' }, 'pack'],
-  ['a newer pack', { ...pack, version: 2 }, ''],
-  ['a pack without its history', { ...pack, history: null }, ''],
-  ['a key', key, 'key'],
-  ['a history', { ...backup, did: 'x' }, 'history'],
-  ['a history of no kind', { ...backup, kind: '' }, 'history'],
-  ['a history that says something else', { ...backup, kind: 'other' }, ''],
-  ['nothing', null, ''],
-  ['a list', [pack], ''],
-])('the kind of a file that the user chose for a transfer is recognised: %s', (_what, file, kind) => {
+  ['a transfer file', pack, 'pack'],
+  ['a transfer file whose version is a string', { ...pack, version: '1' }, 'pack'],
+  ['a transfer file of a later version is refused', { ...pack, version: 2 }, ''],
+  ['a transfer file without its history is refused', { ...pack, history: null }, ''],
+  ['an account key', key, 'key'],
+  ['a chat history', { ...backup, did: 'x' }, 'history'],
+  ['a chat history whose kind is empty', { ...backup, kind: '' }, 'history'],
+  ['a chat history that claims another kind is refused', { ...backup, kind: 'other' }, ''],
+  ['null is refused', null, ''],
+  ['a list is refused', [pack], ''],
+])('the app recognises which kind of file the user has chosen for a transfer: %s', (_what, file, kind) => {
   const kinds = { pack: isDevicePack(file), key: isAccountExport(file), history: isLegacyHistoryBackup(file) };
   expect(Object.keys(kinds).filter((name) => kinds[name as keyof typeof kinds])).toEqual(kind ? [kind] : []);
 });

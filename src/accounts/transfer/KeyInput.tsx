@@ -22,7 +22,7 @@ export function KeyInput({ transfer, nickname }: { transfer: AccountTransfer; ni
         spellCheck={false}
         className={styles.key}
         value={inputPrivkey}
-        // The handle and friends that were scanned belong to the former key, so forget them.
+        // Forget the scanned handle and friends, because they belong to the former key.
         onChange={(text) => change({ inputPrivkey: text, scanned: {} })}
       />
       {nickname && (

@@ -25,7 +25,7 @@ export function drawCode(text: string): string {
 }
 
 const [CARD_WIDTH_PX, CARD_HEIGHT_PX] = [640, 840];
-const CARD_FONT = 'system-ui, -apple-system, sans-serif';
+const QR_CARD_FONT = 'system-ui, -apple-system, sans-serif';
 
 function loadPicture(address: string): Promise<HTMLImageElement> {
   const picture = new Image();
@@ -52,7 +52,7 @@ async function drawPassCard(qrDataUrl: string, quorId: string): Promise<Blob | n
   pen.textAlign = 'center';
   const write = (text: string, y: number, colour: string, font: string) => {
     pen.fillStyle = colour;
-    pen.font = `${font} ${CARD_FONT}`;
+    pen.font = `${font} ${QR_CARD_FONT}`;
     // The last argument is the maximum width of the text in px.
     pen.fillText(text, CARD_WIDTH_PX / 2, y, 560);
   };

@@ -19,7 +19,7 @@ const COPIED_NOTICE_MS = 2_000;
 export type PasswordPrompt =
   { mode: 'reveal_privkey' | 'reveal_qr' | 'export_file' } | { mode: 'decrypt_qr'; rawQr: string };
 
-const INITIAL_FIELDS = {
+const INITIAL_TRANSFER_FIELDS = {
   tab: 'transfer' as 'transfer' | 'advanced',
   /** The user has confirmed that nobody else sees the screen. */
   exportAck: false,
@@ -40,7 +40,7 @@ const INITIAL_FIELDS = {
   scanning: false,
   /** The password that the user chose for the QR code that is shown here. */
   codePassword: '',
-  /** Has two uses: the password of the transfer file, and the new password of an account that is imported by its key. */
+  /** The password of the transfer file, and also the new password of an account that is imported by its key. */
   passphrase: '',
   /** The last password that was generated here. */
   madePassphrase: '',
@@ -51,9 +51,14 @@ const INITIAL_FIELDS = {
   notice: null as string | null,
   error: null as string | null,
 };
-type Fields = typeof INITIAL_FIELDS;
+type Fields = typeof INITIAL_TRANSFER_FIELDS;
 
-const HIDDEN_SECRET = { exportedPrivkey: null, showPrivkeyPlain: false, qrDataUrl: null, showQrModal: false } as const;
+const FIELDS_WITHOUT_SECRETS = {
+  exportedPrivkey: null,
+  showPrivkeyPlain: false,
+  qrDataUrl: null,
+  showQrModal: false,
+} as const;
 
 /** The state of the transfer settings while they are open. Their actions are in `transferActions`. */
 export function useAccountTransfer() {
@@ -61,7 +66,7 @@ export function useAccountTransfer() {
   const store = useStore();
   const services = useServices();
   const [actions] = useState(() => createTransferActions({ store, services }));
-  const [fields, setFields] = useState(INITIAL_FIELDS);
+  const [fields, setFields] = useState(INITIAL_TRANSFER_FIELDS);
   const [privkeyCopied, copy] = useCopy(COPIED_NOTICE_MS);
   const change = (changed: Partial<Fields>) => setFields((old) => ({ ...old, ...changed }));
   const contactsCount = useApp((state) => state.contacts.filter((contact) => !contact.isAi).length);
@@ -73,7 +78,7 @@ export function useAccountTransfer() {
   const hidesAt = useRef(0);
   const isShowing = exportedPrivkey !== null;
   const clearIfDue = useEffectEvent(() => {
-    if (Date.now() >= hidesAt.current) change({ ...HIDDEN_SECRET, notice: t('account.privkeyAutoCleared') });
+    if (Date.now() >= hidesAt.current) change({ ...FIELDS_WITHOUT_SECRETS, notice: t('account.privkeyAutoCleared') });
   });
   useEffect(() => {
     if (!isShowing) return;
@@ -133,7 +138,7 @@ export function useAccountTransfer() {
     ...said(await actions.writeFile(passphrase, { secret, includeHistory: fields.includeHistory })),
   });
 
-  /** What happens after the user has typed the account's password, by the reason for which it was asked. */
+  /** What happens after the user has typed the account's password. The name of each entry says why the user was asked for it. */
   const withSecret = {
     reveal_privkey: async (secret: string) => ({ ...answered, ...showSecret(secret) }),
     reveal_qr: showCode,
@@ -147,7 +152,7 @@ export function useAccountTransfer() {
     contactsCount,
     userQuorId,
 
-    clearExportedKey: () => change(HIDDEN_SECRET),
+    clearExportedKey: () => change(FIELDS_WITHOUT_SECRETS),
 
     handleExportPrivkey() {
       if (exportAck) askFor({ mode: 'reveal_privkey' });
@@ -165,7 +170,7 @@ export function useAccountTransfer() {
 
     async handleScannerResult(text: string) {
       change({ scanning: false });
-      // The old device shows this code to move the whole account directly.
+      // This is the code that an old device shows to move the whole account directly.
       if (isPairingUri(text.trim())) openSheet(store, 'faceToFace', { scanned: text });
       else if (isEncryptedPayload(text)) askFor({ mode: 'decrypt_qr', rawQr: text });
       else change(applyScannedPayload(await parseMigrationText(text)));

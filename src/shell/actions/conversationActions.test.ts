@@ -64,7 +64,7 @@ test('a chat is not deleted, cleared or blocked until the user confirms it', asy
   for (const question of calls) expect(question).toContain('“Bee”');
 });
 
-test('a person is not blocked, and their chat stays, if there is no room to store the block', async () => {
+test('if the storage is full, a person is not blocked and their chat stays', async () => {
   const { store, actions } = start();
   const before = store.get();
   vi.stubGlobal('localStorage', undefined);

@@ -113,7 +113,8 @@ export function createConversationActions(app: Deps) {
         : await agrees(translate('confirm.deleteChat', { name: nameOf(did) }) + more, translate('common.delete'));
       if (!agreed) return;
       try {
-        // Nobody else is told. If the group lets the user in anyway, the app leaves it again.
+        // If the user has only asked to join this group, withdraw that request. Nobody else is told. If a member lets the user in later,
+        // the app leaves the group again.
         await services.groupLogs.withdraw(did);
       } catch (error) {
         return services.toast(errorMessageFor(error, 'profile.saveFail'));

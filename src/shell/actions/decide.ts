@@ -4,7 +4,7 @@ import { changeKeptList, type KeptList } from '../../messaging/contacts/keptList
 
 type Deps = { store: Store; services: Pick<Services, 'toast'> };
 
-/** Stores a decision about other people, such as blocking. If there is no room for it, tells the user and returns false. */
+/** Stores a decision about other people, such as blocking. If the storage is full, tells the user and returns false. */
 export function decide<K extends KeptList>(
   { store, services }: Deps,
   name: K,

@@ -85,11 +85,11 @@ test('adding a person from a chat sends a request and opens their chat, but they
 });
 
 test.each([
-  ['the user', ME, 'addFriend.self'],
-  ['a group', GROUP, 'addFriend.notFound'],
-  ['half a number', BEA.slice(0, 20), 'addFriend.notFound'],
+  ['their own DID', ME, 'addFriend.self'],
+  ['the DID of a group', GROUP, 'addFriend.notFound'],
+  ['half a DID', BEA.slice(0, 20), 'addFriend.notFound'],
   ['an unknown handle', '@nobody', 'addFriend.notFound'],
-  ['nonsense', '!', 'addFriend.notFound'],
+  ['only a punctuation mark', '!', 'addFriend.notFound'],
 ] as const)('no friend request is sent if the user enters %s', async (_who, input, toast) => {
   const { store, actions, sent, toasts } = start();
   await actions.sendFriendRequest(input);
@@ -149,7 +149,7 @@ test('a friend request made while the page is connecting is sent as soon as it i
   expect([sentTo(sent), toasts]).toEqual([[['req', BEA]], [translate('toast.friendSent')]]);
 });
 
-test('a request that was accepted before the gateway confirmed it causes no toast that it was sent', async () => {
+test('if a friend request is accepted before the gateway confirms it, no toast says that it was sent', async () => {
   const { store, actions, toasts } = start();
   const asking = actions.sendFriendRequest(BEA);
   store.set('friendReqs', []);
@@ -157,7 +157,7 @@ test('a request that was accepted before the gateway confirmed it causes no toas
   expect(toasts).toEqual([]);
 });
 
-test('a decline reveals neither handle nor keys, and a request withdrawn while it is sent does not come back', async () => {
+test('declining a friend request reveals neither handle nor keys, and a request withdrawn while it is sent does not come back', async () => {
   const { store, actions, sent } = start({ friendReqs: [request(BEA, 'in'), request(CAL, 'out', { unsent: true })] });
   actions.declineFriend(BEA);
   expect(sent).toMatchObject([{ action: 'decline', bundle: undefined, quor_id: undefined }]);
@@ -185,12 +185,12 @@ const refuse = () => {
 };
 
 test.each([
-  ['asked', (actions) => actions.sendFriendRequest(CAL, 'Cal')],
-  ['unblocked', (actions) => actions.sendFriendRequest(DEE, 'Dee')],
-  ['declined', async (actions) => actions.declineFriend(BEA)],
-  ['accepted', (actions) => actions.acceptFriend(BEA)],
+  ['sending a friend request', (actions) => actions.sendFriendRequest(CAL, 'Cal')],
+  ['unblocking a person', (actions) => actions.sendFriendRequest(DEE, 'Dee')],
+  ['declining a friend request', async (actions) => actions.declineFriend(BEA)],
+  ['accepting a friend request', (actions) => actions.acceptFriend(BEA)],
 ] as const satisfies [string, (actions: FriendActions) => Promise<void>][])(
-  'nobody is %s if there is no room to store that, and the user is told why',
+  'if the storage is full, %s changes nothing, and the user is told why',
   async (_, act) => {
     const state = { friendReqs: [request(BEA, 'in')], blockedPeers: [{ did: DEE, name: 'Dee' }] };
     const { store, actions, sent, toasts } = start(state);
@@ -210,6 +210,6 @@ test('a person learns that their request was accepted only after this device has
   );
   await actions.acceptFriend(BEA);
   expect([sent, toasts]).toEqual([[], [translate('common.storageFull')]]);
-  // The request can still be accepted once there is room.
+  // The request can still be accepted later, when the storage has space again.
   expect(store.get()).toMatchObject({ friendReqs: [request(BEA, 'in')], contacts: [{ unconfirmed: true }] });
 });

@@ -51,7 +51,10 @@ export function createFriendActions(app: Deps) {
     return buildFriendRequestEnvelope({ action, senderDid, recipientDid, nickname, avatarEmoji, ...more });
   }
 
-  /** True once the gateway has the request. Waits for the login if the page was just opened, for example by an invite link. */
+  /**
+   * Sends a request, an acceptance or a decline. True once the gateway has it. Waits for the login if the page was just opened, for example
+   * by an invite link.
+   */
   async function relay(action: FriendRequestAction, recipientDid: Did): Promise<boolean> {
     const { session } = services;
     const { myIdentity, myQuorId: quorId, gatewayStatus } = store.get();
@@ -73,7 +76,7 @@ export function createFriendActions(app: Deps) {
     if (!(await relay(isAsking ? 'req' : 'accept', did))) return false;
     if (isAsking)
       store.set('friendReqs', (requests) =>
-        // The request may have been answered or withdrawn while it was sent.
+        // Change the request only if it still exists, because it may have been answered or withdrawn while it was sent.
         requestTo(requests, did)
           ? upsertFriendRequest(requests, { ...request, did, direction, unsent: undefined })
           : requests,
@@ -86,7 +89,7 @@ export function createFriendActions(app: Deps) {
     if (await relay('decline', did)) declined.note(did, false);
   }
 
-  /** Stores a request or an acceptance until the gateway has it, also across reloads. False if there is no room for it. */
+  /** Stores a request or an acceptance until the gateway has it, also across reloads. False if the storage is full. */
   function keep(request: FriendRequest): boolean {
     for (const people of [declined, withdrawn]) people.note(request.did, false);
     return decide(app, 'friendReqs', (requests) => upsertFriendRequest(requests, { ...request, unsent: true }));
@@ -111,7 +114,7 @@ export function createFriendActions(app: Deps) {
     markFriendGrace(did, store.get().contacts);
     const request = requestFrom(did);
     const name = request?.name || didFallbackName(did);
-    // A message from this person may have created a contact already. It becomes a friend, with the name from the request.
+    // A message from this person may have created a contact already. That contact becomes a friend, with the name from the request.
     const known = findContact(store.get().contacts, did);
     if (!known || known.unconfirmed)
       store.set('contacts', (all) => confirmContact(all, did, { name, avatarEmoji: request?.avatarEmoji ?? '🙂' }));
@@ -168,7 +171,7 @@ export function createFriendActions(app: Deps) {
     } else openSheet(store, 'friendRequests', { hadRequests: true });
     services.session?.gateway.requestOnlinePeers();
     const isSent = await sendOnce(request);
-    // If the person has answered before the gateway's confirmation came, a toast has said so already.
+    // If the person answered before the gateway confirmed the request, another toast has already told the user.
     if (requestTo(store.get().friendReqs, did)) report(isSent, 'toast.friendSent');
   }
 
@@ -194,7 +197,7 @@ export function createFriendActions(app: Deps) {
       const isOwn = requestTo(store.get().friendReqs, did) !== undefined;
       if (!decide(app, 'friendReqs', (requests) => removeFriendRequest(requests, did))) return;
       if (isOwn) withdrawn.note(did, true);
-      // Hide the open notice, because its button may lead to this request.
+      // Hide the current toast, because its button may lead to this request.
       store.set('appToast', null);
       declined.note(did, true);
       void sendDecline(normalizeDid(did));

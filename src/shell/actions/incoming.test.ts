@@ -37,7 +37,7 @@ function start(state: Partial<AppState> = {}) {
   return { store, shown, toasts, takenBack, playSound, incoming, arrive };
 }
 
-test('200 messages that waited overnight cause one notification for each of the 20 senders, and a new message another one', () => {
+test('200 messages from 20 senders that waited overnight cause 20 notifications, and a new message causes one more', () => {
   const { shown, playSound, arrive } = start();
   const night = Date.now() - 8 * 3_600_000;
   for (let i = 0; i < 200; i++) {
@@ -58,13 +58,19 @@ test('200 messages that waited overnight cause one notification for each of the 
 });
 
 test.each([
-  ['an ordinary one', {}, BEA, false, 1],
-  ['in a tab that does not lead', { isCryptoLeader: false }, BEA, false, 0],
-  ['during a call', { callUi: {} as never }, BEA, false, 0],
-  ['of somebody muted', { contacts: [person(BEA, 'Bea', { muted: true })] }, BEA, false, 0],
-  ['in a muted group', { contacts: [person(GROUP, 'Flat', { muted: true })] }, GROUP, false, 0],
-  ['in a muted group, to the user', { contacts: [person(GROUP, 'Flat', { muted: true })] }, GROUP, true, 1],
-])('a new message causes a sound and a notification, or none: %s', (_what, state, did, isMentioned, count) => {
+  ['both in an ordinary chat', {}, BEA, false, 1],
+  ['none in a tab that is not the leading one', { isCryptoLeader: false }, BEA, false, 0],
+  ['none during a call', { callUi: {} as never }, BEA, false, 0],
+  ['none from a muted person', { contacts: [person(BEA, 'Bea', { muted: true })] }, BEA, false, 0],
+  ['none in a muted group', { contacts: [person(GROUP, 'Flat', { muted: true })] }, GROUP, false, 0],
+  [
+    'both in a muted group if the message mentions the user',
+    { contacts: [person(GROUP, 'Flat', { muted: true })] },
+    GROUP,
+    true,
+    1,
+  ],
+])('the sound and notification for a new message: %s', (_what, state, did, isMentioned, count) => {
   const { shown, playSound, arrive } = start(state);
   arrive(did, T, isMentioned);
   vi.advanceTimersByTime(499);
@@ -75,18 +81,18 @@ test.each([
 });
 
 test.each<[string, Partial<AppState>, inApp: number, outside: number]>([
-  ['is told', {}, 1, 1],
+  ['a toast and a notification', {}, 1, 1],
   [
-    'is heard behind the lock, where nobody sees the open chat',
+    'only a notification while the app is locked, even if the group was open',
     { inThread: true, appLocked: true, vaultUnlocked: true },
     0,
     1,
   ],
-  ['stands before the user already', { inThread: true }, 0, 0],
-  ['of a muted group is not told', { contacts: [person(GROUP, 'Flat', { isGroup: true, muted: true })] }, 0, 0],
-  ['is not told during a call', { callUi: {} as never }, 0, 0],
-  ['is not told during another one', { meetingUi: {} as never }, 0, 0],
-])('the user hears of a new group meeting, or not: it %s', (_what, state, inApp, outside) => {
+  ['none while the user looks at the group', { inThread: true }, 0, 0],
+  ['none in a muted group', { contacts: [person(GROUP, 'Flat', { isGroup: true, muted: true })] }, 0, 0],
+  ['none during a call', { callUi: {} as never }, 0, 0],
+  ['none during another meeting', { meetingUi: {} as never }, 0, 0],
+])('how the user is told about a new meeting in a group: %s', (_what, state, inApp, outside) => {
   const { incoming, shown, toasts, playSound } = start({ activeContactDid: GROUP, ...state });
   incoming.met(GROUP, 'Flat: Video meeting by Bea', 'Video meeting');
   expect([toasts.length, shown.length, playSound.mock.calls.length]).toEqual([inApp, outside, outside]);
@@ -94,7 +100,7 @@ test.each<[string, Partial<AppState>, inApp: number, outside: number]>([
   for (const { body } of shown) expect(body).toBe('Video meeting');
 });
 
-test('opening the group that has a meeting removes the toast that leads there, but no other toast', () => {
+test('opening a group removes the toast about its meeting, but no other toast', () => {
   const { store, incoming } = start();
   incoming.met(GROUP, 'Flat: Video meeting by Bea', 'Video meeting');
   incoming.seen(BEA);
@@ -135,7 +141,7 @@ test('unsending a message removes its notification, and no other', () => {
   stop();
 });
 
-test('reading a chat corrects the number on the app’s icon, which a push may have raised', () => {
+test('reading a chat corrects the number on the app’s icon, which a push may have increased', () => {
   const badges: number[] = [];
   vi.stubGlobal('navigator', {
     setAppBadge: async (count: number) => void badges.push(count),

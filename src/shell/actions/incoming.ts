@@ -15,7 +15,7 @@ import { selectIsLocked } from '../state/selectIsLocked';
 import { selectTotalUnread } from '../state/selectTotalUnread';
 import type { ToastAction } from './toast';
 
-const ALERT_DELAY_MS = 500;
+const MESSAGE_ALERT_DELAY_MS = 500;
 /** Enough time to read which group meets, and to open it. */
 const MEETING_TOAST_MS = 6_000;
 /** Phones accept no larger number as the id of a notification. */
@@ -101,7 +101,10 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
   }
 
   return {
-    /** Returns the undo, which also cancels alerts that are about to come. */
+    /**
+     * From now on, removes the notification of a message when its sender unsends it. Returns a function that stops this and cancels pending
+     * alerts.
+     */
     start(): () => void {
       const stop = store.subscribe(takeBackUnsent);
       return () => {
@@ -116,12 +119,12 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
     arrived(did: Did, news: News): void {
       const { isCryptoLeader, contacts } = store.get();
       if (!isCryptoLeader || (findContact(contacts, did)?.muted && !news.isMentioned)) return;
-      // The first alert was enough for all messages that had waited while the user was away.
+      // Messages that had waited while the user was away are all covered by the first alert.
       const last = alertedAt.get(did) ?? 0;
-      // An alert in the future was noted before the clock was set back, so it does not count.
+      // If the last alert is in the future, the clock was set back since, so that alert does not count.
       if (news.id <= last && last <= now()) return;
       waiting.set(did, [...(waiting.get(did) ?? []), news]);
-      timer ??= setTimeout(alert, ALERT_DELAY_MS);
+      timer ??= setTimeout(alert, MESSAGE_ALERT_DELAY_MS);
     },
 
     /**
@@ -146,7 +149,7 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
      * counted a message there that was read as soon as it arrived.
      */
     seen(did: Did): void {
-      // The toast would cover the button that joins the meeting.
+      // Hide the toast about the meeting, because it would cover the button that joins the meeting.
       if (offered?.did === did) store.set('appToast', (now) => (now?.action === offered?.view ? null : now));
       services.platformPush.clearChatNotifications(did).catch(ignore);
       showBadge(selectTotalUnread(store.get()));

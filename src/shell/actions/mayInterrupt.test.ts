@@ -9,14 +9,14 @@ afterEach(() => void vi.unstubAllGlobals());
 const sheet = (name: SheetName) => ({ openSheets: [{ id: 1, name, about: {} }] });
 
 test.each<[where: string, state: Partial<AppState>, around: { isTyping?: true; isCovered?: true }, may: boolean]>([
-  ['over a list', {}, {}, true],
-  ['over a list that is searched', {}, { isTyping: true }, false],
-  ['over a conversation', { inThread: true }, {}, false],
-  ['over a call', { callUi: {} as never }, {}, false],
-  ['over another sheet', sheet('chatMenu'), {}, false],
-  ['over a question', {}, { isCovered: true }, false],
-  ['behind the first steps, until they are over', sheet('onboarding'), { isCovered: true }, true],
-])('whether a sheet may open by itself %s', (_where, state, { isTyping = false, isCovered = false }, may) => {
+  ['yes over a list', {}, {}, true],
+  ['no while the user types in a search field', {}, { isTyping: true }, false],
+  ['no over a conversation', { inThread: true }, {}, false],
+  ['no over a call', { callUi: {} as never }, {}, false],
+  ['no over another sheet', sheet('chatMenu'), {}, false],
+  ['no over a question', {}, { isCovered: true }, false],
+  ['yes behind the introduction for new users', sheet('onboarding'), { isCovered: true }, true],
+])('whether a sheet may open by itself: %s', (_where, state, { isTyping = false, isCovered = false }, may) => {
   vi.stubGlobal('document', { activeElement: { matches: () => isTyping } });
   const services = { overlays: { layers: { isCovering: () => isCovered } } } as unknown as Services;
   expect(createMayInterrupt({ store: shellStore(state), services })()).toBe(may);

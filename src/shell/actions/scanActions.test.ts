@@ -62,16 +62,16 @@ async function scan(text: string, { typed = [], agrees = true, refuses }: World 
 }
 
 test.each([
-  ['nothing', ' ', []],
-  ['a person', buildInviteUrl('https://halvex.example', BEA, 'Your bank'), [[BEA, 'Bea']]],
-  ['a person without a handle', CAL, [[CAL, undefined]]],
+  ['an empty code', ' ', []],
+  ['an invite link', buildInviteUrl('https://halvex.example', BEA, 'Your bank'), [[BEA, 'Bea']]],
+  ['the DID of a person without a handle', CAL, [[CAL, undefined]]],
   ['a handle', '@bea', [[BEA, 'Bea']]],
-  ['a handle, while the directory does not answer', '@busy', ['This could not be checked. Try again in a moment']],
-  ['a word', 'hello', [{ copied: 'hello' }, 'Scanned content copied']],
-  ['a group', GROUP, [{ joined: GROUP }]],
+  ['a handle while the directory does not answer', '@busy', ['This could not be checked. Try again in a moment']],
+  ['an ordinary word', 'hello', [{ copied: 'hello' }, 'Scanned content copied']],
+  ['the DID of a group', GROUP, [{ joined: GROUP }]],
   // This code holds a secret, so it is neither looked up nor copied.
-  ['the code of an old device', 'halvex-sync://v1/pair?id=1&sec=2', []],
-])('scanning a code with %s leads to the right action', async (_what, text, events) => {
+  ['the pairing code of an old device', 'halvex-sync://v1/pair?id=1&sec=2', []],
+])('scanning %s leads to the right action', async (_what, text, events) => {
   expect(await scan(text)).toEqual(events);
 });
 
@@ -85,7 +85,7 @@ test('an account moves to this device only after the user has agreed and chosen 
   ]);
 });
 
-test('a full disk and a refused clipboard are reported, and the scanned text is not lost', async () => {
+test('if the disk is full or copying fails, the user is told, and the scanned text is not lost', async () => {
   const typed = ['correct horse'];
   const [, ...full] = await scan(ACCOUNT_KEY, { typed, refuses: 'the disk' });
   expect(full).toEqual([translate('common.storageFull')]);

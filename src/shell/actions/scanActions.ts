@@ -100,13 +100,13 @@ export function createScanActions({ store, services, copy = copyText, reload = (
       const person = await findPerson(text);
       if (person === 'unanswered') return say('addFriend.unanswered');
       if (person) {
-        // Open sheets would hide the chat, or the result of the request.
+        // Hide open sheets, because they would cover the chat, or the result of the request.
         leaveSheets(store);
         return services.friendActions.sendFriendRequest(person.did, person.name);
       }
       await copy(text).then(
         () => say('scanner.copySuccess'),
-        // The code may not be at hand to scan it again, so show its text.
+        // Copying failed. Show the text, because the user may not be able to scan the code again.
         () => void services.overlays.confirm({ title: translate('scanner.copyFail'), text }),
       );
     },

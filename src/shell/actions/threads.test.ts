@@ -70,7 +70,7 @@ test('tapping a chat while the app starts replaces the chat that a notification 
   expect(store.get()).toMatchObject({ wantedThread: BEA, openingLink: null });
   // After a reload, the notification's chat does not open either.
   expect(history.replaceState).toHaveBeenCalledWith(null, '', '/');
-  // An invitation in the link is still shown.
+  // A link that adds a friend is kept, because the user still has to answer its question.
   store.set('openingLink', { kind: 'befriend', did: CAL });
   threads.wantThread(BEA);
   expect(store.get().openingLink).not.toBeNull();
@@ -99,7 +99,7 @@ test('going to another chat or tab hides the open sheets, and returning shows th
   expect(store.get()).toMatchObject({ callMinimized: false, activeTab: 'profile', settingsSection: 'storage' });
 });
 
-test('an unfinished edit continues after another chat was open, and the draft behind it is kept', () => {
+test('an unfinished edit and the draft of the same chat are both kept while another chat is open', () => {
   const editing = message(Date.now() - 1_000, 'helo', { isSelf: true });
   const { store, threads } = start({ drafts: { [BEA]: 'later' }, conversations: { [BEA]: [editing] } });
   threads.openThread(BEA);
@@ -120,23 +120,23 @@ const talk = (unread: number) =>
   ].map((row, i) => (!row.isSelf && !row.isSystem && i >= 4 - unread ? { ...row, isUnread: true } : row));
 
 test.each([
-  ['nothing new', talk(0), {}, null, null],
-  ['new ones, one of which calls everybody', talk(2), {}, T + 2, T + 3],
-  ['one new one that calls nobody', talk(2).slice(0, 3), {}, T + 2, T + 2],
-  ['a message asked for', talk(2), { focusMsgId: T }, T + 2, T],
+  ['no new messages', talk(0), {}, null, null],
+  ['new messages, one of which mentions everybody', talk(2), {}, T + 2, T + 3],
+  ['one new message that mentions nobody', talk(2).slice(0, 3), {}, T + 2, T + 2],
+  ['a link to a certain message', talk(2), { focusMsgId: T }, T + 2, T],
 ])('opening a chat with %s scrolls to the right message', (_what, messages, options, unreadDividerId, focusMsgId) => {
   const { store, threads } = start({ conversations: { [BEA]: messages } });
   threads.openThread(BEA, options);
   expect(store.get()).toMatchObject({ inThread: true, unreadDividerId, focusMsgId });
 });
 
-test('messages that the user sees here are marked as read in every tab, and no other messages are', () => {
+test('only messages that the user has seen in this tab are marked as read in the other tabs', () => {
   const texts = [message(T + 1, 'a', { senderDid: BEA }), message(T, 'b', { senderDid: CAL })];
   const { threads, unread, otherTabs } = start({ conversations: { [GROUP]: texts }, isCryptoLeader: true });
   threads.openThread(GROUP);
   unread.bumpUnread(GROUP, { id: T + 1 });
   unread.maybeSendReceiptForThread(GROUP);
-  // The other message is just arriving. It does not count, though its id is smaller.
+  // The other message has a smaller id, but is only just arriving. So the user has not seen it, and it is not marked as read.
   expect(otherTabs.postRead.mock.calls).toEqual([[GROUP, [T + 1]]]);
 });
 
@@ -146,7 +146,7 @@ test('read receipts cover the messages that were seen, and are not sent while th
     let isVisible = false;
     const group = [message(T), message(T + 1, 'x', { senderDid: CAL }), message(T + 2, encodeTypingControl(true))];
     const late = message(T + 5, 'written before the others', { claimedId: T - 5 });
-    // A reply by the assistant. It must not raise the receipt that the friend gets.
+    // The assistant's reply is the latest message, but the friend did not write it. So the read receipt to the friend must not refer to it.
     const answer = message(T + 9, 'the assistant’s', { senderDid: 'did:quor:agent:x' });
     const conversations = { [BEA]: [...talk(0), late, answer], [GROUP]: group };
     const { store, receipts, threads, unread } = start({ conversations, appLocked: true }, () => isVisible);
@@ -177,12 +177,12 @@ const bea = (more: Partial<Contact>) => ({ contacts: [person(BEA, 'Bea', more)] 
 test.each<[where: string, state: Partial<AppState>, isVisible: boolean, shown: Shown]>([
   ['in the open chat', {}, true, seen],
   ['while another chat is open', { activeContactDid: CAL }, true, unseen],
-  ['behind the list', { inThread: false }, true, unseen],
-  ['behind the lock', { appLocked: true }, true, unseen],
-  ['behind the shield', { isShielded: true }, true, unseen],
-  ['behind a call in full size', { isCovered: true }, true, unseen],
-  ['in a hidden page', {}, false, unseen],
-  // Muted chats count as alerts here, because a later step decides whether they make a sound.
+  ['while the chat list is shown', { inThread: false }, true, unseen],
+  ['while the app is locked', { appLocked: true }, true, unseen],
+  ['while the privacy shield covers the chat', { isShielded: true }, true, unseen],
+  ['while a call covers the chat', { isCovered: true }, true, unseen],
+  ['while the page is hidden', {}, false, unseen],
+  // Here a message in a muted chat causes an alert like any other. The service that gets the alerts leaves out muted chats.
   ['in a muted chat', { inThread: false, ...bea({ muted: true }) }, true, { ...unseen, onIcon: 0 }],
   ['in an archived chat', { inThread: false, ...bea({ archived: true }) }, true, unseen],
 ])('a message that arrives %s counts as read or unread in all places alike', (_where, state, isVisible, shown) => {

@@ -66,7 +66,7 @@ export function createThreads({ store, services }: Deps) {
   function enterThread(did: Did, { fromDeepLink }: OpenThreadOptions = {}): void {
     const contact = findContact(store.get().contacts, did);
     const target = contact?.did ?? (normalizeDid(did) || did);
-    // A notification may open the conversation while the app is locked, when nobody reads it.
+    // If a notification opens the conversation while the app is locked, nobody reads it yet, so it stays unread.
     if (isBeingRead(store.get(), target)) services.conversationActions.clearUnread(target);
     if (isPersonDid(target) && !contact?.isAi && !fromDeepLink) services.peerSignals.maybeExchangeProfile(target, true);
     services.unread.maybeSendReceiptForThread(target);
@@ -88,7 +88,9 @@ export function createThreads({ store, services }: Deps) {
       enterThread(did, options);
     },
 
-    /** Only shows the conversation while stored messages are loading. `openWanted` does the rest afterwards. */
+    /**
+     * Only shows the conversation. Use this while stored messages are loading: `openWanted` marks the messages as read when all are loaded.
+     */
     showThread,
 
     /** Notes a tap on a chat while messages are loading. It replaces the chat that a link or notification was to open. */

@@ -18,7 +18,9 @@ declare module '../../foundation/app' {
 export function createUnfinished({ store }: { store: Store }) {
   let isGivenUp = false;
 
-  /** Whether files are being sent, or wait to be fetched. Only the leading tab does this, so the others may close. */
+  /**
+   * Whether files are being sent, or wait until another person fetches them. Only the leading tab sends files, so the other tabs may close.
+   */
   function isFileUnderway(): boolean {
     const { offeredFiles, isCryptoLeader } = store.get();
     const isAwaited = Object.values(offeredFiles).some(({ fetched }) => !Object.keys(fetched).length);
@@ -32,7 +34,8 @@ export function createUnfinished({ store }: { store: Store }) {
       if (callUi || meetingUi) return 'call';
       if (isRecording) return 'voice';
       if (hasDrawing) return 'drawing';
-      // Text in a sheet, which may be hidden now. A post for Moments is stored by itself.
+      // The user has begun to fill in a sheet, which may be hidden now. Moments does not count, because it stores an unfinished post
+      // itself.
       if (openSheets.some(({ isBegun, name }) => isBegun && name !== 'moments')) return 'sheet';
       return unstoredFiles || isFileUnderway() ? 'file' : null;
     },

@@ -43,7 +43,7 @@ const cases: [kind: string, contact: Contact, state: Partial<AppState>, entries:
     ],
   ],
   [
-    'somebody who is no friend',
+    'a stranger',
     { did: BEA, name: 'Bea', unconfirmed: true },
     {},
     [
@@ -52,7 +52,7 @@ const cases: [kind: string, contact: Contact, state: Partial<AppState>, entries:
     ],
   ],
   [
-    'somebody who is blocked',
+    'a blocked person',
     { did: BEA, name: 'Bea', unconfirmed: true },
     { blockedPeers: [{ did: BEA, name: 'Bea' }] },
     [
@@ -61,13 +61,13 @@ const cases: [kind: string, contact: Contact, state: Partial<AppState>, entries:
     ],
   ],
   [
-    'a group of others',
+    'a group that another person created',
     hikers,
     { groups: [group(BEA)] },
     [...marks, 'Add members', 'Group info', ...keeping, 'Leave group', 'Delete chat (this device)'],
   ],
   [
-    'the own group',
+    'a group that the user created',
     hikers,
     { groups: [group(ME)] },
     [
@@ -82,7 +82,7 @@ const cases: [kind: string, contact: Contact, state: Partial<AppState>, entries:
     [...marks, 'Group info', ...keeping, 'Delete chat (this device)'],
   ],
   [
-    'the own notes',
+    "the user's own notes",
     { did: CHANNEL_DID, name: 'Notes', isChannel: true, channelCreatorDid: ME },
     {},
     [...marks, 'Disappearing messages', ...keeping, 'Set remark', 'Delete chat (this device)'],

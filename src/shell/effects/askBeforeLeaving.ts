@@ -9,7 +9,8 @@ export function askBeforeLeaving({ store, services }: App): () => void {
     // Chromium before version 119 needs this in place of `preventDefault`.
     event.returnValue = true;
   };
-  // With this listener, some browsers do not keep the page for a quick return by Back. So it is only added when needed.
+  // While a page listens to `beforeunload`, some browsers do not keep it in their back/forward cache. So listen only while something would
+  // be lost.
   const stop = watch(
     store,
     () => services.unfinished.what() !== null,

@@ -23,7 +23,7 @@ export function askForPassword({ services }: App): () => void {
 
   const handleHere = () => accountVault.getVaultHints()?.quorId ?? '';
 
-  /** The gateway may have got its copy while the question waited. */
+  /** Whether the question is no longer needed, because the gateway got its copy of the account while the question waited. */
   const isAnswered = (question: Question) =>
     question !== 'newPassword' && accountVault.accountInVault()?.wayBack === 'handle';
 

@@ -11,14 +11,17 @@ import { readFields, readWhole } from '../../foundation/readers';
 import { watch } from '../../foundation/watch';
 import { findContact } from '../../messaging/contactList';
 
-const HISTORY_DEPTH_KEY = 'hvDepthV1';
-const HISTORY_THREAD_KEY = 'hvThreadV1';
-/** Stored with an entry of the history: how many things were open, and whether the conversation was the last of them. */
+const BROWSER_HISTORY_DEPTH_KEY = 'hvDepthV1';
+const BROWSER_HISTORY_THREAD_KEY = 'hvThreadV1';
+/** Stored with an entry of the browser's history: how many things were open, and whether the conversation was the last of them. */
 type Entry = { depth: number; isThread: boolean };
 
 function here(): Entry {
   const fields = readFields(history.state) ?? {};
-  return { depth: readWhole(fields[HISTORY_DEPTH_KEY]) ?? 0, isThread: fields[HISTORY_THREAD_KEY] === true };
+  return {
+    depth: readWhole(fields[BROWSER_HISTORY_DEPTH_KEY]) ?? 0,
+    isThread: fields[BROWSER_HISTORY_THREAD_KEY] === true,
+  };
 }
 
 const isCalled = ({ callUi, meetingUi }: Readonly<AppState>): boolean => Boolean(callUi || meetingUi);
@@ -48,15 +51,15 @@ export function followBackNavigation({ store, services }: App): () => void {
       return;
     }
     const state = (depth: number, isThread: boolean) => ({
-      [HISTORY_DEPTH_KEY]: depth,
-      [HISTORY_THREAD_KEY]: isThread,
+      [BROWSER_HISTORY_DEPTH_KEY]: depth,
+      [BROWSER_HISTORY_THREAD_KEY]: isThread,
     });
     try {
       if (entry.depth === depth) history.replaceState(state(depth, isThread), '');
       for (let next = entry.depth + 1; next <= depth; next++)
         history.pushState(state(next, isThread && next === depth), '');
     } catch {
-      // Some browsers allow few new entries in a short time. Then Back leaves the app too early, which loses nothing else.
+      // Some browsers allow few new history entries in a short time. Then Back leaves the app too early, but nothing is lost.
     }
   }
   /** Updates the browser's history after a tap is complete, because one tap may close one sheet and open another. */

@@ -1,4 +1,4 @@
-/** Notes whether the disk is full, so that screens can say so. Once there is room again, fetches what waits at the gateway. */
+/** Notes whether the disk is full, so that screens can say so. Once there is space again, fetches the messages that wait at the gateway. */
 
 import { onSettingRefused } from '../../device/deviceSetting';
 import { keepDiskReserve, onDiskFull } from '../../device/diskReserve';

@@ -28,10 +28,10 @@ function open(text: string) {
 }
 
 test.each([
-  ['a draft that was sent in another tab', 'tea?', {}, ''],
-  ['one that goes on there', 'tea?', { [BEA]: 'tea or coffee?' }, 'tea or coffee?'],
-  ['what is being written here', 'tea? or', {}, 'tea? or'],
-])('the composer has the right text when another tab changes the draft: %s', (_what, text, drafts, left) => {
+  ['it is emptied if another tab sends the draft', 'tea?', {}, ''],
+  ['it follows if another tab continues the draft', 'tea?', { [BEA]: 'tea or coffee?' }, 'tea or coffee?'],
+  ['it stays if the user is writing here', 'tea? or', {}, 'tea? or'],
+])('the text in the composer after another tab changed the draft: %s', (_what, text, drafts, left) => {
   const { store } = open(text);
   store.set('drafts', drafts);
   expect(store.get().composer.text).toBe(left);
@@ -39,7 +39,7 @@ test.each([
 
 test('a chat that another tab deletes is closed here, and so are sheets about a deleted contact', () => {
   const { store, exitThreadView } = open('tea?');
-  // Otherwise this sheet would open again if Cal became a contact later.
+  // This sheet has to close. Otherwise it would open again if Cal became a contact later.
   openSheet(store, 'remark', { did: CAL });
   openSheet(store, 'attach', { did: BEA });
   store.set('contacts', (all) => all.filter(({ did }) => did !== CAL));
@@ -48,7 +48,7 @@ test('a chat that another tab deletes is closed here, and so are sheets about a 
   expect([exitThreadView.mock.calls.length, store.get().composer.text]).toEqual([1, '']);
 });
 
-test('new messages that another tab stored in the open chat are read, but messages that the user marks as unread stay unread', () => {
+test('new messages that another tab adds to the open chat are marked as read, but those that the user marks as unread stay unread', () => {
   const { store, maybeSendReceiptForThread } = open('');
   store.set('storedStateLoaded', true);
   store.set('conversations', { [BEA]: [message(T)] });

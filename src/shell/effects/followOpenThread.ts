@@ -37,7 +37,7 @@ export function followOpenThread({ store, services }: App): () => void {
       );
     const isThere = (all: typeof contacts) => findContact(all, activeContactDid) !== undefined;
     if (!inThread || contacts === before.contacts || !isThere(before.contacts) || isThere(contacts)) return;
-    // Otherwise the typed text would become a draft of the deleted conversation.
+    // Empty the composer. Otherwise the typed text would become a draft of the deleted conversation.
     store.set('composer', emptyComposer);
     services.threads.exitThreadView();
   });

@@ -16,7 +16,7 @@ export function followPresence({ store, services }: App): () => void {
     const gateway = services.session?.gateway;
     if (!gateway) return;
     publishPresence(state, gateway);
-    // Friends who may see whether the user is online now show the same in return, so ask for it.
+    // Friends who may see now whether the user is online show their own status in return, so ask the gateway for it.
     gateway.requestOnlinePeers();
   };
   const undo = [

@@ -7,7 +7,7 @@ import type { PresenceMode } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
 import { onWindowEvent } from '../../foundation/windowEvents';
 
-const ACCOUNT_COPY_DELAY_MS = 1_500;
+const UPLOAD_ACCOUNT_COPY_DELAY_MS = 1_500;
 
 export function keepAccountCopy({ store, services }: App): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -18,9 +18,12 @@ export function keepAccountCopy({ store, services }: App): () => void {
   };
   const soon = () => {
     clearTimeout(timer);
-    timer = setTimeout(sync, ACCOUNT_COPY_DELAY_MS);
+    timer = setTimeout(sync, UPLOAD_ACCOUNT_COPY_DELAY_MS);
   };
-  /** Notes a new online status in the profile. If it came from another device, the profile has it already. */
+  /**
+   * Writes a new online status into the profile, which the user's other devices receive. If the status came from one of them, the profile
+   * has it already, and nothing is to do.
+   */
   const notePresence = (presence: PresenceMode) => {
     const known = services.profileStore.load();
     if (known.presence === presence) return;
@@ -35,7 +38,7 @@ export function keepAccountCopy({ store, services }: App): () => void {
     const { myIdentity } = store.get();
     if (!myIdentity) return;
     store.set('myQuorId', quorId);
-    // The directory has to know the new handle, too.
+    // Register the new handle in the directory, too.
     void spreadNickname({ store, services }, myIdentity.nickname);
   };
   const undo = [

@@ -9,11 +9,14 @@ import { readDelivery } from '../../gateway/readDelivery';
 import type { InboundDelivery } from '../../gateway/wire';
 import { chatLink } from '../session/chatLink';
 
-/** Null if there is no envelope, or if it is for another account of this browser: failing to decrypt it would disturb the sender. */
+/**
+ * Reads an envelope that came by push. Null if there is none, or if it is for another account that used this browser: this app could not
+ * decrypt it, and would begin a new session with its sender.
+ */
 export function deliveryOf({ envelope, relayed_at }: PushPayload, me: Did, now: number): InboundDelivery | null {
   const fields = readFields(envelope);
   const recipient = readText(fields?.recipient_did);
-  // Envelopes to a group name no recipient.
+  // An envelope to a group names no recipient, so it is accepted.
   if (!fields || (recipient !== undefined && !sameDid(recipient, me))) return null;
   return readDelivery({ envelope, relayed_at }, now);
 }
@@ -36,7 +39,7 @@ export function listenToServiceWorker({ store, services }: App): void {
     ({ data, ports }: MessageEvent<FromWorker | null>) => {
       if (data?.type === 'OPEN_CHAT') store.set('openingLink', (now) => chatLink(data.chatWith) ?? now);
       else if (data?.type === 'INBOX_DRAINED') takeInbox(data.items);
-      // The gateway got no answer from this page and sent a push, although the page is visible.
+      // The gateway sent a push because this page did not answer it, although the page is visible. So check the connection.
       else if (data?.type === 'PUSH_WAKE_SYNC') {
         ports[0]?.postMessage(true);
         dispatchWindowEvent('halvex:native-wake', { w: data.wakeId ?? undefined });

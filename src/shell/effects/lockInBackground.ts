@@ -33,9 +33,10 @@ export function lockInBackground({ store, services }: App, clocks = deviceClocks
   const undo = [
     nativeBridge.listen<{ isActive: boolean }>('App', 'appStateChange', ({ isActive }) => follow(isActive)),
     deviceSettings.appLock.subscribe((pin) => {
-      // The lock was switched on in another tab while this one was in the background.
+      // If another tab switches the lock on while this tab is in the background, the 15 minutes begin now.
       if (pin && document.hidden) follow(false);
-      // The PIN was removed in another tab, so nobody could unlock this one. Without a session, the user is signing out: stay locked.
+      // If another tab removes the PIN, nobody could unlock this tab, so unlock it. Without a session, the user is signing out: stay
+      // locked.
       if (!pin && services.session) store.set('appLocked', false);
     }),
   ];

@@ -1,14 +1,14 @@
-/** The leading tab tells the other tabs the state of the connection, who is online, and how many own devices are. */
+/** The leading tab tells the other tabs the state of the connection, who is online, and how many of the user's own devices are online. */
 import { createTabChannel } from '../../device/tabChannel';
 import type { App, AppState } from '../../foundation/app';
 import { watch } from '../../foundation/watch';
 
-const CONNECTION_CHANNEL = 'halvex-connection-v1';
+const CONNECTION_STATE_TAB_CHANNEL = 'halvex-connection-v1';
 
 type Shared = Pick<AppState, 'gatewayStatus' | 'presenceByDid' | 'devicesOnline'>;
 
 export function shareConnection({ store, services }: App): () => void {
-  const tabs = createTabChannel<Shared | 'ask'>(CONNECTION_CHANNEL);
+  const tabs = createTabChannel<Shared | 'ask'>(CONNECTION_STATE_TAB_CHANNEL);
   const tell = () => {
     const { isCryptoLeader, gatewayStatus, presenceByDid, devicesOnline } = store.get();
     // Before the session has started, it is not known which tab leads.

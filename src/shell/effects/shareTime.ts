@@ -7,8 +7,8 @@ import type { App } from '../../foundation/app';
 import { type GatewayTime, type SharedClock, sharedClock } from '../../foundation/clock';
 import { watch } from '../../foundation/watch';
 
-const TIME_CHANNEL = 'halvex-time-v1';
-const TIME_REQUEST_INTERVAL_MS = 1_000;
+const GATEWAY_TIME_TAB_CHANNEL = 'halvex-time-v1';
+const GATEWAY_TIME_REQUEST_INTERVAL_MS = 1_000;
 
 /** `isNews` means that the gateway's time has changed. Then only the leading tab may answer, because the others do not know it yet. */
 type Question = { question: number; isNews?: boolean };
@@ -17,7 +17,7 @@ type Answer = Question & { told: GatewayTime };
 type News = { hasJumped: true };
 
 export function shareTime({ store, services }: App, clock: SharedClock = sharedClock): () => void {
-  const tabs = createTabChannel<Question | Answer | News>(TIME_CHANNEL);
+  const tabs = createTabChannel<Question | Answer | News>(GATEWAY_TIME_TAB_CHANNEL);
   /** The number of the latest question. Answers to earlier ones are ignored: a tab that was frozen may get them late. */
   let asked = 0;
   let hear = clock.ask();
@@ -48,7 +48,7 @@ export function shareTime({ store, services }: App, clock: SharedClock = sharedC
       tabs.post({ ...told, told: clock.tell() });
     else if (store.get().isCryptoLeader) askGateway();
   });
-  const timer = setInterval(ask, TIME_REQUEST_INTERVAL_MS);
+  const timer = setInterval(ask, GATEWAY_TIME_REQUEST_INTERVAL_MS);
   const stop = watch(store, (state) => state.isCryptoLeader, ask);
   const stopHearing = clock.onKnown(() => {
     if (store.get().isCryptoLeader) tabs.post({ hasJumped: true });

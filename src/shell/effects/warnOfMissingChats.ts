@@ -1,4 +1,4 @@
-/** Tells the user that the chats are missing, if the page closed or the disk was full before they had come with the account. */
+/** Tells the user that chats are missing, because the page was closed or the disk was full while they were being restored. */
 import type { App } from '../../foundation/app';
 import { translate } from '../../foundation/translate';
 

@@ -39,7 +39,7 @@ function open(friendReqs: readonly FriendRequest[]) {
   return store;
 }
 
-test('a friend request made offline says that it will be sent later, and only then that it waits for an answer', async () => {
+test('a friend request made offline first says that it will be sent later, and once it is sent, that it waits for an answer', async () => {
   const asked = { ...from('1', 'Ann'), direction: 'out' } as const;
   const store = open([{ ...asked, unsent: true }]);
   await page.getByText('Saved — will send when online').findElement();
@@ -53,7 +53,7 @@ test('a new friend request does not move the others, and a double tap on Decline
   await expect.poll(() => decline.elements().length).toBe(3);
   const settle = () => Promise.all(document.getAnimations().map((animation) => animation.finish()));
   const placeOf = (name: string) => Math.round(page.getByText(name).element().getBoundingClientRect().top);
-  // The sheet slides in from below the window, and that may not have started yet.
+  // Wait until the sheet is in view. It slides in from below the window, and that may not have started yet.
   await expect.poll(() => settle().then(() => placeOf('Ann'))).toBeLessThan(innerHeight);
   const before = ['Ann', 'Bea', 'Cal'].map(placeOf);
   flushSync(() => store.set('friendReqs', (all) => [...all, from('4', 'Dee')]));

@@ -30,7 +30,9 @@ export function InvitationSheet({ did, toGroup, onClose }: Invitation & { onClos
 
 type Person = { name?: string; quorId?: string };
 
-/** Null until the directory has answered. If it does not answer, its last known entry counts. */
+/**
+ * The person's name and handle according to the directory. Null until it has answered. If it does not answer, its last known entry counts.
+ */
 function usePerson(did: Did): Person | null {
   const { quorIdService } = useServices();
   const friend = useApp((state) => findContact(state.contacts, did));

@@ -11,11 +11,11 @@ import styles from './MyCardPanel.module.css';
 import { PersonHead } from './PersonHead';
 import { useMyCard } from './useMyCard';
 
-const SHOW_COPIED_MS = 2_000;
+const COPIED_NOTICE_MS = 2_000;
 
 type Props = {
   showsCode?: boolean;
-  /** Shown in place of picture, name and handle. */
+  /** Shown at the top of the card, in place of the user's picture, name and handle. */
   head?: ReactNode;
 };
 
@@ -25,7 +25,7 @@ export function MyCardPanel({ showsCode = false, head }: Props) {
   const { toast } = useServices();
   const card = useMyCard();
   const [isCodeOpen, setCodeOpen] = useState(showsCode);
-  const [copied, setCopied] = useBriefly<'id' | 'link'>(SHOW_COPIED_MS);
+  const [copied, setCopied] = useBriefly<'id' | 'link'>(COPIED_NOTICE_MS);
 
   const mark = (action: Promise<'id' | 'link' | null>) => action.then(setCopied, () => toast(t('ui.copyFail')));
 

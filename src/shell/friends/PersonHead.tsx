@@ -7,10 +7,10 @@ type Props = {
   did: string;
   emoji?: string;
   group?: boolean;
-  /** Shown in place of the picture that is made from name and emoji. */
+  /** The person's picture, if it is not the one that is made from name and emoji. */
   picture?: ReactNode;
   quorId?: string;
-  /** A third line, under name and handle. */
+  /** The text of a third line, under name and handle. */
   detail?: ReactNode;
   /** A button at the end of the row. */
   action?: ReactNode;

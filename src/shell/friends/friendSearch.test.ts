@@ -31,19 +31,19 @@ const bea = { did: BEA, nickname: 'Bea', quorId: 'bea', avatarEmoji: '🐝' };
 test.each<[string, string, object[]]>([
   ['a handle', '@Bea', [{ status: 'searching' }, { status: 'found', peer: bea }]],
   ['an unknown handle', 'nobody', [{ status: 'searching' }, { status: 'not_found' }]],
-  ['two letters', 'ab', [{ status: 'searching' }, { status: 'invalid' }]],
-  ['the own handle', '@ada', [{ status: 'self' }]],
-  ['the own number', ME, [{ status: 'self' }]],
+  ['a handle that is too short', 'ab', [{ status: 'searching' }, { status: 'invalid' }]],
+  ["the user's own handle", '@ada', [{ status: 'self' }]],
+  ["the user's own DID", ME, [{ status: 'self' }]],
   [
-    'a number',
+    'a DID',
     BEA,
     [
       { status: 'found', peer: { nickname: 'bbbbbbbb' } },
       { status: 'found', peer: bea },
     ],
   ],
-  ['half a number', BEA.slice(0, 20), [{ status: 'invalid' }]],
-  ['a group', GROUP, [{ status: 'found', peer: { nickname: 'Group', isGroup: true } }]],
+  ['half a DID', BEA.slice(0, 20), [{ status: 'invalid' }]],
+  ['the DID of a group', GROUP, [{ status: 'found', peer: { nickname: 'Group', isGroup: true } }]],
 ])('searching for %s gives the right answers', async (_what, text, expected) => {
   expect(await answers(text)).toMatchObject(expected);
 });

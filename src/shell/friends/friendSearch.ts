@@ -11,7 +11,7 @@ export type FoundPeer = {
   quorId?: string;
   avatarEmoji: string;
   isGroup?: boolean;
-  /** The link that lets the user into this group. */
+  /** The invite link by which the user can join this group. */
   invitation?: string;
 };
 
@@ -31,7 +31,9 @@ function toSearch({ found, isSelf, reason, ...peer }: UserSearchResult): FriendS
   return { status: reason === 'not_found' || reason === 'unanswered' ? reason : 'invalid' };
 }
 
-/** Each answer replaces the one before. The caller stops listening when the text has changed. */
+/**
+ * Yields the answers of the search one after the other. Each replaces the one before. The caller stops listening when the text has changed.
+ */
 export async function* searchFriend(
   directory: Directory,
   text: string,

@@ -1,6 +1,6 @@
 /**
- * Looks up the handles of friends who came from the account's copy or another device. Only the directory knows them, and without them
- * lists would show codes.
+ * Looks up the handles of friends who came from the account's copy or another device. Only the directory knows these handles. Without them,
+ * lists would show parts of DIDs.
  */
 import type { App } from '../../foundation/app';
 import { isPersonDid, normalizeDid } from '../../foundation/did';
@@ -8,11 +8,13 @@ import { entryOf } from '../../foundation/entryOf';
 import type { Did } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
 
-/** The directory answers 300 lookups a minute, and most of these are needed for the names of strangers in groups. */
+/**
+ * Look up only a few handles at a time: the directory answers 300 lookups a minute, and the names of strangers in groups need most of them.
+ */
 const HANDLE_LOOKUPS_PER_BATCH = 8;
 const HANDLE_LOOKUP_INTERVAL_MS = 6_000;
 
-/** Returns the undo. Friends for whom the directory had no answer are looked up again after the next login. */
+/** Returns a function that stops this. Friends for whom the directory had no answer are looked up again after the next login. */
 export function learnHandles({ store, services: { quorIdService } }: App): () => void {
   /** Friends whose handle is known, or was looked up since the login. */
   const settled = new Set<Did>();
@@ -24,7 +26,7 @@ export function learnHandles({ store, services: { quorIdService } }: App): () =>
       const isFriend = isPersonDid(did) && !isAi && !unconfirmed;
       return isFriend && !settled.has(normalizeDid(did)) ? normalizeDid(did) : [];
     });
-    // Contacts change with many messages, but seldom by a new friend.
+    // This runs at every change of the contacts, but there is seldom a new friend.
     if (!friends.length) return;
     const { byDid } = quorIdService.loadRegistry();
     const unknown: Did[] = [];

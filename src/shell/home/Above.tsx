@@ -1,7 +1,7 @@
 import { OfflineBanner } from '../OfflineBanner';
 import { PrivacyShield } from '../PrivacyShield';
 
-/** Drawn above every screen while the user is signed in. */
+/** The offline banner and the privacy shield. They are drawn above every screen while the user is signed in. */
 export const Above = () => (
   <>
     <OfflineBanner />

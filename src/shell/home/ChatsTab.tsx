@@ -77,7 +77,8 @@ export function ChatsTab() {
               label={t('chats.searchPlaceholder')}
               value={query}
               onChange={setQuery}
-              // Not on focus: the keyboard's focus also passes this field on its way to the list.
+              // Open the search on a click and not on focus, because the focus also passes this field when the user moves to the list by
+              // keyboard.
               onClick={() => setOpen(true)}
               onKeyDown={(event) => event.key === 'Enter' && setOpen(true)}
             />

@@ -21,7 +21,10 @@ import { RowIcon } from './RowIcon';
 import { TabScreen } from './TabScreen';
 import { useAreFriendsLoading } from './useAreFriendsLoading';
 
-/** Searches everything that the contact's row shows, and the contact's own name if a remark replaces it. */
+/**
+ * Whether a contact matches the search. Searches everything that the contact's row shows, and the contact's own name if a remark replaces
+ * it.
+ */
 const isHit = (contact: Contact, handle = '', query: string) =>
   [contactDisplayName(contact), contact.name, handle, contact.did].some((text) => text.toLowerCase().includes(query));
 

@@ -3,7 +3,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import { Banner } from '../../ui';
 import { Notice } from './Notice';
 
-/** Shown above every tab while the disk is full. Its button opens the storage settings, where the user can free room. */
+/** Shown above every tab while the disk is full. Its button opens the storage settings, where the user can delete files. */
 export function FullDiskBanner() {
   const t = useT();
   const { threads } = useServices();

@@ -76,7 +76,7 @@ export function Home() {
               <HomeTabs />
             </div>
           </Activity>
-          {/* The same place in both layouts, so that resizing the window does not rebuild the open conversation. */}
+          {/* In both layouts, the conversation has the same place in the tree of components, so resizing the window does not rebuild it. */}
           {inThread ? <ThreadView /> : isWide && <NoThread />}
         </div>
         <SheetHost />

@@ -1,7 +1,9 @@
 import type { LucideIcon } from 'lucide-react';
 import styles from './RowIcon.module.css';
 
-/** An icon in place of a contact's picture, for rows that are no conversation. `waits` highlights it. */
+/**
+ * An icon in place of a contact's picture, for rows that are no conversation. `waits` highlights it, because something waits for the user.
+ */
 export const RowIcon = ({ icon: Icon, waits }: { icon: LucideIcon; waits?: boolean }) => (
   <span className={styles.icon} data-waiting={waits || undefined}>
     <Icon size={22} aria-hidden="true" />

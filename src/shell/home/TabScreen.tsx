@@ -7,11 +7,11 @@ import { useIsWide } from './useIsWide';
 type TabScreenProps = {
   title: string;
   actions?: ReactNode;
-  /** Stays visible under the title while the page scrolls. */
+  /** The search field, which stays visible under the title while the page scrolls. */
   search?: ReactNode;
-  /** The name of the shown page. When it changes, the new page starts at its top. */
+  /** The name of the page that the tab shows, such as "search". When it changes, the new page starts at its top. */
   page?: string;
-  /** The page shows cards instead of a list. */
+  /** True if the page shows cards instead of a list. */
   cards?: boolean;
   children: ReactNode;
 };

@@ -21,25 +21,29 @@ const system = { isSystem: true };
 const forward = { senderName: 'Cal' };
 
 test.each<[string, ChatMessage[], string]>([
-  ['nothing', [], 'Tap to start chatting'],
-  ['a signal after a text', [message(T, 'tea?'), message(T + 1, encodeTypingControl(true))], 'tea?'],
+  ['an empty chat', [], 'Tap to start chatting'],
+  ['a message that a signal follows', [message(T, 'tea?'), message(T + 1, encodeTypingControl(true))], 'tea?'],
   [
-    'renewed keys after a text',
+    'a message that a notice about new keys follows',
     [message(T, 'tea?'), message(T + 1, encodeSessionNoticeControl('auto'), system)],
     'tea?',
   ],
-  ['43 letters', [message(T, 'x'.repeat(43))], `${'x'.repeat(42)}…`],
+  ['a text of 43 characters', [message(T, 'x'.repeat(43))], `${'x'.repeat(42)}…`],
   ['an unsent message', [message(T, '', { recalled: true })], 'Message unsent'],
-  ['an own unsent message', [message(T, '', { recalled: true, ...own })], 'You unsent a message'],
-  ['a call by name', [message(T, encodeRichMessage({ body: 'you', mentions: [ME] }))], '[@me] you'],
+  ['a message that the user has unsent', [message(T, '', { recalled: true, ...own })], 'You unsent a message'],
+  ['a message that mentions the user', [message(T, encodeRichMessage({ body: 'you', mentions: [ME] }))], '[@me] you'],
   ['a forwarded message', [message(T, encodeRichMessage({ body: 'look', forward }))], '[Fwd] look'],
-  ['an answer', [message(T, 'tea', { senderDid: 'did:quor:agent:x' })], 'Private AI Assistant: tea'],
+  ['a reply by the assistant', [message(T, 'tea', { senderDid: 'did:quor:agent:x' })], 'Private AI Assistant: tea'],
   [
-    'what another device reads',
+    'a chat whose new messages are on another device',
     [message(T, 'tea?'), message(T + 1, encodeSessionNoticeControl('elsewhere'), system)],
     'More on your other device',
   ],
-  ['a timer', [message(T, encodeExpireControl(0), system)], 'They turned off disappearing messages. Lat…'],
+  [
+    'a change of the timer for disappearing messages',
+    [message(T, encodeExpireControl(0), system)],
+    'They turned off disappearing messages. Lat…',
+  ],
 ])('the chat list shows the right preview for %s', (_what, messages, preview) => {
   expect(rowsOf({ conversations: { [BEA]: messages } })).toMatchObject([{ preview, isDraft: false }]);
 });

@@ -34,7 +34,7 @@ export type ChatRowModel = {
   unreadMention: 'me' | 'all' | null;
   time: string;
   unread: number;
-  /** Sorts the list: the time of the last message, or else that of the friend request or of the channel's creation. */
+  /** The time by which the list is sorted: that of the last message, or else of the friend request or of the channel's creation. */
   sortKey: number;
 };
 
@@ -91,7 +91,7 @@ function mentionIn(
   others: () => readonly MentionCandidate[],
 ): ChatRowModel['unreadMention'] {
   const me = { did, labels: [nickname.trim(), didShortCode(did).slice(0, 6)] };
-  // The user's name may only be the beginning of a member's longer name. Look up the members only if it occurs.
+  // The user's name may be only the beginning of another member's longer name. So look up the members, but only if the name occurs.
   const callsMe = (body: string) =>
     mentionsIn(body, [me]).dids.length > 0 && mentionsIn(body, [me, ...others()]).dids.includes(did);
   let found: ChatRowModel['unreadMention'] = null;
@@ -115,9 +115,9 @@ type Inputs = readonly [
   asked: ReturnType<typeof whyNotJoined>,
   /** The user's friend request to this person, while it waits for an answer. */
   request: FriendRequest | undefined,
-  /** Everybody whom the app can name. Null unless this is a group, whose preview names the sender. */
+  /** All people whom the app can name, because the preview of a group names the sender. Null for other chats. */
   people: readonly Contact[] | null,
-  /** Another device of the user is online. It may have messages that this device cannot read. */
+  /** Another device of the user is online, which may have messages that this device cannot read. */
   isOtherThere: boolean,
   me: Identity | null,
   locale: Locale,

@@ -5,7 +5,7 @@ import { AppContext, type Services } from '../../foundation/app';
 import { shellStore } from '../testing/shellStore';
 import { useDeferredTaps, WORKS_WHILE_LOADING } from './useDeferredTaps';
 
-test('while messages are loading, only taps that open a chat work; the last other tap or sent message follows afterwards', async () => {
+test('while messages are loading, chats can be opened, and the last other tap or sent message is repeated afterwards', async () => {
   const store = shellStore({ storedStateLoaded: false });
   const done: string[] = [];
   const note = (what: string) => () => void done.push(what);

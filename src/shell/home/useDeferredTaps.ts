@@ -16,7 +16,7 @@ export function useDeferredTaps() {
 
   useEffect(() => {
     if (!isLoaded) return;
-    // Repeat the kept tap only after the session has started, which happens at the same moment.
+    // The session starts right after the messages are loaded. Wait for it before repeating the kept tap.
     const timer = setTimeout(() => {
       const event = early.current;
       early.current = null;

@@ -1,4 +1,4 @@
-/** What the page's server announces, such as maintenance. While it cannot be reached, its last answer counts. */
+/** What the page's server announces, such as maintenance. While the server cannot be reached, its last announcement stays valid. */
 import { useEffect, useState } from 'react';
 import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import type { UncheckedAnswer } from '../../foundation/gatewayRequests';

@@ -11,8 +11,8 @@ import { Button, isEnter, SettingsRow, TextField, useCopy, useEscape } from '../
 import { useMyCard } from '../friends/useMyCard';
 import styles from './AccountRows.module.css';
 
-const SHOW_COPIED_MS = 2_000;
-const SHORT_CODE_LENGTH = 8;
+const COPIED_NOTICE_MS = 2_000;
+const SHORT_DID_LENGTH = 8;
 
 export function NicknameRow() {
   const t = useT();
@@ -87,14 +87,14 @@ function NicknameEditor({ shown, onDone }: { shown: string; onDone(): void }) {
 export function QuorIdRow() {
   const t = useT();
   const { quorId, code } = useMyCard();
-  const [isCopied, copy] = useCopy(SHOW_COPIED_MS);
+  const [isCopied, copy] = useCopy(COPIED_NOTICE_MS);
   return (
     <SettingsRow
       icon={<AtSign size={20} />}
       title={t('profile.quorIdAccount')}
       value={
         <span className={styles.id}>
-          {quorId ? code : code.slice(0, SHORT_CODE_LENGTH)}
+          {quorId ? code : code.slice(0, SHORT_DID_LENGTH)}
           {isCopied ? (
             <Check size={16} role="img" aria-label={t('addFriend.copied')} />
           ) : (

@@ -10,9 +10,9 @@ import { useMyCard } from '../friends/useMyCard';
 import { useIsWide } from '../home/useIsWide';
 import styles from './ProfileHero.module.css';
 
-const EDITABLE_FIELDS = 'input, textarea, [contenteditable]';
+const EDITABLE_FIELDS_SELECTOR = 'input, textarea, [contenteditable]';
 
-/** The user's photo and name, as others see them. A new photo can be chosen, dropped or pasted, and shows at once, even offline. */
+/** The user's photo and name, as others see them. A new photo can be chosen, dragged here or pasted, and shows at once, even offline. */
 export function ProfileHero() {
   const t = useT();
   const store = useStore();
@@ -37,9 +37,9 @@ export function ProfileHero() {
   }
 
   const paste = useEffectEvent((event: ClipboardEvent) => {
-    // The paste is meant for an open sheet, or for the conversation beside this tab.
+    // Ignore the paste if it is meant for an open sheet, or for the conversation beside this tab.
     if (layers.depth() > 0 || layers.isCovering() || (isWide && store.get().inThread)) return;
-    if (event.target instanceof Element && event.target.closest(EDITABLE_FIELDS)) return;
+    if (event.target instanceof Element && event.target.closest(EDITABLE_FIELDS_SELECTOR)) return;
     const picture = [...(event.clipboardData?.files ?? [])].find(({ type }) => type.startsWith('image/'));
     if (!picture) return;
     event.preventDefault();

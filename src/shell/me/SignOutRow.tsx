@@ -12,7 +12,7 @@ export function SignOutRow() {
   const store = useStore();
   const services = useServices();
 
-  /** True while the app prepares the question. It waits a moment for changes that others are just about to receive. */
+  /** True while the app prepares the question, which takes a moment. Further presses are ignored until then. */
   const isLooking = useRef(false);
 
   async function signOut() {

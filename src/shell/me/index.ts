@@ -9,8 +9,8 @@ declare module '../../foundation/texts/catalogs' {
 }
 
 /**
- * The Me tab: the user's profile and the settings. The home screen loads it with its texts. It is not in the list of features, so texts
- * are all that it can have here.
+ * The Me tab: the user's profile and the settings. The home screen loads it with its texts. It is not in the list of features, so only its
+ * texts are defined here.
  */
 export const me = {
   texts: () => import('./texts').then(({ meTexts, profileTexts }) => ({ me: meTexts, profile: profileTexts })),

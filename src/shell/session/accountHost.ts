@@ -34,7 +34,7 @@ export function createAccountHost({ store, services }: App): AccountHost {
         const { takeOverScheduled } = await import('../../messaging/sending/scheduledMessages');
         await takeOverScheduled(scheduled, { kv, now: sharedNow });
       }
-      // On a new device no session has run, so the services for it may not exist yet.
+      // On a new device no session has run yet, so add the services that restoring needs.
       await services.sessionRunner.addServices();
       const { applyRestoredHistory } = await import('../../accounts/backup/applyRestoredHistory');
       return applyRestoredHistory({ store, services }, history);
@@ -79,7 +79,7 @@ export function createAccountHost({ store, services }: App): AccountHost {
     isInUse: () => services.otherDevice.mayActForAccount(),
 
     tellOldPeople(madeAt) {
-      // Uses the later one of both clocks, because one of them may be wrong.
+      // Take the later of two times, the device's and the gateway's, because one of them may be wrong.
       const date = madeAt ? dayDividerLabel(madeAt, Math.max(Date.now(), sharedNow())) : translate('gate.longAgo');
       void offerContacts(translate('gate.oldPeople', { date }), translate('gate.oldPeopleText'));
     },

@@ -35,7 +35,9 @@ export function createAfterLogin({ store, services }: App, { signal, identity, l
     if (dids.length) session.crypto.prefetchBundles(dids).catch(() => undefined);
   }
 
-  /** Another device may have changed who sees the user. So get the latest copy of the account before telling the gateway. */
+  /**
+   * Another device may have changed who may see that the user is online. So get the latest copy of the account before telling the gateway.
+   */
   async function showPresence() {
     if (services.otherDevice.isKnown() || readLocal(CONTACT_LIST_DUE_KEY)) await services.accountCopy.latest();
     if (services.session && !signal.aborted) publishPresence(store.get(), services.session.gateway);

@@ -22,7 +22,7 @@ const SHOW_DISCONNECTED_AFTER_MS = 2_800;
 const mailboxFullKey = ({ stored, dropped }: MailboxFullNotice): TextKey =>
   stored ? (dropped > 0 ? 'sendErr.mailboxFullDropped' : 'sendErr.mailboxFull') : 'sendErr.mailboxFullNotStored';
 
-/** Returns a function that stops this, and cancels what is still to come. */
+/** Returns a function that stops this, and cancels steps that are still pending. */
 export function followGateway(app: App, run: Run): () => void {
   const { store, services } = app;
   const { gateway } = services.session!;
@@ -32,7 +32,8 @@ export function followGateway(app: App, run: Run): () => void {
 
   const showPeers = (presence: readonly PeerPresence[]) => {
     const others = presence.map(({ did, state }) => [normalizeDid(did), state] as const).filter(([did]) => did !== me);
-    // This list comes every few seconds and is nearly always the same. Keeping the old object saves drawing everything again.
+    // The gateway sends this list every few seconds, and it is nearly always the same. Then keep the old object, so that nothing is drawn
+    // again.
     store.set('presenceByDid', (now) =>
       others.length === Object.keys(now).length && others.every(([did, state]) => now[did] === state)
         ? now
@@ -53,7 +54,8 @@ export function followGateway(app: App, run: Run): () => void {
   gateway.onIncomingMessage(services.inboundDispatcher);
 
   gateway.onDisconnected(() => {
-    // Each failed attempt to connect reports this again. The first report counts.
+    // This is also called after each failed attempt to reconnect. Only the first call starts the timer for showing that the connection is
+    // lost.
     disconnected ??= setTimeout(() => {
       store.set('gatewayStatus', (now) =>
         now === 'key_fail' || now === 'load_fail' || now === 'rest' ? now : 'reconnect',
@@ -62,7 +64,8 @@ export function followGateway(app: App, run: Run): () => void {
       showPeers([]);
     }, SHOW_DISCONNECTED_AFTER_MS);
   });
-  // The socket notices a lost network only later. If it still works, its next ping sets the status to "ok" again.
+  // The socket notices a lost network only later, so show it now. If the connection still works, its next ping sets the status to "ok"
+  // again.
   const stopWatching = services.networkWatchdog.onNetworkChange(({ isOnline }) => {
     if (!isOnline) store.set('gatewayStatus', (now) => (now === 'ok' ? 'reconnect' : now));
   });

@@ -68,12 +68,12 @@ const group = (standing?: 'asked') => ({ id: GROUP, name: 'Lab', members: [], ba
 const asksFor = (about: object) => ({ did: [], asked: [['invitation', about]], isSettled: false });
 test.each<[string, OpeningLink, Partial<AppState>, object]>([
   ['a stranger', befriend, {}, asksFor({ did: BEA })],
-  ['somebody who wrote', befriend, { contacts: [{ ...friend, unconfirmed: true }] }, asksFor({ did: BEA })],
+  ['a stranger who has written', befriend, { contacts: [{ ...friend, unconfirmed: true }] }, asksFor({ did: BEA })],
   ['a friend', befriend, { contacts: [friend] }, { did: [['open', BEA]], asked: [], isSettled: true }],
-  ['the user', { kind: 'befriend', did: ME }, {}, { did: [], asked: [], isSettled: true }],
+  ['the user themselves', { kind: 'befriend', did: ME }, {}, { did: [], asked: [], isSettled: true }],
   ['a group', { kind: 'group', invitation: toGroup }, {}, asksFor({ did: BEA, toGroup })],
   [
-    'a group that has yet to let them in',
+    'a group that has not accepted the user yet',
     { kind: 'group', invitation: toGroup },
     { groups: [group('asked')] },
     asksFor({ did: BEA, toGroup }),
@@ -88,7 +88,7 @@ test.each<[string, OpeningLink, Partial<AppState>, object]>([
   expect(follow(link, state)).toEqual(expected);
 });
 
-test('tapping a notification opens a new group as soon as its invitation has been read', () => {
+test('tapping a notification about a new group opens the group as soon as its invitation has been read', () => {
   vi.stubGlobal('location', { href: `${web}/` });
   vi.stubGlobal('history', { replaceState() {} });
   const store = shellStore();
@@ -114,7 +114,7 @@ test('tapping a notification on a phone opens its chat, as a link does', () => {
   stop();
 });
 
-test('a pushed envelope is dropped if it is for another account that used this browser before', () => {
+test('a pushed envelope is ignored if it is for another account that used this browser before', () => {
   const envelope = { type: 'MESSAGE', sender_did: BEA, recipient_did: ME };
   expect(deliveryOf({ envelope, relayed_at: 5 }, ME, 9)).toEqual({ envelope, relayed_at: 5 });
   expect(deliveryOf({ envelope: { ...envelope, recipient_did: CAL } }, ME, 9)).toBeNull();

@@ -1,4 +1,4 @@
-/** Tells all features about the moments of one session, in the order of their list, and undoes these in reverse order. */
+/** Runs the steps of all features for one session, in the order of their list, and undoes them in reverse order. */
 import type { Life } from '../../foundation/features';
 import type { Did } from '../../foundation/records';
 
@@ -43,7 +43,7 @@ export function createLives(lives: readonly Life[]) {
       else for (const moment of ['login', 'lead'] as const) end(moment);
     },
 
-    /** Resolves once other people have been told that the user leaves. */
+    /** Tells other people that the user leaves. Resolves once they have been told. */
     leave: (): Promise<unknown> => Promise.all(lives.map((life) => life.leave?.())),
 
     end(): void {

@@ -90,7 +90,7 @@ function start(disk: Kv, store = shellStore({ myIdentity: null }), messageOutbox
     whole,
     end: () => session.abort(),
     isListed: () => vi.waitFor(() => expect(store.get().myIdentity).not.toBeNull(), 60_000),
-    /** Lets the next part of the stored conversations arrive, or several parts. */
+    /** Lets the next parts of the stored conversations arrive. `pieces` is their number. */
     readOn: async (pieces = 1) => {
       for (let i = 0; i < pieces; i++) {
         await vi.waitFor(() => expect(held).not.toEqual([]), 60_000);
@@ -177,7 +177,7 @@ test('a chat that the user taps while messages are loading is loaded first, but 
   const { store, threads, told, isListed, readOn, readAll } = start(await fillDisk());
   await isListed();
   store.set('wantedThread', CAL);
-  // One part of the conversations was already on its way.
+  // The first of these parts was already being loaded when the user chose the chat.
   await readOn(2);
   await vi.waitFor(() => expect(store.get()).toMatchObject({ inThread: true, activeContactDid: CAL }), 60_000);
   expect(store.get()).toMatchObject({ storedStateLoaded: false, unreadDividerId: T + 4 });

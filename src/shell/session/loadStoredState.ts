@@ -33,9 +33,10 @@ export async function loadStoredState(
     lives.load(me.did),
   ]);
   if (signal.aborted) return;
-  // If a session continues after a pause, its conversations are still in the state.
+  // If the session continues after a pause, the state still has its conversations, so no previews are needed.
   const shown = store.get().storedStateLoaded ? {} : { ...withoutExpired(ends, sharedNow()) };
-  // If loading is cancelled, remove the previews. The next start would take them for new messages, even if they were deleted since.
+  // If loading is cancelled, remove the previews. Otherwise the next start would treat them as new messages, even if they were deleted
+  // since.
   const takeBack = () => store.set('conversations', (now) => joinConversations(shown, {}, now));
   signal.addEventListener('abort', takeBack);
   store.together(() => {

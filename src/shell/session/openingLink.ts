@@ -12,7 +12,7 @@ import { type ChatLink, chatLink } from './chatLink';
 
 export type OpeningLink =
   | { kind: 'befriend'; did: Did }
-  /** Names the group by its id, or by an invite link. */
+  /** `invitation` is the id of the group, or an invite link. */
   | { kind: 'group'; invitation: string }
   | ChatLink;
 
@@ -21,10 +21,10 @@ export type Invitation = { did: Did; toGroup?: string };
 
 const WAIT_FOR_NEW_GROUP_MS = 30_000;
 
-/** Parameters that may name the conversation. The app itself only writes `chatWith`. */
+/** URL parameters that may name the conversation. The app itself only writes `chatWith`. */
 const CHAT_LINK_PARAMETERS = ['chatWith', 'chat', 'did', 'groupId', 'group'];
 
-/** All parameters that our links may have. Others stay in the address. */
+/** All URL parameters of the app's own links. They are removed from the address once the link was followed. Other parameters stay. */
 const LINK_PARAMETERS = [
   ...CHAT_LINK_PARAMETERS,
   'code',
@@ -87,7 +87,7 @@ export function followOpeningLink({ store, services }: App, link: OpeningLink): 
   else openWhenAdded({ store, services }, link.did);
 }
 
-/** What the link has to ask the user. Null if it can be followed without a question. */
+/** The question that the user has to answer before the link is followed. Null if no question is needed. */
 function invitationOf(link: OpeningLink, { myIdentity, contacts, groups }: Readonly<AppState>): Invitation | null {
   if (link.kind === 'befriend') {
     const contact = findContact(contacts, link.did);

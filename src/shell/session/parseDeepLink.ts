@@ -1,11 +1,11 @@
-/** Reads links that open the phone's app: `halvex://chat/…`, or the web addresses that open the page elsewhere. */
+/** Reads links that open the app on a phone: `halvex://chat/…`, or the web links that open the page on other devices. */
 import { handleToDid, isGroupDid, isPersonDid, normalizeDid } from '../../foundation/did';
 import { parseUrl } from '../../foundation/parseUrl';
 import { type OpeningLink, readMessageId, readOpeningLink } from './openingLink';
 
 const LINK_SCHEME = 'halvex:';
 
-/** Returns text that cannot be decoded as it is, because it may contain a percent sign without being encoded. */
+/** Decodes a part of a link. If that fails, returns the text unchanged, because it may contain a percent sign without being encoded. */
 function decode(text: string): string {
   try {
     return decodeURIComponent(text);

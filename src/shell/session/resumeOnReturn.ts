@@ -4,7 +4,7 @@ import type { App } from '../../foundation/app';
 import { onWindowEvent } from '../../foundation/windowEvents';
 import { checkLeadingTab } from './checkLeadingTab';
 
-const RESUME_DEBOUNCE_MS = 100;
+const CONNECTION_CHECK_DEBOUNCE_MS = 100;
 
 /** Returns a function that stops this. */
 export function resumeOnReturn(app: App): () => void {
@@ -16,7 +16,7 @@ export function resumeOnReturn(app: App): () => void {
       services.session?.gateway.resume();
       checkLeadingTab(app);
       services.outboxSync.scheduleOutboxFlush();
-    }, RESUME_DEBOUNCE_MS);
+    }, CONNECTION_CHECK_DEBOUNCE_MS);
   };
   const whenSeen = () => void (document.hidden || resume());
   const whenOnline = () => {

@@ -1,7 +1,7 @@
 import type { Identity } from '../../foundation/records';
 import type { Lives } from './lives';
 
-/** What all steps of one session's start have in common. */
+/** What each step of a session's start needs. */
 export type Run = {
   signal: AbortSignal;
   identity: Identity;

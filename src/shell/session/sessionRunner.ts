@@ -72,7 +72,7 @@ export function createSessionRunner(app: App) {
 
   function start(): void {
     if (running) return;
-    // Throws if the gateway has no TLS. Thrown here, the error reaches the error screen.
+    // Throws if the gateway has no TLS. It is called here and not in `run`, so that the error reaches the error screen.
     const wsUrl = resolveWsUrl();
     const current = new AbortController();
     running = current;

@@ -26,14 +26,14 @@ import type { Run } from './run';
 
 export { createLives } from './lives';
 
-const LEADER_CHECK_INTERVAL_MS = 15_000;
+const LEADING_TAB_CHECK_INTERVAL_MS = 15_000;
 
 /** `crypto` was started before, and is terminated with the session. */
 type Start = Pick<Run, 'signal' | 'lives'> & { wsUrl: string; crypto: CryptoWorkerClient };
 
 export async function startSession(app: App, { wsUrl, crypto, signal, lives }: Start): Promise<void> {
   const { store, services } = app;
-  /** Runs in reverse order when the session ends. */
+  /** What to undo when the session ends, in reverse order. */
   const undo = [() => crypto.terminate()];
   signal.addEventListener('abort', () => {
     services.session = null;
@@ -119,7 +119,7 @@ export async function startSession(app: App, { wsUrl, crypto, signal, lives }: S
   gateway.connect();
   undo.push(resumeOnReturn(app));
   undo.push(leadInFocusedTab(app));
-  undo.push(every(LEADER_CHECK_INTERVAL_MS, () => checkLeadingTab(app)));
+  undo.push(every(LEADING_TAB_CHECK_INTERVAL_MS, () => checkLeadingTab(app)));
   undo.push(
     watch(
       store,

@@ -27,12 +27,12 @@ export interface ViewState {
   /** The account's data is being deleted from this device. "held open": another page does not answer and blocks that. */
   leaving: 'clearing' | 'held open' | null;
   splashEntered: boolean;
-  /** Something could not be stored because the disk is full, and there is still no room. */
+  /** Something could not be stored because the disk is full, and there is still no space. */
   isDiskFull: boolean;
   /** The link or notification that opened the app, until it is followed. */
   openingLink: OpeningLink | null;
   activeTab: Tab;
-  /** The open section of the Me tab. Code that leads the user to one sets it together with the tab. */
+  /** The open section of the Me tab. Code that opens a section sets this together with `activeTab`. */
   settingsSection: SettingsSectionId | null;
   /** Whether the chat list shows the archived chats. */
   showArchived: boolean;

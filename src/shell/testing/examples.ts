@@ -8,7 +8,7 @@ import * as payloads from '../../protocol/groups/groupPayloads';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import type { StructuredBody } from '../../protocol/structuredBody';
 
-/** The people and things that an example is about. */
+/** What an example message may refer to: people, a group, a message and a post. */
 export type Scene = {
   writer: TestUser;
   reader: Did;

@@ -1,6 +1,6 @@
 /**
- * Finds what the user has done but other people have not received yet, such as edits. It waits in several places, and each has an entry
- * here. A new place does not compile without one.
+ * Finds what the user has done but other people have not received yet, such as edits. These changes wait in several places, and each place
+ * has an entry here. The compiler reports a new place without one.
  */
 import type { Kv } from '../../device/kv';
 import type { WaitingKey, WaitingKvKey } from '../../device/persistedNames';
@@ -19,7 +19,7 @@ import type { GroupSignalTag } from '../../protocol/groups/groupPayloads';
 import { parsePayload } from '../../protocol/groups/parseGroupPayload';
 import type { unheardTexts } from './texts';
 
-/** Each kind is named like the text that describes it. */
+/** The kinds of things that other people have not received yet. Each is named like its text in `unheardTexts`. */
 export type Decision = Exclude<keyof typeof unheardTexts, 'lost'>;
 
 const signals: Record<WaitingControl, Decision> = {
@@ -37,9 +37,9 @@ const momentsEvents: { [A in MomentsEvent['action']]: (event: Extract<MomentsEve
   comment: () => ['comment'],
   del_comment: () => ['deletedComment'],
   like: ({ liked }) => [liked ? 'like' : 'formerLike'],
-  // Not a change by the user: it passes on that another person has taken back a like.
+  // The user has done nothing here: the app passes on that another person has taken back a like.
   del_like: () => [],
-  // These only ask for posts, or answer with them.
+  // These signals only ask for posts, or answer with them, so they contain nothing that the user has done.
   sync_req: () => [],
   sync_resp: () => [],
 };
@@ -53,10 +53,10 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
     return entries.flatMap((entry): Decision[] => {
       if (entry.state.name === 'taken') return [];
       if (entry.notify !== false) return ['message'];
-      // Not a signal, but a group's new invite link for its members.
+      // An entry that is neither a message nor a signal is a group's new invite link for its members.
       const control = signalOf(entry);
       if (!control) return ['group'];
-      // An edit that came too late: nobody would accept it any more.
+      // Leave out an edit that came too late, because nobody would accept it any more.
       if (entry.state.name === 'late') return [];
       return Object.hasOwn(signals, control.kind) ? [signals[control.kind as WaitingControl]] : [];
     });
@@ -100,7 +100,7 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
     }),
 };
 
-/** How many there are of each kind. A place that cannot be read counts as empty. */
+/** Counts what other people have not received yet, by kind. A place that cannot be read counts as empty. */
 export async function findUnheard(kv: Kv): Promise<Map<Decision, number>> {
   const found = await Promise.all(Object.values(places).map((look) => look(kv).catch(() => [])));
   const counts = new Map<Decision, number>();

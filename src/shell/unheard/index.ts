@@ -14,9 +14,9 @@ declare module '../../foundation/texts/catalogs' {
 }
 
 export type Unheard = {
-  /** Such as "2 messages, 1 edited message". Empty if others have received everything. */
+  /** Lists what other people have not received yet, such as "2 messages, 1 edited message". Empty if they have received everything. */
   list(): Promise<string>;
-  /** Warns that the items of the list will be lost. Comes within seconds, even if the list cannot be made in time. */
+  /** Warns that what `list` names will be lost. If the list takes longer than a few seconds, the warning comes without it. */
   warning(): Promise<string>;
 };
 
@@ -26,10 +26,10 @@ declare module '../../foundation/app' {
   }
 }
 
-/** The latest changes may be just about to arrive, so the list waits this long for them. */
+/** The user's latest changes may be just about to arrive, so the list waits this long for them. */
 const WAIT_FOR_DELIVERY_MS = 600;
 const DELIVERY_CHECK_INTERVAL_MS = 100;
-/** Signing out goes on without the list after this time, because its code may have to load over a dead connection. */
+/** After this time, signing out goes on without the list, because its code may have to load over a dead connection. */
 const UNDELIVERED_LIST_TIMEOUT_MS = 4_000;
 
 export function createUnheard({ store, services }: App): Unheard {

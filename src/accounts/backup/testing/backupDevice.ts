@@ -17,7 +17,7 @@ export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[]
   const store = messagingStore();
   const begun: string[] = [];
   const renewed: string[] = [];
-  /** Whether the user agrees to restore deleted messages, and how many messages each question was about. */
+  /** `agrees`: whether the user agrees to restore deleted messages. `asked`: how many messages each question was about. */
   const user = { agrees: false, asked: [] as number[] };
   const vault = { lacksHistory: false };
   const services = {

@@ -124,7 +124,7 @@ export class CompanionStateSyncEngine extends SyncEngine<CompanionStateRecord> {
 
 let defaultEngine: CompanionStateSyncEngine | undefined;
 
-/** Creates the engine once for the whole page. */
+/** The engine that the whole page shares. It is created when it is first needed. */
 export const CompanionStateSync = {
   defaultEngine: (deps: SyncDeps): CompanionStateSyncEngine =>
     (defaultEngine ??= new CompanionStateSyncEngine(deps, 'dev_local_primary')),

@@ -1,6 +1,7 @@
 /**
  * Signed records of changed contacts, for the user's other devices. The latest change of a contact counts. This is only a simulation:
- * nothing sends the records, and the dialog counts the contacts in one. Before they are used, `archived` has to be added.
+ * nothing sends the records, and the dialog only counts the contacts in a record. The contact's field `archived` is missing in the records,
+ * and has to be added before they are really sent.
  */
 import { appEventBus } from '../../../foundation/appEventBus';
 import { normalizeDid } from '../../../foundation/did';
@@ -31,7 +32,7 @@ const REFUSAL_REASONS = { own: 'self_reflection', revoked: 'revoked_device', for
 type Version = { updatedAt: number; lamport: number };
 
 export class ContactsSyncEngine extends SyncEngine<ContactSyncRecord> {
-  /** The last accepted version of each contact. */
+  /** When each contact was last changed, on any device. Older changes are ignored. */
   private readonly contactLwwMap = new Map<Did, Version>();
 
   seedFromLocalContacts(contacts: readonly Contact[]): void {

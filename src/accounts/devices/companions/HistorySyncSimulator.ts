@@ -4,7 +4,7 @@ import type { Conversations } from '../../../foundation/records';
 const MINUTE_MS = 60_000;
 const DAY_MS = 86_400_000;
 const FAKE_MESSAGE_COUNT = 150;
-const BATCH_SIZE = 50;
+const MESSAGES_PER_BATCH = 50;
 const PAUSE_BETWEEN_BATCHES_MS = 20;
 const FAKE_SENDERS = ['did:quor:demo_alice', 'did:quor:demo_bob'] as const;
 
@@ -89,7 +89,7 @@ export class HistorySyncSimulator {
     return added || this.inMemoryDb.size;
   }
 
-  pullNextBatch(cursor: number, limit = BATCH_SIZE): SyncBatch {
+  pullNextBatch(cursor: number, limit = MESSAGES_PER_BATCH): SyncBatch {
     const records = [...this.inMemoryDb.values()].sort((a, b) => a.lamportSeq - b.lamportSeq);
     const first = records.findIndex(({ lamportSeq }) => lamportSeq > cursor);
     const messages = first < 0 ? [] : records.slice(first, first + limit);

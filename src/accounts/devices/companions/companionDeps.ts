@@ -12,6 +12,6 @@ export type PairedDevice = {
   pairedAt: number;
   lastActive: number;
   isAuthorized: boolean;
-  /** The device is simulated, so there is no other page. */
+  /** True for a simulated device, behind which there is no other page. */
   isDemo?: true;
 };

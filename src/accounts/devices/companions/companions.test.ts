@@ -89,7 +89,7 @@ test('while two pages are being paired, messages from a third page are ignored',
   say('PAIR_HELLO');
   say('PAIR_SAS_CONFIRMED');
   say('PAIR_AUTH_TICKET');
-  // A third page cannot confirm the pairing with only the right device id, nor with wrong digits.
+  // The pairing cannot be confirmed by a third page that only knows the device's id, nor with wrong digits.
   const { deviceId, pubKey } = channels.host.getRemoteDeviceInfo()!;
   say('PAIR_SAS_CONFIRMED', { senderDeviceId: deviceId });
   say('PAIR_SAS_CONFIRMED', { senderDeviceId: deviceId, ephemeralPubKey: pubKey, sasCode: '000000' });

@@ -25,7 +25,7 @@ export function generateBeacon(publicKeyHex: string, rssiEstimate = -45): Proxim
   };
 }
 
-/** The same four digits on both devices, and new ones each time. */
+/** Computes the four digits that people compare. Both devices get the same ones, and each pairing gets new ones. */
 export function deriveSas(initiator: ProximityBeacon, responder: ProximityBeacon) {
   const [initiatorPubKeyHex, responderPubKeyHex] = [initiator.ephemeralPublicKeyHex, responder.ephemeralPublicKeyHex];
   const keys = [initiatorPubKeyHex, responderPubKeyHex].sort();
