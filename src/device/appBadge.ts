@@ -1,6 +1,6 @@
 /**
- * Shows the number of unread messages on the app's icon. A push also marks the icon, but does not change this number. So call this again
- * after a chat was read, even if the number is the same.
+ * Shows the number of unread messages on the app's icon. A push marks the icon, too, without a call of this function. So call this again
+ * after a chat was read, even if `count` is the same.
  */
 export function showBadge(count: number): void {
   const { navigator } = globalThis;

@@ -3,8 +3,8 @@ const env: Partial<Record<string, string>> = import.meta.env ?? {};
 
 export const buildSettings = {
   /**
-   * The gateway that the phone app uses, as an https origin without a path. Attachments that are missing elsewhere are also requested
-   * there. If it is empty, the app uses the page's own origin.
+   * The gateway that the phone app uses, as an https origin without a path. Without this setting, the app uses the page's own origin.
+   * Attachments that are missing elsewhere are also requested from this gateway.
    */
   prodGatewayOrigin: (env.VITE_PROD_GATEWAY_ORIGIN ?? '').replace(/\/+$/, ''),
   /** Whether the phone app gets its pushes through Google's service. */

@@ -1,6 +1,7 @@
 /**
- * Reserves a megabyte in the database for the day when the disk is full. Browsers then refuse even a smaller record in place of a larger
- * one, but still delete. So the first refused write deletes this reserve, and the app can start and the user can clean up.
+ * Stores a megabyte of random bytes in the database, as a reserve for the day when the disk is full. Browsers then refuse every write, even
+ * one that makes a record smaller, but still delete records. So the first refused write deletes this reserve. Then the app can start, and
+ * the user can clean up.
  */
 import { openAppDb } from './idb';
 import type { KvKey } from './persistedNames';
@@ -8,8 +9,8 @@ import { createTabChannel, tellTabs } from './tabChannel';
 
 const RESERVE_KEY: KvKey = 'halvex_ballast_v1';
 /**
- * The disk reserve is stored together with a second one, which is then deleted. Without room for both, the next record would use up the
- * reserve.
+ * The key of a second reserve, which is stored together with the first one and then deleted. If the disk has no room for both, neither is
+ * kept, because the next record would need the space.
  */
 const SECOND_RESERVE_KEY = `${RESERVE_KEY}:spare`;
 const DISK_RESERVE_BYTES = 1_048_576;

@@ -1,8 +1,8 @@
 import { type LocalName, readLocalJson, writeLocalJson } from './localStore';
 
 /**
- * Local storage has no transactions, so two tabs can overwrite each other's changes. For this long, each tab checks that its own change is
- * still there.
+ * Local storage has no transactions, so two tabs can overwrite each other's changes. For this long after a change, a tab repeats the change
+ * if another tab has overwritten it.
  */
 const OVERWRITE_WATCH_MS = 3_000;
 
@@ -16,7 +16,7 @@ export function editLocalJson(key: LocalName, edit: (stored: unknown) => unknown
     const next = edit(stored);
     return next === stored || writeLocalJson(key, next);
   }
-  // Without a new value, the key was deleted, for example by signing out. Then nothing may be written again.
+  // If the event has no new value, the key was deleted, for example by signing out. Then nothing may be written again.
   const onStorage = (event: StorageEvent) => event.key === key && event.newValue !== null && apply();
   if (!apply()) return false;
   globalThis.addEventListener?.('storage', onStorage);

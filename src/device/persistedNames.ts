@@ -1,8 +1,8 @@
 /**
- * Every name under which this app stores data on the device, with its owner and with what signing out does to it. Signing out deletes data
- * by this table, so data under a name that is missing here would survive. The vault, which is locked, and settings of the device are kept.
- * Data marked 'keep for them' is kept until the same account comes back, and deleted before another account is installed. 'tell and clear'
- * is for changes that other people have yet to hear of: the user is told what would be lost (`shell/unheard`).
+ * Every name under which this app stores data on the device, with the folder that owns the data, and with what signing out does to it.
+ * Signing out deletes data by this table, so data under a name that is missing here would survive. The vault, which is locked, and settings
+ * of the device are kept. Data marked 'keep for them' is kept until the same account comes back, and deleted before another account is
+ * installed. 'tell and clear' is for changes that other people have yet to hear of: the user is told what would be lost (`shell/unheard`).
  */
 type Row = readonly [owner: string, atSignOut: 'clear' | 'tell and clear' | 'keep' | 'keep for them'];
 

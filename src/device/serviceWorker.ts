@@ -7,21 +7,24 @@ import { isCallTag, type ToWorker } from './workerMessages';
 
 export const SW_SCRIPT_PATH = '/sw-v56.js';
 
-/** `navigator.serviceWorker.ready` never resolves if the worker does not start. */
+/** How long to wait for the service worker. If it does not start, `navigator.serviceWorker.ready` never resolves. */
 const WORKER_START_TIMEOUT_MS = 3_000;
 /** The service worker stores the build only after this time, because the starting app needs the connection and the processor. */
 const STORE_BUILD_DELAY_MS = 2_000;
 /**
- * While the service worker stores a build, it reports its progress several times a second. If it is silent for this long, it has failed.
+ * While the service worker stores a build, it reports its progress several times a second. If there is no report for this long, storing has
+ * failed.
  */
 const BUILD_PROGRESS_TIMEOUT_MS = 20_000;
 /** After this time, a new service worker is asked to store its build even if it is not active yet. */
 const WORKER_ACTIVATION_TIMEOUT_MS = 3_000;
-/** How long to look for a new build that was announced. */
+/** How long to look for a new build after it was announced. */
 const FIND_BUILD_TIMEOUT_MS = 30_000;
-/** How long the first attempt to reload the page may take. */
+/** How long the first attempt to reload the page may take. Each further attempt may take twice as long as the one before. */
 const FIRST_RELOAD_TIMEOUT_MS = 5_000;
-/** The pause before the next attempt doubles each time, because many people may be waiting for the same gateway. */
+/**
+ * The pause before the app looks for the new build again. It doubles each time, because many people may be waiting for the same gateway.
+ */
 const FIRST_RETRY_DELAY_MS = 500;
 const SKIP_WAITING_INTERVAL_MS = 200;
 
@@ -128,9 +131,9 @@ function storeBuild(worker: ServiceWorker, onShare: (share: number) => void) {
 }
 
 /**
- * Stores the newest build completely on this device, so that reloading the page shows it. If that fails, the result is false, and the
- * present build still starts, also offline. `build` is the name of the expected build, because one of several gateways may still have the
- * former one. `onShare` gets the progress, from 0 to 1.
+ * Stores the newest build completely on this device, so that reloading the page shows it. False if that fails; the present build then still
+ * starts, also offline. `build` is the name of the expected build: if there are several gateways, one of them may still have the former
+ * build. `onShare` gets the progress, from 0 to 1.
  */
 export async function fetchNewBuild(build: string, onShare: (share: number) => void): Promise<boolean> {
   const until = performance.now() + FIND_BUILD_TIMEOUT_MS;
@@ -145,7 +148,7 @@ export async function fetchNewBuild(build: string, onShare: (share: number) => v
       const newest = installing ?? waiting ?? active;
       if (!newest) return false;
       await workerSettled(newest, WORKER_ACTIVATION_TIMEOUT_MS);
-      // A newer service worker has replaced this one, so look for it.
+      // An even newer service worker has replaced this one, so look for the newest one again.
       if (newest.state === 'redundant') continue;
       const stored = await storeBuild(newest, onShare);
       if (stored?.ok && (!build || stored.build === build)) return true;
@@ -156,11 +159,11 @@ export async function fetchNewBuild(build: string, onShare: (share: number) => v
 }
 
 /**
- * Reloads the page with an address that no cache knows, so that it shows the stored build. If a new worker takes over at that moment, the
- * browser may lose the request. So it is repeated until this page is gone.
+ * Reloads the page with an address that no cache knows, so that it shows the stored build. If a new service worker takes over at that
+ * moment, the browser may lose the request, so the request is repeated until this page is gone.
  */
 export async function reloadWithNewBuild(): Promise<void> {
-  // Wait longer each time, for slow connections.
+  // Wait longer after each attempt, because the connection may be slow.
   for (let timeoutMs = FIRST_RELOAD_TIMEOUT_MS; ; timeoutMs *= 2) {
     const url = new URL(location.href);
     url.searchParams.set('_hv_upd', String(Date.now()));

@@ -1,5 +1,6 @@
 /**
- * Sends scheduled messages when they are due. Browsers delay the timers of hidden pages, so it also checks when the page becomes visible.
+ * Sends scheduled messages when they are due. Browsers delay the timers of hidden pages, so this also looks for due messages when the page
+ * becomes visible.
  */
 import type { App } from '../foundation/app';
 

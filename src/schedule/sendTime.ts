@@ -31,7 +31,10 @@ function timeOf(customText: string, now: number): number {
   return first <= now && localTimeText(second) === customText ? second : first;
 }
 
-/** `customText` is only used by the preset "custom". If it is empty, the message is sent in half an hour. */
+/**
+ * When to send a message. `customText` is the time that the user chose for the preset "custom". If it is empty or invalid, the message is
+ * sent in half an hour.
+ */
 export function sendTimeOf(preset: Preset, customText: string, now: number): number {
   switch (preset) {
     case '30m':

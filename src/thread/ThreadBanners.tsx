@@ -61,7 +61,10 @@ function MissingMessagesBanner({ contact }: { contact: Contact }) {
   );
 }
 
-/** Appears after a short delay, because most lost connections are back by then. It covers the messages instead of moving them. */
+/**
+ * Says that the connection to the gateway is lost. This appears after a short delay, because most connections are back by then. It covers
+ * the messages instead of moving them.
+ */
 function ConnectionHint() {
   const t = useT();
   const store = useStore();
@@ -84,7 +87,7 @@ function ConnectionHint() {
 function SessionResetBanner({ contact }: { contact: Contact }) {
   const t = useT();
   const store = useStore();
-  /** Removes the mark that causes this warning from all messages, so that the warning does not come back. */
+  /** Removes `needsSafetyCheck`, which causes this warning, from all messages, so that the warning does not come back. */
   const dismiss = () =>
     store.set('conversations', (all) =>
       updateMessages(all, contact.did, (messages) =>
@@ -105,7 +108,9 @@ function SessionResetBanner({ contact }: { contact: Contact }) {
   );
 }
 
-/** The notice of a group. Once closed, it stays hidden until it changes or the page reloads. */
+/**
+ * The notice that a group shows to its members. After the user has closed it, it stays hidden until its text changes or the page reloads.
+ */
 function NoticeBanner({ contact: { did } }: { contact: Contact }) {
   const t = useT();
   const store = useStore();

@@ -156,7 +156,7 @@ function useStatusLine(contact: Contact): ReactNode {
   }
 }
 
-/** When the contact was last online. In a wide header it says "last seen" before the time. */
+/** Says whether the contact is online, or when they were last. In a wide header, "last seen" stands before the time. */
 function Presence({ state }: { state: PresenceState | undefined }) {
   const t = useT();
   const when = presenceLabel(state);

@@ -13,7 +13,7 @@ export function useFileDrop(contact: Contact) {
   const { did } = contact;
   const t = useT();
   const { attachments } = useServices();
-  /** How many nested elements the dragged file is over. Each one sends its own `dragenter` and `dragleave` events. */
+  /** Over how many nested elements the dragged file is. Each of them sends its own `dragenter` and `dragleave` events. */
   const [depth, setDepth] = useState(0);
   const isOpen = useApp((state) => conversationKind(contact) !== 'assistant' && !readOnlyReasonOf(state, contact));
   if (!isOpen) return { isOver: false, handlers: {} };

@@ -2,7 +2,10 @@ import type { ReactNode } from 'react';
 import { RowList } from './RowList';
 import { useSlices } from './useSlices';
 
-/** How many rows are drawn at first and in each further step, and how many px before the end of the list the next step begins. */
+/**
+ * How many rows are drawn at first, and how many more in each further step. A step begins when the last row is less than `ahead` px below
+ * the visible part.
+ */
 const ROWS_PER_STEP = { first: 20, more: 40, ahead: 1_000 };
 
 type LongListProps<T> = { items: readonly T[]; children(item: T): ReactNode };

@@ -5,15 +5,15 @@ import styles from './QrImage.module.css';
 
 export type QrImageProps = {
   value: string;
-  /** Says what the code is for, for screen readers. */
+  /** Says what the QR code is for, for screen readers. */
   label: string;
-  /** The width and height in px. The code shrinks on narrow screens. */
+  /** The width and height of the QR code in px. It is smaller on narrow screens. */
   size?: number;
-  /** Draws a light code on a dark background, for codes that only our own scanner reads. */
+  /** Draws the QR code in a light colour on a dark background. Only our own scanner is sure to read such codes. */
   glowing?: boolean;
 };
 
-/** The empty margin around a QR code, in squares of the code. Scanners need four; our own needs only two. */
+/** The empty margin around a QR code, in squares of the code. Other scanners need four squares; our own needs only two. */
 const QR_MARGIN = 4;
 const OWN_SCANNER_QR_MARGIN = 2;
 

@@ -235,7 +235,7 @@ test('a question that is asked during a call appears above the call, and Escape 
 
   const first = overlays.confirm({ title: 'End the call?', confirmLabel: 'End' });
   await userEvent.keyboard('{Escape}');
-  // The question's dialog may still be loading, so wait until it is answered.
+  // Escape has answered the question, even if its dialog was still loading.
   expect(await first).toBe(false);
   const second = overlays.confirm({ title: 'Really?', confirmLabel: 'Yes' });
   await button('Yes').click();

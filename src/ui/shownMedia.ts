@@ -71,7 +71,7 @@ export function createShownMedia({ load }: Deps) {
         show(entry, { status: 'ready', url: URL.createObjectURL(loaded) });
     } catch (error) {
       if (entry.media === media) show(entry, { status: 'failed', error, load: () => want(entry) });
-      // The upload of the file has ended meanwhile, so load it again by its new reference.
+      // The upload of the file has ended while it was being loaded, so load it again by its new reference.
       else queue.push(entry);
     } finally {
       entry.isLoading = false;
@@ -140,7 +140,7 @@ export function createShownMedia({ load }: Deps) {
       };
     },
 
-    /** Called when a file that the user sends has been uploaded. It keeps the object URL by which it is already shown. */
+    /** Called when a file that the user sends has been uploaded. The file keeps the object URL by which it is already shown. */
     hasArrived(pending: PendingMediaDescriptor, media: MediaDescriptor): void {
       const entry = entries.get(keyOf(pending));
       if (!entry || entries.has(keyOf(media))) return;

@@ -1,7 +1,7 @@
 const WHEEL_LINE_PX = 16;
 
 /**
- * Lets the mouse wheel scroll a row sideways if the row is wider than its place. `data-moved` tells the styles whether it has been
+ * Lets the mouse wheel scroll a row sideways if the row does not fit into its width. `data-moved` tells the styles whether the row has been
  * scrolled.
  */
 function scrollByWheel(row: HTMLElement | null): (() => void) | undefined {

@@ -49,7 +49,7 @@ export function createComposerActions({ store, services }: Deps, did: Did) {
 
     cancelReply: () => setComposer(store, { ...current(), replyTo: null }),
     cancelEdit: () => endEdit(store, 'done'),
-    /** The text field lost the focus, so the user is not typing any more. */
+    /** Called when the text field loses the focus, because the user is then not typing any more. */
     pause: services.peerSignals.stopTypingSignal,
   };
 }

@@ -7,7 +7,7 @@ import { completeWebm } from './completeWebm';
 const MAX_RECORDING_MS = 60_000;
 const MIN_RECORDING_MS = 700;
 const RECORDER_TIMESLICE_MS = 250;
-/** Enough for speech, and a minute of it fits one upload chunk. By default, browsers record at four times this rate. */
+/** Enough for speech, and a recording of one minute then fits into one upload chunk. By default, browsers use four times this bit rate. */
 const VOICE_BITS_PER_SECOND = 32_000;
 
 const RECORDING_FORMATS = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4', 'audio/ogg'];

@@ -20,8 +20,8 @@ afterEach(() => {
 });
 
 /**
- * Presses "share location" on a device that answers its location requests in this order: each `after` some seconds, with a position or an
- * error code.
+ * Presses "share location" on a fake device. Its first location request gets the first of these answers, the second request the second one.
+ * An answer comes `after` some seconds, and is a position, or the error `code`.
  */
 function pressShareLocation(...answers: { after: number; code?: number }[]) {
   const asked: boolean[] = [];

@@ -222,7 +222,7 @@ test('new messages do not move the list if the reader has scrolled up, and a but
   await expect.element(jumpButton).toHaveAccessibleName('Jump to latest');
   const seen = many.findLast(isInView)!;
   const before = row(seen)!.getBoundingClientRect().top;
-  // Messages that arrive late, but belong above the visible ones, do not count as new below.
+  // Late messages that belong above the visible ones do not count as new messages below.
   add(...[10, 20, 30].map((i) => message(many[i]!.id + MINUTE, `late ${i}`)));
   await new Promise(requestAnimationFrame);
   await expect.element(jumpButton).toHaveAccessibleName('Jump to latest');
@@ -232,7 +232,7 @@ test('new messages do not move the list if the reader has scrolled up, and a but
   await new Promise(requestAnimationFrame);
   expect(Math.abs(row(seen)!.getBoundingClientRect().top - before)).toBeLessThan(2);
 
-  // When a waiting message is sent, it moves to its new place, and the reader must not be scrolled to it.
+  // When a waiting message is sent, it moves to another place in the list. The list must not scroll there.
   const waits = next(152, { ...mine, status: 'sending' });
   add(waits);
   await expect.poll(() => isInView(waits)).toBe(true);
@@ -304,7 +304,7 @@ test('messages far from the reader are no longer rendered, and nothing moves whe
   expect(list().scrollTop).toBeGreaterThan(-100);
   expect(moved).toBeLessThan(2);
 
-  // After a jump by scroll bar or key, the messages there appear at once.
+  // After a jump by scroll bar or key, the messages at the new position appear at once.
   await scrollUntil(first, -180);
   list().scrollTop /= 4;
   await expect.poll(() => few.some(isInView)).toBe(true);
@@ -347,7 +347,7 @@ test("after the phone's keyboard has left almost no room for the messages, the l
   const { add } = open(many);
   await expect.poll(() => row(many.at(-1)!)).toBeTruthy();
   add(message(many.at(-1)!.id + MINUTE, 'later', mine));
-  // Waits some frames, because the list renders only a few rows in each.
+  // Waits for some frames, because the list renders only a few rows in each frame.
   for (let i = 0; i < 12; i++) await new Promise(requestAnimationFrame);
   frame.style.height = '900px';
   await expect.poll(() => list().scrollHeight).toBeGreaterThan(1_800);

@@ -29,7 +29,7 @@ type Target = { message: ChatMessage; bubble: HTMLElement; isControl: boolean };
 
 /**
  * The touch and mouse handlers for the whole message list. A swipe moves the bubble's element directly, without a React update. `options`
- * must not change.
+ * must always be the same object.
  */
 export function useBubbleGestures(options: Options) {
   const { stop, handlers } = useMemo(() => createGestures(options), [options]);
@@ -43,8 +43,8 @@ function createGestures({ find, openMenu, react, reply }: Options) {
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   /**
-   * The bubble under the pointer. Null for a popup that a bubble opened: React passes its events on, but it is outside of the list's
-   * element.
+   * The bubble under the pointer. Null if the pointer is on a popup that a bubble opened: React also sends the popup's events to the list,
+   * although the popup's element is outside the list.
    */
   function targetOf({ target, currentTarget }: TouchEvent | MouseEvent): Target | null {
     if (!(target instanceof Element) || !currentTarget.contains(target) || target.closest(`[${OWN_TOUCH_ATTRIBUTE}]`))

@@ -47,7 +47,7 @@ function Viewer({ media }: { media: AnyMedia }) {
   const { state, send, room } = useGestures();
   const { scale, rotation, position, isAnimated, touch } = state;
   const name = media.name || t('common.preview');
-  // Large pictures are only loaded on request, and opening one is a request.
+  // Large pictures are only loaded when the user asks for them. Opening a picture in the viewer counts as asking.
   useEffect(() => {
     if (view.status === 'onRequest') view.load();
   }, [view]);
@@ -127,7 +127,7 @@ function Toolbar({ media, url, send, children }: ToolbarProps) {
 
   return (
     <div className={styles.tools}>
-      {/* Buttons that appear and disappear come first, so that the others keep their places. */}
+      {/* Buttons that are not always there come first, so that the others keep their places. */}
       {children}
       {url && (
         <IconButton

@@ -17,7 +17,10 @@ const MAX_TAP_MS = 450;
 const MAX_TAP_MOVE_PX = 16;
 const PULL_TO_CLOSE_PX = 100;
 const PULL_DAMPING = 0.8;
-/** Pulling the picture down by this distance would hide the backdrop completely, but 40% of it always stays. */
+/**
+ * Pulling the picture down makes the backdrop more transparent. At this distance the backdrop would be invisible, but 40% of its opacity
+ * always stays.
+ */
 const BACKDROP_FADE_PX = 320;
 
 export type Point = { x: number; y: number };
@@ -27,7 +30,10 @@ type Touch =
 
 export type ViewerState = {
   scale: number;
-  /** In degrees. Each rotation adds 90 and it never returns to 0, because the animation would then turn all the way back. */
+  /**
+   * The picture's rotation in degrees. Each turn adds 90, and the number never returns to 0, because the animation would then turn all the
+   * way back.
+   */
   rotation: number;
   position: Point;
   touch: Touch | null;

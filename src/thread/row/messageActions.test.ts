@@ -159,7 +159,7 @@ test.each(['recall', 'edit'] as const)(
     });
     for (const asked of [unsend, rewrite]) asked.mockReturnValue(looking);
     const done = change === 'recall' ? sendRecall(BEA, before) : sendEdit(BEA, T, 'hello');
-    // Changed messages are stored soon afterwards. By then the signal for the others must be in the outbox.
+    // A changed message is stored soon after the change. By then, the signal that tells the other person must be in the outbox.
     const isTold: boolean[] = [];
     store.subscribe(() => queueMicrotask(() => isTold.push(control.mock.calls.length > 0)));
     await Promise.resolve();

@@ -40,7 +40,7 @@ const readablePath = (path: string): string =>
     }
   });
 
-/** Decodes only the path of a link. The site stays as it is, because a decoded one could look like another site. */
+/** Decodes the path of a link for display, but not the name of the site: a decoded name could look like that of another site. */
 export const readableLink = (link: string): string =>
   link.replace(/^(https?:\/\/[^/]*)(.*)$/, (_, site: string, path: string) => site + readablePath(path));
 

@@ -23,8 +23,8 @@ function patternOf(names: readonly string[]): RegExp | null {
 }
 
 /**
- * `names` are those that can follow an "@"; the longest match counts. A large group has hundreds, so they are only collected for the first
- * "@".
+ * `names` returns all names that can follow an "@". If several of them match, the longest counts. A large group has hundreds of names, so
+ * `names` is only called for a text that contains an "@".
  */
 export function mentionRules(names: () => readonly string[], me: Identity | null, meLabel: string): MentionRules {
   let pattern: RegExp | null | undefined;

@@ -64,7 +64,7 @@ export function ForwardPickerSheet({ did, messages: opened, onClose }: Props) {
 
 const searchedName = (contact: Contact) => contactDisplayName(contact).toLowerCase();
 
-/** The names that several of these contacts have. */
+/** The names that more than one of these contacts has. */
 function sharedNames(contacts: readonly Contact[]): ReadonlySet<string> {
   const seen = new Set<string>();
   return new Set(contacts.map(searchedName).filter((name) => seen.size === seen.add(name).size));

@@ -69,10 +69,7 @@ function partsOf(width: number, height: number): Part[] {
   return [first as Part, ...middle, ...others];
 }
 
-/**
- * How long the library may work on each copy of a chosen picture. This can take longer than a video frame, because there is only one
- * picture.
- */
+/** How long the library may work on each copy of a chosen picture. A video frame has less time, because the next frame follows. */
 const DECODE_TIME_LIMIT_MS = 300;
 
 export async function decodeQrFromImage(picture: ImageBitmap | HTMLImageElement): Promise<string | null> {

@@ -13,7 +13,7 @@ const ERROR_SHOWN_MS = 3_500;
 
 type Options = {
   onScan(text: string): void;
-  /** Codes for which this returns false are ignored. */
+  /** Says whether the scanner accepts a code. Other codes are ignored. */
   accepts?(text: string): boolean;
 };
 
@@ -23,7 +23,10 @@ export function useQrScanner({ onScan, accepts = () => true }: Options) {
   const { locked } = useOverlayContext();
   const isCovered = useIsCovered();
   const video = useRef<HTMLVideoElement>(null);
-  /** False after a code was accepted or the scanner was closed. Codes that are still being read are then ignored. */
+  /**
+   * Whether the scanner still waits for a code. False after a code was accepted or the scanner was closed; codes that are still being read
+   * are then ignored.
+   */
   const isScanning = useRef(true);
   const camera = useRef<AbortController>(null);
   const torch = useTorch();
