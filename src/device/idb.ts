@@ -102,13 +102,13 @@ export function openIdb(
  * If deleting a database takes longer than this, `onHeldOpen` is called. Another page may be frozen, and not close its connection when
  * asked to.
  */
-const REPORT_SLOW_DELETE_AFTER_MS = 3_000;
+const SLOW_DATABASE_DELETION_MS = 3_000;
 
 /** Deletes a database. Never fails. `onHeldOpen` is called if that takes long, because another page may have the database open. */
 export function deleteIdbDatabase(name: DatabaseName, onHeldOpen?: () => void): Promise<void> {
   closeIdbConnections(name);
   return new Promise((resolve) => {
-    const timer = onHeldOpen && setTimeout(onHeldOpen, REPORT_SLOW_DELETE_AFTER_MS);
+    const timer = onHeldOpen && setTimeout(onHeldOpen, SLOW_DATABASE_DELETION_MS);
     const done = () => {
       clearTimeout(timer);
       resolve();

@@ -9,14 +9,14 @@ export type PrivateFiles = ReturnType<typeof privateFiles>;
 const root = async () => navigator.storage.getDirectory();
 
 /** If a page was closed while it wrote a file, the browser refuses to delete the file for a moment, so deleting is retried. */
-const DELETE_RETRY_DELAYS_MS = [0, 100, 300, 900];
+const FILE_DELETION_RETRY_DELAYS_MS = [0, 100, 300, 900];
 
 async function removeEntry(
   open: () => Promise<FileSystemDirectoryHandle>,
   name: string,
   options?: FileSystemRemoveOptions,
 ): Promise<void> {
-  for (const delayMs of DELETE_RETRY_DELAYS_MS) {
+  for (const delayMs of FILE_DELETION_RETRY_DELAYS_MS) {
     if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
     try {
       return await (await open()).removeEntry(name, options);

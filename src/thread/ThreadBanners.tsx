@@ -22,7 +22,7 @@ import { GroupForkNotice } from './GroupForkNotice';
 import { NamesakeBanner } from './NamesakeBanner';
 import styles from './ThreadBanners.module.css';
 
-const PINNED_MESSAGE_PREVIEW_LENGTH = 80;
+const MAX_PINNED_MESSAGE_PREVIEW_LENGTH = 80;
 
 export function ThreadBanners({ contact }: { contact: Contact }) {
   const { did } = contact;
@@ -153,7 +153,7 @@ function PinnedBanner({ message, contact }: { message: ChatMessage; contact: Con
       >
         <Pin size={16} className={styles.icon} />
         <span className={styles.text}>
-          <strong>{t('thread.pinnedBanner')}</strong> {cutText(preview, PINNED_MESSAGE_PREVIEW_LENGTH)}
+          <strong>{t('thread.pinnedBanner')}</strong> {cutText(preview, MAX_PINNED_MESSAGE_PREVIEW_LENGTH)}
         </span>
       </button>
     </div>

@@ -28,8 +28,8 @@ function hueOf(seed: string): number {
 }
 
 /** The height of the letter, as a share of the avatar's height. */
-const AVATAR_LETTER_RATIO = 0.42;
-const EMOJI_SCALE = 0.52;
+const LETTER_TO_AVATAR_HEIGHT_RATIO = 0.42;
+const EMOJI_TO_AVATAR_HEIGHT_RATIO = 0.52;
 
 /** The first letter of a name, without the "~" that marks the names of strangers. */
 export const avatarInitial = (name: string): string => charactersOf(name.trim().replace(/^~(?=.)/, ''))[0] ?? '?';
@@ -41,7 +41,11 @@ export function Avatar({ name, seed = name, emoji, src, size = 48, online, group
   return (
     <span
       className={classes(styles.avatar, group && styles.group)}
-      style={{ width: size, height: size, fontSize: Math.round(size * (emoji ? EMOJI_SCALE : AVATAR_LETTER_RATIO)) }}
+      style={{
+        width: size,
+        height: size,
+        fontSize: Math.round(size * (emoji ? EMOJI_TO_AVATAR_HEIGHT_RATIO : LETTER_TO_AVATAR_HEIGHT_RATIO)),
+      }}
     >
       <span className={styles.face} data-hue={picture ? undefined : hueOf(seed)} aria-hidden="true">
         {picture ? (

@@ -36,7 +36,7 @@ export type BottomSheetProps = {
 /**
  * A sheet that was pulled down by more than this closes when it is released. Half the height of a tall sheet would be too far for a thumb.
  */
-const PULL_TO_CLOSE_PX = 140;
+const PULL_SHEET_TO_CLOSE_PX = 140;
 const pulledPx = (popup: HTMLElement) => Number.parseFloat(popup.style.getPropertyValue('--drawer-swipe-movement-y'));
 
 /**
@@ -82,7 +82,7 @@ export function BottomSheet({
               className={styles.popup}
               data-tall={tall || undefined}
               onTouchEndCapture={({ currentTarget }) => {
-                if (pulledPx(currentTarget) > PULL_TO_CLOSE_PX) layer.close();
+                if (pulledPx(currentTarget) > PULL_SHEET_TO_CLOSE_PX) layer.close();
               }}
               onKeyDown={moveByArrows}
             >

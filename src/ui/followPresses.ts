@@ -1,11 +1,11 @@
 /** The longest time between the two halves of a double click. */
-const DOUBLE_CLICK_MS = 500;
+const MAX_DOUBLE_CLICK_MS = 500;
 /** How far apart the two halves of a double click can be. */
-const DOUBLE_CLICK_RADIUS_PX = 32;
+const MAX_DOUBLE_CLICK_DISTANCE_PX = 32;
 /**
  * How far from a press other controls are looked for, in px to each side. The steps between these distances are smaller than any control.
  */
-const PROBE_OFFSETS_PX = [-DOUBLE_CLICK_RADIUS_PX, -16, 0, 16, DOUBLE_CLICK_RADIUS_PX];
+const NEARBY_CONTROL_OFFSETS_PX = [-MAX_DOUBLE_CLICK_DISTANCE_PX, -16, 0, 16, MAX_DOUBLE_CLICK_DISTANCE_PX];
 
 /** Elements that react to a press. A press on none of them counts for the element that it hits, such as the background of a dialog. */
 const CONTROL_SELECTOR = 'a, button, input, textarea, select, summary, label, [tabindex]';
@@ -33,8 +33,8 @@ function nameOf(control: Element): string {
 
 function lookAround({ clientX, clientY }: PointerEvent): Press['around'] {
   const around = new Map<Element, Place>();
-  for (const x of PROBE_OFFSETS_PX)
-    for (const y of PROBE_OFFSETS_PX) {
+  for (const x of NEARBY_CONTROL_OFFSETS_PX)
+    for (const y of NEARBY_CONTROL_OFFSETS_PX) {
       const hit = document.elementFromPoint(clientX + x, clientY + y);
       const control = hit && controlOf(hit);
       if (control && !around.has(control))
@@ -52,14 +52,14 @@ const distance = (a: Point, b: Point) => Math.hypot(a.clientX - b.clientX, a.cli
 /** The event by which a press took effect. If the click was prevented, it was the end of a long press, which had already taken effect. */
 const effectiveEvent = ({ click, event }: Press) => (click && !click.defaultPrevented ? click : event);
 
-const isSoon = (next: Event, former: Event) => next.timeStamp - former.timeStamp < DOUBLE_CLICK_MS;
+const isSoon = (next: Event, former: Event) => next.timeStamp - former.timeStamp < MAX_DOUBLE_CLICK_MS;
 
 /**
  * Whether the second press of a double click counts. It does if the control under it was already there, and did the same, when the user
  * began the double click.
  */
 function isMeant({ control, around, event: first }: Press, second: MouseEvent, reached: Element): boolean {
-  if (distance(first, second) > DOUBLE_CLICK_RADIUS_PX) return true;
+  if (distance(first, second) > MAX_DOUBLE_CLICK_DISTANCE_PX) return true;
   const before = around.get(reached);
   return before?.name === nameOf(reached) && (reached === control || contains(before.box, second));
 }

@@ -6,8 +6,8 @@ const MIN_KEYBOARD_HEIGHT_PX = 100;
 /** Whether a height can be that of an iPhone's status bar. */
 const isStatusBar = (px: number) => px >= 20 && px <= 140;
 
-const ORIENTATION_CHANGE_DELAY_MS = 120;
-const KEYBOARD_CLOSE_DELAY_MS = 150;
+const MEASURE_DELAY_AFTER_ROTATION_MS = 120;
+const MEASURE_DELAY_AFTER_KEYBOARD_MS = 150;
 
 type Page = Pick<
   Window,
@@ -90,8 +90,8 @@ export function followViewport(page: Page = window): () => void {
   };
   const events = {
     resize: settle,
-    orientationchange: settleAfter(ORIENTATION_CHANGE_DELAY_MS),
-    focusout: settleAfter(KEYBOARD_CLOSE_DELAY_MS),
+    orientationchange: settleAfter(MEASURE_DELAY_AFTER_ROTATION_MS),
+    focusout: settleAfter(MEASURE_DELAY_AFTER_KEYBOARD_MS),
   };
 
   if (isNativeShell()) {

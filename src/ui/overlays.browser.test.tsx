@@ -63,7 +63,7 @@ const sheet = (close: () => void) => (
   </BottomSheet>
 );
 
-test('a sheet takes the focus, stays open when the user taps inside it, and returns the focus however it is closed', async () => {
+test('a sheet takes the focus, stays open when the user taps inside it, and returns the focus when it closes', async () => {
   root.render(<App>{sheet}</App>);
   const dialog = page.getByRole('dialog', { name: 'Sheet' });
   const ways: [string, () => Promise<unknown>][] = [
@@ -310,7 +310,7 @@ test('while a sheet is open, the controls of a call above it can still be used, 
   await expect.poll(focused).toBe('First');
 });
 
-test('layers that were hidden with their screen come back with it, in the same order and with the typed text', async () => {
+test('when a hidden screen is shown again, its layers come back in the same order and with the typed text', async () => {
   function Inner({ onClose }: { onClose(): void }) {
     const [name, setName] = useState('');
     return (
@@ -398,10 +398,10 @@ test('a PIN field accepts only digits, also from Chinese keyboards, and reports 
 
 const answer = { label: 'Answer', onPress() {} };
 test.each([
-  ['a word about what has just happened', <Toast key="" text="News" action={answer} />],
+  ['a toast', <Toast key="" text="News" action={answer} />],
   ['a banner', <Banner key="" action={answer} />],
   [
-    'a layer',
+    'a full-screen layer',
     <FullScreenLayer key="" label="Call" unasked>
       <Button>{answer.label}</Button>
     </FullScreenLayer>,

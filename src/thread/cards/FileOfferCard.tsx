@@ -27,7 +27,7 @@ const iconFor = ({ mimeType, fileName }: FileManifest): LucideIcon =>
   FileIcon;
 
 /** If a download has one of these states, the card shows its progress instead of "waiting to be received". */
-const STARTED_TRANSFER_STATUSES = new Set<TransferProgress['status'] | undefined>([
+const STARTED_DOWNLOAD_STATUSES = new Set<TransferProgress['status'] | undefined>([
   'transferring',
   'assembling',
   'completed',
@@ -54,7 +54,7 @@ export function FileOfferCard({ body: { manifest }, message }: BodyProps<'p2p_fi
         <span className={styles.direct}>{t('p2pFile.direct')}</span>
         {message.isSelf
           ? isOnOffer && t('p2pFile.sent')
-          : !STARTED_TRANSFER_STATUSES.has(progress?.status) && t('p2pFile.waiting')}
+          : !STARTED_DOWNLOAD_STATUSES.has(progress?.status) && t('p2pFile.waiting')}
       </span>
       {!message.isSelf && <Transfer manifest={manifest} peerDid={peerDid} progress={progress} />}
       {message.isSelf && (isOnOffer ? <OfferProgress offered={offered!} did={did} /> : <OfferEnded did={did} />)}

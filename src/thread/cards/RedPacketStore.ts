@@ -12,7 +12,7 @@ import type { RedPacketBody, RedPacketClaimBody } from '../../protocol/structure
 const RED_PACKETS_KEY = 'quor_red_packets_v1';
 const MIN_RED_PACKET_SHARE = 0.01;
 /** A remainder of up to this amount in a red packet comes from rounding, and counts as zero. */
-const ROUNDING_TOLERANCE = 0.0001;
+const RED_PACKET_ROUNDING_TOLERANCE = 0.0001;
 
 declare module '../../foundation/windowEvents' {
   interface WindowEvents {
@@ -97,7 +97,7 @@ function withClaim(
 ): RedPacketRecord {
   const remainingAmount = roundTo4Decimals(Math.max(0, packet.remainingAmount - claim.amount));
   const remainingCount = Math.max(0, packet.remainingCount - 1);
-  const isFinished = isLast || remainingCount === 0 || remainingAmount <= ROUNDING_TOLERANCE;
+  const isFinished = isLast || remainingCount === 0 || remainingAmount <= RED_PACKET_ROUNDING_TOLERANCE;
   const claims = [...packet.claims, claim];
   const largest = Math.max(...claims.map(({ amount }) => amount));
   return {
@@ -132,7 +132,7 @@ function claim(packet: RedPacketRecord, claimerDid: Did, claimerName: string): C
     });
   if (hasClaimOf(packet, claimerDid))
     return refuse('already_claimed', { debugError: 'You have already claimed this red packet', packet });
-  if (packet.isFinished || packet.remainingCount <= 0 || packet.remainingAmount <= ROUNDING_TOLERANCE)
+  if (packet.isFinished || packet.remainingCount <= 0 || packet.remainingAmount <= RED_PACKET_ROUNDING_TOLERANCE)
     return refuse('all_claimed', { debugError: 'All red packets have been claimed!', packet });
   const amount = shareOf(packet);
   const next = withClaim(packet, { claimerDid, claimerName, amount, timestamp: Date.now() });

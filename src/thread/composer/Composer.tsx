@@ -35,9 +35,9 @@ import { useThreadContact } from './useThreadContact';
 import { VoiceButton } from './VoiceButton';
 
 /** A sheet that closes first returns the focus to the former element, so the text field takes it after this delay. */
-const FIELD_FOCUS_DELAY_MS = 50;
+const TEXT_FIELD_FOCUS_DELAY_MS = 50;
 /** Checks this often whether the user's mute in the group has ended. */
-const MUTE_CHECK_INTERVAL_MS = 10_000;
+const MUTE_END_CHECK_INTERVAL_MS = 10_000;
 
 type Props = { did: Did; actions: ComposerActions; field: RefObject<HTMLTextAreaElement | null> };
 
@@ -256,7 +256,7 @@ function useIsMuted(contact: Contact): boolean {
   const isMuted = Boolean(me && contact.isGroup && mayPost(contact, groups, me.did, sharedNow())?.toast);
   useEffect(() => {
     if (!isMuted) return;
-    const timer = setInterval(recheck, MUTE_CHECK_INTERVAL_MS);
+    const timer = setInterval(recheck, MUTE_END_CHECK_INTERVAL_MS);
     return () => clearInterval(timer);
   }, [isMuted]);
   return isMuted;
@@ -298,7 +298,7 @@ function useFieldFocus(field: Props['field'], target: MessageId | undefined): vo
       current?.focus({ preventScroll: true });
       // Scrolls to the end of the text, where the user continues to write.
       current?.scrollTo({ top: current.scrollHeight });
-    }, FIELD_FOCUS_DELAY_MS);
+    }, TEXT_FIELD_FOCUS_DELAY_MS);
     return () => clearTimeout(timer);
   }, [target, field]);
 }

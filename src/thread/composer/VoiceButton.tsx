@@ -14,10 +14,10 @@ import { formatVoiceTime } from '../media/waveform';
 import type { Ending } from './recordVoice';
 import styles from './VoiceButton.module.css';
 
-const SLIDE_TO_CANCEL_PX = 72;
+const SLIDE_TO_CANCEL_RECORDING_PX = 72;
 /** A shorter press comes from a screen reader, which presses and releases within 20 ms. */
 const MIN_FINGER_PRESS_MS = 40;
-const RECORDING_BAR_COUNT = 12;
+const RECORDING_ANIMATION_BAR_COUNT = 12;
 
 const loadRecorder = () => import('./recordVoice');
 
@@ -29,7 +29,7 @@ type Talk = {
 };
 
 const isCancelling = ({ startX, startY }: NonNullable<Talk['pointer']>, { clientX, clientY }: PointerEvent) =>
-  Math.max(startX - clientX, startY - clientY) >= SLIDE_TO_CANCEL_PX;
+  Math.max(startX - clientX, startY - clientY) >= SLIDE_TO_CANCEL_RECORDING_PX;
 
 export function VoiceButton({ did, className }: { did: Did; className?: string }) {
   const t = useT();
@@ -168,7 +168,7 @@ function Recording({ phase, onCancel }: { phase: 'held' | 'cancelling' | 'free';
       ) : (
         <>
           <span className={styles.bars} aria-hidden="true">
-            {Array.from({ length: RECORDING_BAR_COUNT }, (_, i) => (
+            {Array.from({ length: RECORDING_ANIMATION_BAR_COUNT }, (_, i) => (
               <i key={i} style={{ animationDelay: `${i * 0.05}s` }} />
             ))}
           </span>

@@ -8,7 +8,7 @@ const [WEBM_SEGMENT, WEBM_INFO, WEBM_DURATION, WEBM_CLUSTER, WEBM_CLUSTER_TIME, 
   0x18538067, 0x1549a966, 0x4489, 0x1f43b675, 0xe7, 0xa3,
 ];
 const KEYFRAME_FLAG = 0x80;
-const AUDIO_BLOCK_MS = 20;
+const AUDIO_BLOCK_DURATION_MS = 20;
 
 /** Adds the duration and keyframes to a WebM recording, by changing `bytes` itself. Recordings in other formats stay as they are. */
 export function completeWebm(bytes: Bytes): void {
@@ -28,7 +28,7 @@ export function completeWebm(bytes: Bytes): void {
     if (id === WEBM_CLUSTER_TIME) clusterMs = numberAt(content, size);
     if (id === WEBM_DURATION && size === 8) lengthAt = content;
     if (id === WEBM_BLOCK) {
-      endMs = clusterMs + view.getInt16(content + 1) + AUDIO_BLOCK_MS;
+      endMs = clusterMs + view.getInt16(content + 1) + AUDIO_BLOCK_DURATION_MS;
       bytes[content + 3]! |= KEYFRAME_FLAG;
     }
     // These WebM elements contain other elements, so the loop continues with the first element inside.

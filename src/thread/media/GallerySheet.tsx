@@ -31,7 +31,7 @@ import { useSaveMedia } from './useSaveMedia';
 
 /** So many items of the gallery are rendered, and their pictures loaded, at a time. */
 const GALLERY_PAGE_SIZE = 30;
-const COPIED_MARK_MS = 2_000;
+const SHOW_COPIED_MARK_MS = 2_000;
 
 type Tab = 'media' | 'files' | 'links';
 
@@ -207,7 +207,7 @@ function FileRow({ did, media, message }: SharedMedia & { did: Did }) {
 
 function LinkRow({ url, domain, message }: SharedLink) {
   const t = useT();
-  const [isCopied, copy] = useCopy(COPIED_MARK_MS);
+  const [isCopied, copy] = useCopy(SHOW_COPIED_MARK_MS);
   return (
     <div className={styles.link}>
       <a href={url} target="_blank" rel="noopener noreferrer" referrerPolicy="no-referrer">

@@ -23,8 +23,8 @@ import {
 } from './viewerGesture';
 
 /** For this long after the picture opened, no tap closes it, because it may be the second half of a double tap. */
-const MIN_VIEWER_OPEN_MS = 450;
-const SAVED_MARK_MS = 2_000;
+const IGNORE_TAPS_AFTER_OPENING_MS = 450;
+const SHOW_SAVED_MARK_MS = 2_000;
 const BACKDROP_OPACITY = 0.96;
 
 /** An attachment, and the message and conversation that it belongs to. */
@@ -110,7 +110,7 @@ function Toolbar({ media, url, send, children }: ToolbarProps) {
   const t = useT();
   const { toast } = useServices();
   const close = useCloseLayer();
-  const [isSaved, setSaved] = useBriefly<true>(SAVED_MARK_MS);
+  const [isSaved, setSaved] = useBriefly<true>(SHOW_SAVED_MARK_MS);
 
   async function save() {
     if (!url) return;
@@ -171,7 +171,7 @@ function useGestures() {
       const step = viewerGesture(latest.current, event);
       latest.current = step.state;
       draw();
-      if (step.closes && performance.now() - openedAt > MIN_VIEWER_OPEN_MS) close();
+      if (step.closes && performance.now() - openedAt > IGNORE_TAPS_AFTER_OPENING_MS) close();
     },
     [close, openedAt],
   );

@@ -27,14 +27,15 @@ export function firstHttpLink(text: string): string | null {
 }
 
 /** Letters of scripts that are written from left to right, without punctuation marks. Only these are safe to decode in a shown link. */
-const SAFE_LETTERS_PATTERN = /^[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Latn}\p{sc=Cyrl}\p{sc=Grek}]+$/u;
+const LETTERS_SAFE_IN_LINKS_PATTERN =
+  /^[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Latn}\p{sc=Cyrl}\p{sc=Grek}]+$/u;
 
 /** Decodes letters in the path of a link for display: "%E4%BB%8A" becomes "今". */
 const readablePath = (path: string): string =>
   path.replace(/(?:%[89A-F][\dA-F])+/g, (encoded) => {
     try {
       const text = decodeURIComponent(encoded);
-      return SAFE_LETTERS_PATTERN.test(text) ? text : encoded;
+      return LETTERS_SAFE_IN_LINKS_PATTERN.test(text) ? text : encoded;
     } catch {
       return encoded;
     }
@@ -44,14 +45,14 @@ const readablePath = (path: string): string =>
 export const readableLink = (link: string): string =>
   link.replace(/^(https?:\/\/[^/]*)(.*)$/, (_, site: string, path: string) => site + readablePath(path));
 
-const MAX_SHOWN_PATH_LENGTH = 48;
+const MAX_SHOWN_LINK_PATH_LENGTH = 48;
 
 /** Splits a link into site and path for its preview card. The site is emphasised, so that a long address cannot disguise it. */
 export function linkDisplayParts(link: string): { host: string; path: string } {
   try {
     const { host, pathname, search } = new URL(link);
     const path = readablePath(pathname + search) || '/';
-    return { host, path: shorten(path, MAX_SHOWN_PATH_LENGTH) };
+    return { host, path: shorten(path, MAX_SHOWN_LINK_PATH_LENGTH) };
   } catch {
     return { host: link, path: '' };
   }
