@@ -16,7 +16,10 @@ export const buildSettings = {
   deepseekModel: env.VITE_DEEPSEEK_MODEL || 'deepseek-flash',
   geminiOrigin: env.VITE_GEMINI_ORIGIN || 'https://generativelanguage.googleapis.com',
   geminiModel: env.VITE_GEMINI_MODEL || 'gemini-flash-latest',
-  /** A revoked API key of the assistant in base64, and the prefix of such keys. If the user has stored one of them, it is deleted. */
+  /**
+   * A revoked API key of the assistant, in base64, and the beginning of other revoked keys. If the user has stored such a key, the app
+   * deletes it.
+   */
   retiredAssistantKey: env.VITE_RETIRED_ASSISTANT_KEY ?? '',
   retiredAssistantKeyPrefix: env.VITE_RETIRED_ASSISTANT_KEY_PREFIX ?? '',
 } as const;

@@ -4,7 +4,7 @@ import { type LocalName, readLocalJson, writeLocalJson } from './localStore';
  * Local storage has no transactions, so two tabs can overwrite each other's changes. For this long after a change, a tab repeats the change
  * if another tab has overwritten it.
  */
-const WATCH_FOR_OVERWRITES_MS = 3_000;
+const WATCH_STORAGE_FOR_OVERWRITES_MS = 3_000;
 
 /**
  * Changes a stored JSON value, and changes it again if another tab overwrites it. `edit` must return the same object if there is nothing to
@@ -20,6 +20,6 @@ export function editLocalJson(key: LocalName, edit: (stored: unknown) => unknown
   const onStorage = (event: StorageEvent) => event.key === key && event.newValue !== null && apply();
   if (!apply()) return false;
   globalThis.addEventListener?.('storage', onStorage);
-  setTimeout(() => globalThis.removeEventListener?.('storage', onStorage), WATCH_FOR_OVERWRITES_MS);
+  setTimeout(() => globalThis.removeEventListener?.('storage', onStorage), WATCH_STORAGE_FOR_OVERWRITES_MS);
   return true;
 }

@@ -315,7 +315,7 @@ test('selected messages can be forwarded in their original order, and deleted', 
   await expect.element(field).toBeVisible();
 });
 
-test('typing "@" in a group offers its members, for mouse and keyboard', async () => {
+test('typing "@" in a group opens a list of its members, which can be used by mouse and keyboard', async () => {
   open({}, GROUP);
   await expect.element(field).toHaveFocus();
   await type('mail@');

@@ -7,7 +7,9 @@ const MAX_DOUBLE_CLICK_DISTANCE_PX = 32;
  */
 const NEARBY_CONTROL_OFFSETS_PX = [-MAX_DOUBLE_CLICK_DISTANCE_PX, -16, 0, 16, MAX_DOUBLE_CLICK_DISTANCE_PX];
 
-/** Elements that react to a press. A press on none of them counts for the element that it hits, such as the background of a dialog. */
+/**
+ * Elements that react to a press. If a press hits none of them, it belongs to the element that it hits, such as the background of a dialog.
+ */
 const CONTROL_SELECTOR = 'a, button, input, textarea, select, summary, label, [tabindex]';
 
 type Place = { readonly name: string; readonly box: DOMRect };
@@ -55,8 +57,8 @@ const effectiveEvent = ({ click, event }: Press) => (click && !click.defaultPrev
 const isSoon = (next: Event, former: Event) => next.timeStamp - former.timeStamp < MAX_DOUBLE_CLICK_MS;
 
 /**
- * Whether the second press of a double click counts. It does if the control under it was already there, and did the same, when the user
- * began the double click.
+ * Whether the second press of a double click counts. It does if it is too far from the first one, or if the control under it was already
+ * there, and did the same, when the double click began.
  */
 function isMeant({ control, around, event: first }: Press, second: MouseEvent, reached: Element): boolean {
   if (distance(first, second) > MAX_DOUBLE_CLICK_DISTANCE_PX) return true;

@@ -100,8 +100,8 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
 const focusBeforeLayer = new WeakMap<Element, Element | null>();
 
 /**
- * Returns the focus to the element that had it before a layer opened. If that element was in another layer, which has also closed, the
- * element that had the focus before that other layer opened gets it.
+ * Returns the focus to the element that had it before a layer opened. That element may be in another layer, which has also closed. Then the
+ * focus goes to the element that had it before that other layer opened, and so on.
  */
 function returnFocus(before: Element | null, popup: Element | null) {
   // Do nothing if the focus has already moved elsewhere, for example to a chat that was opened by a row.

@@ -1,7 +1,9 @@
 import { useSyncExternalStore } from 'react';
 import { sharedClock, sharedNow } from '../foundation/clock';
 
-/** A clock for all components that need the time in the same steps. Its timer only runs while there is such a component. */
+/**
+ * Tells components about the time in fixed steps, such as once a minute. All of them share one timer, which only runs while it is needed.
+ */
 function createTicker(stepMs: number) {
   const listeners = new Set<() => void>();
   let timer: ReturnType<typeof setTimeout> | undefined;

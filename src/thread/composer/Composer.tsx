@@ -34,7 +34,7 @@ import { MentionPopover } from './MentionPopover';
 import { useThreadContact } from './useThreadContact';
 import { VoiceButton } from './VoiceButton';
 
-/** A sheet that closes first returns the focus to the former element, so the text field takes it after this delay. */
+/** A closing sheet returns the focus to the element that had it before. The text field waits for this long, and then takes the focus. */
 const TEXT_FIELD_FOCUS_DELAY_MS = 50;
 /** Checks this often whether the user's mute in the group has ended. */
 const MUTE_END_CHECK_INTERVAL_MS = 10_000;
@@ -88,7 +88,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
   const { messageSender, attachments, toast } = useServices();
   const { text, replyTo, editing } = useApp(({ composer }) => (sameDid(composer.did, did) ? composer : emptyComposer));
   const isMuted = useIsMuted(contact);
-  /** The voice button stays while the user records, even if a text appears in the field. */
+  /** The voice button stays while the user records, even if another tab puts text into the field. */
   const isRecording = useApp((state) => state.isRecording);
   const placeholder = usePlaceholder(contact, isMuted);
   const [isMentioning, setMentioning] = useState(false);

@@ -89,7 +89,6 @@ test('the message list shows dates, senders, times and the line above the unread
 test('on the next day, the date of an open chat changes from "Today" to "Yesterday"', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
-  // Starts at noon, because the page looks at the clock only once a minute.
   const noon = new Date(2026, 0, 5, 12).getTime();
   vi.setSystemTime(noon);
   open([message(noon, 'one')]);

@@ -38,7 +38,7 @@ export type MessageListProps = ComposerActions & {
 };
 
 export const MessageList = memo(function MessageList(props: MessageListProps) {
-  // The key gives each thread a list of its own, which begins at the newest message.
+  // The React key gives each thread a list of its own, which begins at the newest message.
   return <OpenThread key={normalizeDid(props.did)} {...props} />;
 });
 

@@ -160,7 +160,8 @@ export function useDrawnMessages(
     return () => cancelAnimationFrame(frame.current);
   }, [first, end, drawMoreSoon]);
 
-  // If all rendered rows fit on the screen, there is nothing to scroll, so a larger list must check by itself.
+  // If all rendered rows fit on the screen, nothing can be scrolled, so no scroll event tells when more rows are needed. So also check this
+  // when the list gets another size.
   useEffect(() => {
     const observer = new ResizeObserver(drawMoreSoon);
     observer.observe(scroller.current!);

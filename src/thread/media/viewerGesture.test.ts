@@ -41,7 +41,11 @@ describe('gestures in the picture viewer', () => {
 
   test.each([
     ['pulling the picture far down closes the viewer', [start(0, at(9, 0)), move(at(9, 150)), end(900)], true],
-    ['pulling the picture down a little does not close the viewer', [start(0, at(9, 0)), move(at(9, 100)), end(900)], false],
+    [
+      'pulling the picture down a little does not close the viewer',
+      [start(0, at(9, 0)), move(at(9, 100)), end(900)],
+      false,
+    ],
     [
       'moving an enlarged picture does not close the viewer',
       [{ type: 'zoom', by: 1 }, start(0, at(9, 0)), move(at(9, 300)), end(900)],

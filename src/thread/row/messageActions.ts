@@ -1,6 +1,6 @@
 /**
- * The user's actions on existing messages. All take effect here at once. Reactions, edits and unsendings are then sent as signals, and
- * forwards as new messages. Pins and deletions stay on this device.
+ * The user's actions on existing messages. All of them change the messages on this device at once. Reactions, edits and unsendings are then
+ * sent as signals, and forwards as new messages. Pins and deletions stay on this device.
  */
 
 import { Haptics } from '../../device/haptics';
@@ -271,7 +271,9 @@ export function createMessageActions(deps: Deps) {
       Haptics.light();
     },
 
-    /** Scrolls the open thread to a message: by its id here, or by its author and the id that the author gave it. */
+    /**
+     * Scrolls the open thread to a message, which is given by its id on this device, or by its author and the id that the author gave it.
+     */
     async jumpToMessage(message: MessageId | MessageName): Promise<void> {
       const { activeContactDid: did } = store.get();
       const find = () => {
