@@ -3,8 +3,8 @@ const env: Partial<Record<string, string>> = import.meta.env ?? {};
 
 export const buildSettings = {
   /**
-   * The gateway that the phone app uses, as an https origin without a path. Attachments that are missing elsewhere are also requested
-   * there. If it is empty, the app uses the page's own origin.
+   * The gateway that the phone app uses, as an https origin without a path. Without this setting, the app uses the page's own origin.
+   * Attachments that are missing elsewhere are also requested from this gateway.
    */
   prodGatewayOrigin: (env.VITE_PROD_GATEWAY_ORIGIN ?? '').replace(/\/+$/, ''),
   /** Whether the phone app gets its pushes through Google's service. */
@@ -16,7 +16,10 @@ export const buildSettings = {
   deepseekModel: env.VITE_DEEPSEEK_MODEL || 'deepseek-flash',
   geminiOrigin: env.VITE_GEMINI_ORIGIN || 'https://generativelanguage.googleapis.com',
   geminiModel: env.VITE_GEMINI_MODEL || 'gemini-flash-latest',
-  /** A revoked API key of the assistant in base64, and the prefix of such keys. If the user has stored one of them, it is deleted. */
+  /**
+   * A revoked API key of the assistant, in base64, and the beginning of other revoked keys. If the user has stored such a key, the app
+   * deletes it.
+   */
   retiredAssistantKey: env.VITE_RETIRED_ASSISTANT_KEY ?? '',
   retiredAssistantKeyPrefix: env.VITE_RETIRED_ASSISTANT_KEY_PREFIX ?? '',
 } as const;

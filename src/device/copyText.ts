@@ -43,13 +43,13 @@ export async function copyText(text: string | null | undefined): Promise<void> {
   throw new Error('copy_failed');
 }
 
-/** Null if the clipboard cannot be read. */
+/** Reads the text in the clipboard. Null if that is not possible. */
 export async function readClipboardText(): Promise<string | null> {
   try {
     const { value } = await nativeBridge.call('Clipboard', 'read');
     if (typeof value === 'string') return value;
   } catch {
-    // Outside the phone app, or if the phone refuses, ask the browser.
+    // Outside the phone app, or if the phone refuses, read the clipboard through the browser.
   }
   try {
     return await navigator.clipboard.readText();

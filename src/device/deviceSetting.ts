@@ -1,6 +1,6 @@
 /**
- * A setting that the user chose for this device, kept in local storage. All tabs share it and hear of each change. If storage refuses a new
- * value, it still holds in its own tab until the page is closed.
+ * A setting that the user chose for this device, kept in local storage. All tabs share it and hear of each change. If local storage refuses
+ * a new value, only the tab that set the value uses it, until that page is closed.
  */
 import { readLocal, removeLocal, writeLocal } from './localStore';
 import type { LocalKey } from './persistedNames';
@@ -9,7 +9,7 @@ export type SettingFormat<T> = {
   /** Parses the stored text. If the text is invalid, this returns undefined or throws, and the initial value is used. */
   read(text: string): T | undefined;
   write(value: T): string;
-  /** The value until the user chooses one. */
+  /** The value of the setting until the user chooses one. */
   initial(): T;
 };
 
@@ -19,7 +19,7 @@ export type DeviceSetting<T> = {
   set(value: T): void;
   /** Sets a value that must outlive the page. If it cannot be stored, nothing changes, and the result is false. */
   store(value: T): boolean;
-  /** Returns to the initial value, as if the user had never chosen one. */
+  /** Resets the setting to its initial value, as if the user had never chosen one. */
   reset(): void;
   /** Calls `tell` with each new value, whichever tab sets it. Returns a function to unsubscribe. */
   subscribe(tell: (value: T) => void): () => void;
@@ -71,7 +71,7 @@ export function createDeviceSetting<T>(key: LocalKey, { read, write, initial }: 
     return isStored;
   }
 
-  /** Browsers send this event only for changes by other tabs. Its key is null if all of local storage was cleared. */
+  /** Browsers send the `storage` event only for changes by other tabs. Its key is null if all of local storage was cleared. */
   const onStorage = (event: StorageEvent) => {
     if (event.key === key || event.key === null) changed();
   };

@@ -12,20 +12,20 @@ afterEach(() => {
 });
 
 test.each<[what: string, { key: string; get(): unknown }, stored: string | null, value: unknown]>([
-  ['nothing', theme, null, 'dark'],
-  ['a theme', theme, 'system', 'system'],
-  ['a mode', presenceMode, 'hidden', 'hidden'],
-  ['a mode that nobody knows', presenceMode, 'Hidden', 'mutual'],
-  ['a switch that is off', keepAlive, '0', false],
-  ['half a switch', keepAlive, 'yes', true],
-  ['no text at all', messageSound, '', true],
-  ['a size that nobody knows', chatFont, 'xl', 'md'],
-  ['a switch with words', screenProtection, 'true', true],
-  ['a lock', appLock, JSON.stringify(PIN), PIN],
-  ['a lock without a hash', appLock, JSON.stringify({ ...PIN, hash: '' }), null],
-  ['a lock that is no object', appLock, 'null', null],
-  ['a lock cut off', appLock, '{"v":2,', null],
-])('a device setting reads stored text, or has its initial value: %s', (_what, { key, get }, stored, value) => {
+  ['if no theme is stored, the app is dark', theme, null, 'dark'],
+  ['a stored theme is used', theme, 'system', 'system'],
+  ['a stored choice of who sees the online status is used', presenceMode, 'hidden', 'hidden'],
+  ['an unknown choice of who sees the online status is ignored', presenceMode, 'Hidden', 'mutual'],
+  ['a setting stored as "0" is off', keepAlive, '0', false],
+  ['a setting that is neither "0" nor "1" has its initial value', keepAlive, 'yes', true],
+  ['a setting stored as an empty text has its initial value', messageSound, '', true],
+  ['an unknown text size is ignored', chatFont, 'xl', 'md'],
+  ['a setting stored as "true" is on', screenProtection, 'true', true],
+  ['a stored app lock is used', appLock, JSON.stringify(PIN), PIN],
+  ['an app lock without a hash is ignored', appLock, JSON.stringify({ ...PIN, hash: '' }), null],
+  ['an app lock that is not an object is ignored', appLock, 'null', null],
+  ['an app lock with incomplete JSON is ignored', appLock, '{"v":2,', null],
+])('reading a device setting from local storage: %s', (_what, { key, get }, stored, value) => {
   if (stored !== null) localStorage.setItem(key, stored);
   expect(get()).toEqual(value);
   // React needs the same object for an unchanged setting.
@@ -62,7 +62,7 @@ test('each device setting is stored in its own format, and subscribers hear of c
   expect(JSON.parse(localStorage.getItem('halvex_app_lock_v1') ?? '')).toEqual(PIN);
 });
 
-test('a setting that local storage refuses still holds in its own tab, but an app lock that cannot be stored does not', () => {
+test('a setting that cannot be stored is used until the page is closed, but an app lock that cannot be stored is not set', () => {
   theme.set('light');
   const full = vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
     throw new DOMException('', 'QuotaExceededError');

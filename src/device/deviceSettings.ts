@@ -34,7 +34,7 @@ function readAppLock(json: string): AppLockRecord | undefined {
 }
 
 export const deviceSettings = {
-  // `public/boot-i18n.js` also reads these two from local storage, before the app has loaded.
+  // `public/boot-i18n.js` also reads the theme and the language from local storage, before the app has loaded.
   theme: oneOf('hv_theme_mode', ['dark', 'light', 'system']),
   locale: oneOf('halvex_locale_v1', ['zh', 'en'], browserLocale),
   /** Whether the user has seen the introduction. Any stored text that is not empty means yes. */

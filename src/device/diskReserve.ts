@@ -1,17 +1,18 @@
 /**
- * Reserves a megabyte in the database for the day when the disk is full. Browsers then refuse even a smaller record in place of a larger
- * one, but still delete. So the first refused write deletes this reserve, and the app can start and the user can clean up.
+ * Stores a megabyte of random bytes in the database, as a reserve for the day when the disk is full. Browsers then refuse every write, even
+ * one that makes a record smaller, but still delete records. So the first refused write deletes this reserve. Then the app can start, and
+ * the user can clean up.
  */
 import { openAppDb } from './idb';
 import type { KvKey } from './persistedNames';
 import { createTabChannel, tellTabs } from './tabChannel';
 
-const RESERVE_KEY: KvKey = 'halvex_ballast_v1';
+const DISK_RESERVE_RECORD_KEY: KvKey = 'halvex_ballast_v1';
 /**
- * The disk reserve is stored together with a second one, which is then deleted. Without room for both, the next record would use up the
- * reserve.
+ * The key of a second reserve, which is stored together with the first one and then deleted. If the disk has no room for both, neither is
+ * kept, because the next record would need the space.
  */
-const SECOND_RESERVE_KEY = `${RESERVE_KEY}:spare`;
+const SECOND_DISK_RESERVE_RECORD_KEY = `${DISK_RESERVE_RECORD_KEY}:spare`;
 const DISK_RESERVE_BYTES = 1_048_576;
 const DISK_FULL_CHANNEL = 'halvex-ballast-v1';
 
@@ -36,14 +37,14 @@ async function change(work: (store: IDBObjectStore) => void): Promise<void> {
 export async function keepDiskReserve(): Promise<boolean> {
   try {
     await change((store) => {
-      const count = store.count(RESERVE_KEY);
+      const count = store.count(DISK_RESERVE_RECORD_KEY);
       count.onsuccess = () => {
         if (count.result) return;
-        store.put(randomBytes(), RESERVE_KEY);
-        store.put(randomBytes(), SECOND_RESERVE_KEY);
+        store.put(randomBytes(), DISK_RESERVE_RECORD_KEY);
+        store.put(randomBytes(), SECOND_DISK_RESERVE_RECORD_KEY);
       };
     });
-    await change((store) => store.delete(SECOND_RESERVE_KEY));
+    await change((store) => store.delete(SECOND_DISK_RESERVE_RECORD_KEY));
     return true;
   } catch {
     return false;
@@ -52,7 +53,9 @@ export async function keepDiskReserve(): Promise<boolean> {
 
 /** Deletes the disk reserve. A page or worker calls this when the disk has refused a write, and then tries that write once more. */
 export async function freeDiskReserve(): Promise<void> {
-  await change((store) => store.delete(IDBKeyRange.bound(RESERVE_KEY, SECOND_RESERVE_KEY))).catch(() => undefined);
+  await change((store) =>
+    store.delete(IDBKeyRange.bound(DISK_RESERVE_RECORD_KEY, SECOND_DISK_RESERVE_RECORD_KEY)),
+  ).catch(() => undefined);
   tellTabs(DISK_FULL_CHANNEL, null);
 }
 

@@ -1,10 +1,10 @@
 import { type LocalName, readLocalJson, writeLocalJson } from './localStore';
 
 /**
- * Local storage has no transactions, so two tabs can overwrite each other's changes. For this long, each tab checks that its own change is
- * still there.
+ * Local storage has no transactions, so two tabs can overwrite each other's changes. For this long after a change, a tab repeats the change
+ * if another tab has overwritten it.
  */
-const OVERWRITE_WATCH_MS = 3_000;
+const WATCH_STORAGE_FOR_OVERWRITES_MS = 3_000;
 
 /**
  * Changes a stored JSON value, and changes it again if another tab overwrites it. `edit` must return the same object if there is nothing to
@@ -16,10 +16,10 @@ export function editLocalJson(key: LocalName, edit: (stored: unknown) => unknown
     const next = edit(stored);
     return next === stored || writeLocalJson(key, next);
   }
-  // Without a new value, the key was deleted, for example by signing out. Then nothing may be written again.
+  // If the event has no new value, the key was deleted, for example by signing out. Then nothing may be written again.
   const onStorage = (event: StorageEvent) => event.key === key && event.newValue !== null && apply();
   if (!apply()) return false;
   globalThis.addEventListener?.('storage', onStorage);
-  setTimeout(() => globalThis.removeEventListener?.('storage', onStorage), OVERWRITE_WATCH_MS);
+  setTimeout(() => globalThis.removeEventListener?.('storage', onStorage), WATCH_STORAGE_FOR_OVERWRITES_MS);
   return true;
 }

@@ -1,6 +1,6 @@
 /**
- * Opens and deletes all IndexedDB databases. Opening one has a time limit, and every connection is registered here. So an upgrade, a
- * deletion by another tab, or signing out can close it.
+ * Opens and deletes all IndexedDB databases. Opening one has a time limit. Every open connection is registered here, so that it can be
+ * closed when another tab upgrades or deletes the database, or when the user signs out.
  */
 import type { DatabaseName } from './persistedNames';
 
@@ -16,7 +16,7 @@ export function onIdbUpgraded(tell: () => void): () => void {
   return () => void listeners.delete(tell);
 }
 
-/** Closes a connection and removes it from the registry, because `close()` fires no event. */
+/** Closes a connection and removes it from the registry. Also calls its `onClosed`, because `close()` fires no event. */
 function drop(name: string, connection: Connection): void {
   if (!connections.get(name)?.delete(connection)) return;
   connection.db.close();
@@ -45,8 +45,8 @@ export function closeIdbConnections(name?: DatabaseName): void {
 }
 
 /**
- * Opens a database, also one that a newer build has already upgraded. Upgrades only add object stores, so an older tab can still save its
- * data, and a host can go back to an older build.
+ * Opens a database, even if a newer build has already upgraded it. Upgrades only add object stores. So a tab with an older build can still
+ * save its data, and the host of a gateway can go back to an older build.
  */
 export function openIdb(
   name: DatabaseName,
@@ -76,7 +76,7 @@ export function openIdb(
         try {
           upgrade?.(request.result);
         } catch (error) {
-          // Without this abort, the new version would be stored without its object stores, and every later open would fail.
+          // Without this abort, the database would get its new version number, but not its object stores, and every later open would fail.
           upgradeError = error;
           request.transaction?.abort();
         }
@@ -98,14 +98,17 @@ export function openIdb(
   });
 }
 
-/** If deleting a database takes longer than this, the caller is told. A frozen page does not close its connection when asked to. */
-const REPORT_SLOW_DELETE_AFTER_MS = 3_000;
+/**
+ * If deleting a database takes longer than this, `onHeldOpen` is called. Another page may be frozen, and not close its connection when
+ * asked to.
+ */
+const SLOW_DATABASE_DELETION_MS = 3_000;
 
-/** Deletes a database. Never fails. `onHeldOpen` is called if it takes long, because another page may have the database open. */
+/** Deletes a database. Never fails. `onHeldOpen` is called if that takes long, because another page may have the database open. */
 export function deleteIdbDatabase(name: DatabaseName, onHeldOpen?: () => void): Promise<void> {
   closeIdbConnections(name);
   return new Promise((resolve) => {
-    const timer = onHeldOpen && setTimeout(onHeldOpen, REPORT_SLOW_DELETE_AFTER_MS);
+    const timer = onHeldOpen && setTimeout(onHeldOpen, SLOW_DATABASE_DELETION_MS);
     const done = () => {
       clearTimeout(timer);
       resolve();
@@ -121,7 +124,7 @@ export function deleteIdbDatabase(name: DatabaseName, onHeldOpen?: () => void): 
   });
 }
 
-/** Returns a function that gives all callers the same connection, and opens a new one after that was closed. */
+/** Returns a function that gives all callers the same connection. If that connection was closed, the next call opens a new one. */
 export function sharedIdb(
   name: DatabaseName,
   version: number,
@@ -146,7 +149,7 @@ export const createStores =
     for (const store of stores) if (!db.objectStoreNames.contains(store)) db.createObjectStore(store);
   };
 
-/** Raise this when shared records get a new format. Tabs with the former build then load the new build. */
+/** Raise this version number when records that all tabs share get a new format. Tabs with the former build then load the new build. */
 const APP_DB_VERSION = 1;
 /** Opens the database of the key-value store. */
 export const openAppDb = sharedIdb('halvex-app-v1', APP_DB_VERSION, createStores('kv'));

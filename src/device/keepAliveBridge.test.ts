@@ -46,7 +46,7 @@ test('the background service starts again after a sign-out, but not after the us
   expect([await service.start(), await starts()]).toEqual([false, 0]);
 });
 
-test('if the phone app cannot delete the gateway credentials, empty ones replace them', async () => {
+test('if the phone app cannot delete the credentials for the gateway, they are replaced by empty ones', async () => {
   const phone = createFakeNativeBridge({ 'KeepAlive.clearCredentials': new Error('UNIMPLEMENTED') });
   await createKeepAliveBridge(phone).clearCredentials();
   expect(phone.calls.at(-1)).toEqual(['KeepAlive.syncCredentials', { gatewayUrl: '', clientPublicKey: '', token: '' }]);
@@ -64,7 +64,7 @@ test('a listener hears of taps on call notifications until it unsubscribes', asy
   expect(heard).toEqual([{ action: 'accept' }]);
 });
 
-test('the user is told only once about each time that the system killed the background service', () => {
+test('if the phone’s system has killed the background service, the user is told only once', () => {
   expect(KeepAliveBridge.getUnacknowledgedKillDelta(5)).toBe(5);
   KeepAliveBridge.acknowledgeKills(3);
   expect([5, 2, 0].map(KeepAliveBridge.getUnacknowledgedKillDelta)).toEqual([2, 0, 0]);

@@ -63,13 +63,13 @@ type Args<O extends Operation> = Parameters<KeepAlivePlugin[O]>;
 type Answer<O extends Operation> = Awaited<ReturnType<KeepAlivePlugin[O]>>;
 
 export function createKeepAliveBridge(native: NativeBridge) {
-  /** Calls the phone and returns its answer. Undefined outside the phone app and after an error. */
+  /** Calls an operation of the background service and returns its result. Undefined outside the phone app and after an error. */
   async function ask<O extends Operation>(operation: O, ...args: Args<O>): Promise<Answer<O> | undefined> {
     if (!native.isNative()) return undefined;
     return (native.call('KeepAlive', operation, ...(args as never)) as Promise<Answer<O>>).catch(() => undefined);
   }
 
-  /** Has the phone do something. Returns whether it did, and logs any error. */
+  /** Calls an operation of the background service that has no result. Returns whether it succeeded, and logs any error. */
   async function command<O extends Operation>(operation: O, ...args: Args<O>): Promise<boolean> {
     if (!native.isNative()) return false;
     try {
@@ -91,7 +91,7 @@ export function createKeepAliveBridge(native: NativeBridge) {
     void (await command('syncCredentials', { gatewayUrl, clientPublicKey, token }));
 
   return {
-    /** iPhones allow no such background service. */
+    /** Whether the phone can run the background service. iPhones allow no such service. */
     isSupported: (): boolean => native.phone() === 'android',
     isRunning: async () => (await ask('isRunning'))?.running ?? false,
     isBatteryWhitelisted: async () => (await ask('isIgnoringBatteryOptimizations'))?.isIgnoring ?? true,
@@ -117,7 +117,7 @@ export function createKeepAliveBridge(native: NativeBridge) {
     syncCredentials,
     async clearCredentials(): Promise<void> {
       if (!native.isNative()) return;
-      // If the phone app lacks this operation, empty credentials replace the old ones.
+      // If the phone app cannot delete the credentials, replace them by empty ones.
       await native
         .call('KeepAlive', 'clearCredentials')
         .catch(() => syncCredentials({ gatewayUrl: '', clientPublicKey: '' }));

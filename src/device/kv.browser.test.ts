@@ -16,7 +16,7 @@ afterEach(() => deleteIdbDatabase('halvex-app-v1'));
 
 testKv(kv, createKv(sharedIdb('halvex-app-v1', 1, createStores('kv'))));
 
-test('the shared database connection reopens after this tab closed it, or another tab deleted the database', async () => {
+test('the shared database connection is opened again after this tab closed the connection, or another tab deleted the database', async () => {
   const first = await openAppDb();
   expect(await openAppDb()).toBe(first);
   const readWhileClosing = kv.get('halvex_groups_v1');
@@ -32,7 +32,7 @@ test('the shared database connection reopens after this tab closed it, or anothe
   expect(await openAppDb()).not.toBe(second);
 });
 
-test('a tab can still use its database after a newer build upgraded it, and is told of the upgrade, but not of a deletion', async () => {
+test('after a newer build has upgraded a database, older tabs are told so and can still use the database', async () => {
   const told = vi.fn();
   onTestFinished(onIdbUpgraded(told));
   await kv.put('halvex_groups_v1', 1);
@@ -47,7 +47,7 @@ test('a tab can still use its database after a newer build upgraded it, and is t
   expect(await newer.get('halvex_groups_v1')).toBe(3);
 });
 
-test('after a database upgrade has failed, the next open repeats it', async () => {
+test('after the upgrade of a database has failed, the next attempt to open the database repeats the upgrade', async () => {
   const broken = openIdb('halvex-app-v1', 1, () => {
     throw new Error('no store');
   });
@@ -56,7 +56,7 @@ test('after a database upgrade has failed, the next open repeats it', async () =
   expect(await kv.get('halvex_groups_v1')).toBe(1);
 });
 
-test('while another connection blocks it, opening a database times out, and deleting it reports the delay', async () => {
+test('while another connection blocks a database, opening the database times out, and deleting it reports the delay', async () => {
   const holder = await new Promise<IDBDatabase>((resolve) => {
     const request = indexedDB.open('halvex-app-v1', 1);
     request.onsuccess = () => resolve(request.result);
@@ -72,7 +72,7 @@ test('while another connection blocks it, opening a database times out, and dele
   await deleted;
 });
 
-test('a record that a full disk refused is stored after the reserved space was freed, and all tabs hear that the disk is full', async () => {
+test('a record that does not fit on a full disk is stored after the disk reserve was deleted, and all tabs hear that the disk is full', async () => {
   await kv.put('halvex_groups_v1', 1);
   expect(await keepDiskReserve()).toBe(true);
   const told = vi.fn();

@@ -1,6 +1,6 @@
 /**
- * The app's key-value store. Each list or queue has one record, or one record for each thread or contact under its key and a suffix. Change
- * records by `update`, which reads and writes in one transaction. So two tabs never overwrite each other's changes.
+ * The app's key-value store. Each kind of data has one record, or one record for each thread or contact, whose key has a suffix. Change
+ * records by `update`, which reads and writes in one transaction, so that two tabs never overwrite each other's changes.
  */
 import { freeDiskReserve } from './diskReserve';
 import { openAppDb } from './idb';
@@ -14,7 +14,7 @@ export type KvChanges<K extends string = KvRecordKey> = Iterable<readonly [K, un
 
 /** `K` is the type of the keys. By default these are the keys of the app's own database. */
 export type Kv<K extends string = KvRecordKey> = {
-  /** Null if there is no such record. Check the value, because another build may have stored it. */
+  /** Reads a record. Null if it does not exist. Check the value, because another build may have stored it. */
   get(key: K): Promise<unknown>;
   /** Reads several records one by one, so that the page can draw in between. */
   getMany(selection: KvSelection<K>): Promise<KvRecords<K>>;
@@ -161,7 +161,7 @@ export function createKv<K extends string = KvRecordKey>(
         for (const [key, value] of change(records)) write(store, key, value);
       }),
     async flush() {
-      // Browsers write all changes to one log, so a change with strict durability also takes all earlier ones to the disk.
+      // Browsers write changes to the disk in their order. So a change with strict durability also takes all earlier ones to the disk.
       const touch = (_: unknown, store: IDBObjectStore) => {
         store.put(0, '');
         store.delete('');

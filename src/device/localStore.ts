@@ -31,7 +31,7 @@ export function removeLocal(key: LocalName): void {
   }
 }
 
-/** The stored JSON value, or null if it is missing or invalid. The caller has to check its type. */
+/** Reads a stored JSON value. Null if it is missing or invalid. The caller has to check its type. */
 export function readLocalJson(key: LocalName): unknown {
   try {
     return JSON.parse(readLocal(key) ?? 'null');

@@ -39,7 +39,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('arriving messages make at most one sound a second, no late one, and none if the user switched it off', async () => {
+test('arriving messages make at most one sound a second, and none while sounds are switched off or before the user has touched the page', async () => {
   const after = async (ms: number, isOn = true) => {
     heard.length = 0;
     deviceSettings.messageSound.set(isOn);

@@ -4,12 +4,12 @@ import { Haptics } from './haptics';
 import { playTone, withSound } from './sound';
 
 /** Messages that arrive together make only one sound. */
-const MIN_SOUND_INTERVAL_MS = 1_100;
+const MIN_MESSAGE_SOUND_INTERVAL_MS = 1_100;
 let lastAt = Number.NEGATIVE_INFINITY;
 
 /** Plays two short tones and vibrates briefly, unless the user switched message sounds off. Never fails. */
 export function playMessageSound(now = performance.now()): void {
-  if (!deviceSettings.messageSound.get() || now - lastAt < MIN_SOUND_INTERVAL_MS) return;
+  if (!deviceSettings.messageSound.get() || now - lastAt < MIN_MESSAGE_SOUND_INTERVAL_MS) return;
   lastAt = now;
   Haptics.vibrate(15);
   void withSound((audio) => {

@@ -37,7 +37,10 @@ export type NativeBridge = {
     operation: M,
     ...args: Args<NativePlugins[N][M]>
   ): Promise<Answer<NativePlugins[N][M]>>;
-  /** Returns a function to unsubscribe. It works at once, even while the phone app is still registering the listener. */
+  /**
+   * Calls `handler` for each event of a plugin. Returns a function to unsubscribe, which works even while the phone app is still
+   * registering the listener.
+   */
   listen<T>(plugin: keyof NativePlugins, event: string, handler: (data: T) => void): () => void;
 };
 

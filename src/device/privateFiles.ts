@@ -9,14 +9,14 @@ export type PrivateFiles = ReturnType<typeof privateFiles>;
 const root = async () => navigator.storage.getDirectory();
 
 /** If a page was closed while it wrote a file, the browser refuses to delete the file for a moment, so deleting is retried. */
-const DELETE_RETRY_DELAYS_MS = [0, 100, 300, 900];
+const FILE_DELETION_RETRY_DELAYS_MS = [0, 100, 300, 900];
 
 async function removeEntry(
   open: () => Promise<FileSystemDirectoryHandle>,
   name: string,
   options?: FileSystemRemoveOptions,
 ): Promise<void> {
-  for (const delayMs of DELETE_RETRY_DELAYS_MS) {
+  for (const delayMs of FILE_DELETION_RETRY_DELAYS_MS) {
     if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
     try {
       return await (await open()).removeEntry(name, options);
@@ -27,8 +27,8 @@ async function removeEntry(
 }
 
 /**
- * A file never changes after it was written, so a name always means the same content. No function fails: a file that could not be stored
- * has to be downloaded again.
+ * Reads and writes the files of one directory. A file never changes after it was written, so a name always means the same content. No
+ * function fails: a file that could not be stored has to be downloaded again.
  */
 export function privateFiles(directory: DirectoryName) {
   const open = async (create: boolean) => (await root()).getDirectoryHandle(directory, { create });
@@ -41,10 +41,10 @@ export function privateFiles(directory: DirectoryName) {
     try {
       lastOpened ??= open(false);
       const file = await (await (await lastOpened).getFileHandle(name)).getFile();
-      // A file is empty until it is completely written, and stays empty if the page ends before that.
+      // An empty file is still being written, or its page was closed before the file was complete.
       return file.size ? file : null;
     } catch {
-      // The directory may have been deleted and created again, so open it again next time.
+      // The directory may have been deleted and created again, so open it anew for the next file.
       lastOpened = undefined;
       return null;
     }
@@ -64,7 +64,7 @@ export function privateFiles(directory: DirectoryName) {
   return {
     find,
 
-    /** False if the file could not be stored. An existing file is not written again, because tabs that are reading it would fail. */
+    /** Stores a file. False if that failed. An existing file is not written again, because tabs that are reading it would fail. */
     write: (name: string, content: Blob): Promise<boolean> =>
       Promise.resolve()
         .then(() =>
@@ -75,7 +75,7 @@ export function privateFiles(directory: DirectoryName) {
         )
         .catch(() => false),
 
-    /** Waits until no tab is writing this file. Otherwise the file would appear after it was deleted, and stay for good. */
+    /** Deletes a file, once no tab is writing it any more. Otherwise the file would appear after it was deleted, and stay for good. */
     remove: (name: string): Promise<void> =>
       Promise.resolve()
         .then(() => navigator.locks.request(lockOf(name), () => removeEntry(() => open(false), name)))

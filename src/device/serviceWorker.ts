@@ -7,23 +7,26 @@ import { isCallTag, type ToWorker } from './workerMessages';
 
 export const SW_SCRIPT_PATH = '/sw-v56.js';
 
-/** `navigator.serviceWorker.ready` never resolves if the worker does not start. */
-const WORKER_START_TIMEOUT_MS = 3_000;
+/** How long to wait for the service worker. If it does not start, `navigator.serviceWorker.ready` never resolves. */
+const SERVICE_WORKER_START_TIMEOUT_MS = 3_000;
 /** The service worker stores the build only after this time, because the starting app needs the connection and the processor. */
 const STORE_BUILD_DELAY_MS = 2_000;
 /**
- * While the service worker stores a build, it reports its progress several times a second. If it is silent for this long, it has failed.
+ * While the service worker stores a build, it reports its progress several times a second. If there is no report for this long, storing has
+ * failed.
  */
-const BUILD_PROGRESS_TIMEOUT_MS = 20_000;
+const STORE_BUILD_PROGRESS_TIMEOUT_MS = 20_000;
 /** After this time, a new service worker is asked to store its build even if it is not active yet. */
-const WORKER_ACTIVATION_TIMEOUT_MS = 3_000;
-/** How long to look for a new build that was announced. */
-const FIND_BUILD_TIMEOUT_MS = 30_000;
-/** How long the first attempt to reload the page may take. */
-const FIRST_RELOAD_TIMEOUT_MS = 5_000;
-/** The pause before the next attempt doubles each time, because many people may be waiting for the same gateway. */
-const FIRST_RETRY_DELAY_MS = 500;
-const SKIP_WAITING_INTERVAL_MS = 200;
+const SERVICE_WORKER_ACTIVATION_TIMEOUT_MS = 3_000;
+/** How long to look for a new build after it was announced. */
+const FIND_NEW_BUILD_TIMEOUT_MS = 30_000;
+/** How long the first attempt to reload the page may take. Each further attempt may take twice as long as the one before. */
+const FIRST_PAGE_RELOAD_TIMEOUT_MS = 5_000;
+/**
+ * The pause before the app looks for the new build again. It doubles each time, because many people may be waiting for the same gateway.
+ */
+const FIRST_FIND_BUILD_RETRY_DELAY_MS = 500;
+const REPEAT_SKIP_WAITING_INTERVAL_MS = 200;
 
 const workers = (): ServiceWorkerContainer | undefined => globalThis.navigator?.serviceWorker;
 
@@ -52,7 +55,7 @@ async function removeWorkers(): Promise<void> {
 /** Returns the registration of the service worker. Null if there is none, or if it does not start in time. */
 export async function readyWorker(): Promise<ServiceWorkerRegistration | null> {
   if (!(await workers()?.getRegistration())) return null;
-  const tooLate = new Promise<null>((resolve) => setTimeout(resolve, WORKER_START_TIMEOUT_MS, null));
+  const tooLate = new Promise<null>((resolve) => setTimeout(resolve, SERVICE_WORKER_START_TIMEOUT_MS, null));
   return Promise.race([navigator.serviceWorker.ready, tooLate]);
 }
 
@@ -103,7 +106,7 @@ export async function workerSettled(worker: ServiceWorker, limitMs: number): Pro
   const until = performance.now() + limitMs;
   while (worker.state !== 'activated' && worker.state !== 'redundant' && performance.now() < until) {
     if (worker.state === 'installed') worker.postMessage({ type: 'SKIP_WAITING' } satisfies ToWorker);
-    await pause(SKIP_WAITING_INTERVAL_MS);
+    await pause(REPEAT_SKIP_WAITING_INTERVAL_MS);
   }
 }
 
@@ -116,36 +119,36 @@ function storeBuild(worker: ServiceWorker, onShare: (share: number) => void) {
       port1.close();
       resolve(answer);
     };
-    let timer = setTimeout(finish, BUILD_PROGRESS_TIMEOUT_MS);
+    let timer = setTimeout(finish, STORE_BUILD_PROGRESS_TIMEOUT_MS);
     port1.onmessage = ({ data }) => {
       if (data.share === undefined) return finish(data);
       onShare(data.share);
       clearTimeout(timer);
-      timer = setTimeout(finish, BUILD_PROGRESS_TIMEOUT_MS);
+      timer = setTimeout(finish, STORE_BUILD_PROGRESS_TIMEOUT_MS);
     };
     worker.postMessage({ type: 'STORE_BUILD' } satisfies ToWorker, [port2]);
   });
 }
 
 /**
- * Stores the newest build completely on this device, so that reloading the page shows it. If that fails, the result is false, and the
- * present build still starts, also offline. `build` is the name of the expected build, because one of several gateways may still have the
- * former one. `onShare` gets the progress, from 0 to 1.
+ * Stores the newest build completely on this device, so that reloading the page shows it. False if that fails; the present build then still
+ * starts, also offline. `build` is the name of the expected build: if there are several gateways, one of them may still have the former
+ * build. `onShare` gets the progress, from 0 to 1.
  */
 export async function fetchNewBuild(build: string, onShare: (share: number) => void): Promise<boolean> {
-  const until = performance.now() + FIND_BUILD_TIMEOUT_MS;
-  const tooLate = new Promise<never>((_, reject) => setTimeout(reject, FIND_BUILD_TIMEOUT_MS));
+  const until = performance.now() + FIND_NEW_BUILD_TIMEOUT_MS;
+  const tooLate = new Promise<never>((_, reject) => setTimeout(reject, FIND_NEW_BUILD_TIMEOUT_MS));
   tooLate.catch(() => undefined);
   try {
     const registration = await workers()?.getRegistration();
     if (!registration) return (await fetch('/', { cache: 'no-store' })).ok;
-    for (let pauseMs = FIRST_RETRY_DELAY_MS; performance.now() < until; pauseMs *= 2) {
+    for (let pauseMs = FIRST_FIND_BUILD_RETRY_DELAY_MS; performance.now() < until; pauseMs *= 2) {
       await Promise.race([registration.update(), tooLate]);
       const { installing, waiting, active } = registration;
       const newest = installing ?? waiting ?? active;
       if (!newest) return false;
-      await workerSettled(newest, WORKER_ACTIVATION_TIMEOUT_MS);
-      // A newer service worker has replaced this one, so look for it.
+      await workerSettled(newest, SERVICE_WORKER_ACTIVATION_TIMEOUT_MS);
+      // An even newer service worker has replaced this one, so look for the newest one again.
       if (newest.state === 'redundant') continue;
       const stored = await storeBuild(newest, onShare);
       if (stored?.ok && (!build || stored.build === build)) return true;
@@ -156,12 +159,12 @@ export async function fetchNewBuild(build: string, onShare: (share: number) => v
 }
 
 /**
- * Reloads the page with an address that no cache knows, so that it shows the stored build. If a new worker takes over at that moment, the
- * browser may lose the request. So it is repeated until this page is gone.
+ * Reloads the page with an address that no cache knows, so that it shows the stored build. If a new service worker takes over at that
+ * moment, the browser may lose the request, so the request is repeated until this page is gone.
  */
 export async function reloadWithNewBuild(): Promise<void> {
-  // Wait longer each time, for slow connections.
-  for (let timeoutMs = FIRST_RELOAD_TIMEOUT_MS; ; timeoutMs *= 2) {
+  // Wait longer after each attempt, because the connection may be slow.
+  for (let timeoutMs = FIRST_PAGE_RELOAD_TIMEOUT_MS; ; timeoutMs *= 2) {
     const url = new URL(location.href);
     url.searchParams.set('_hv_upd', String(Date.now()));
     location.replace(url);

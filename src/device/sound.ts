@@ -5,8 +5,8 @@ let audio: AudioContext | undefined;
 const AUDIO_START_TIMEOUT_MS = 200;
 
 /**
- * Longer than any sound and than the pause in a ringtone. A running AudioContext uses power even in silence, so it is suspended after this
- * time.
+ * A running AudioContext uses power even in silence, so it is suspended this long after the last sound began. That is longer than any
+ * sound, and longer than the pause in a ringtone.
  */
 const AUDIO_SUSPEND_DELAY_MS = 4_000;
 let suspendTimer: ReturnType<typeof setTimeout> | undefined;

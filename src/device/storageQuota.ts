@@ -23,8 +23,8 @@ export const StorageQuota = {
   },
 
   /**
-   * How many bytes would be freed by deleting the account's data. The app's own files stay, but browsers that do not report them separately
-   * include them here.
+   * How many bytes would be freed by deleting the account's data. The app's own files are not deleted, but are included here in browsers
+   * that do not report them separately.
    */
   async clearableBytes(): Promise<number> {
     type Details = { usage?: number; usageDetails?: { indexedDB?: number; fileSystem?: number } };
@@ -34,9 +34,9 @@ export const StorageQuota = {
   },
 
   /**
-   * Whether `bytes` more can be stored. Some browsers report the same quota on every device, so that websites cannot use it to recognise
-   * people. So this creates an empty file of that length, which fails if there is no room. Only if files are not supported does the
-   * reported quota count.
+   * Whether `bytes` more can be stored. To find out, this creates a file of that length, which fails if there is no room. The quota that
+   * browsers report is only used if they have no private files: some report the same quota on every device, so that websites cannot use it
+   * to recognise people.
    */
   async hasRoomFor(bytes: number): Promise<boolean> {
     try {

@@ -1,11 +1,17 @@
-/** Raise the version number when the messages get a new format, because a tab with the former build would misread them. */
+/**
+ * The name of a channel. Raise its version number when the messages get a new format, because a tab with the former build would misread
+ * them.
+ */
 type Name = `halvex-${string}-v${number}`;
 
 /** A channel for messages between the tabs of this browser and their workers. A sender does not get its own messages. */
 export type TabChannel<T> = {
   /** Sends a message to the other tabs. Does nothing before `join`, or after leaving the channel. */
   post(message: T): void;
-  /** `hear` may get messages from a tab with the former build, which lack newer fields. Returns a function that leaves the channel. */
+  /**
+   * Calls `hear` with each message from another tab. If that tab has the former build, the message may lack newer fields. Returns a
+   * function that leaves the channel.
+   */
   join(hear: (message: T) => void): () => void;
 };
 

@@ -2,9 +2,9 @@
 
 /** The content of a push, as the gateway sends it. Any field may be missing. */
 export type PushPayload = {
-  /** The id under which the gateway tells what the push is about. */
+  /** The id by which the service worker asks the gateway what the push is about. */
   w?: unknown;
-  /** How often the same event was pushed before. */
+  /** How many pushes about the same event came before this one. */
   p?: unknown;
   c?: unknown;
   call?: unknown;
@@ -20,8 +20,8 @@ export type ToWorker =
   | { type: 'SKIP_WAITING' }
   | { type: 'CLEAR_CACHE' }
   /**
-   * Has the service worker store its build. On the message port that comes with this, it reports its progress as `{ share }`, from 0 to 1.
-   * Its last answer is `{ ok, build }`: whether reloading the page shows that build, and the build's name.
+   * Has the service worker store its build. On the message port that comes with the message, it reports its progress as `{ share }`, from 0
+   * to 1. Its last answer is `{ ok, build }`: whether reloading the page shows that build, and the build's name.
    */
   | { type: 'STORE_BUILD' }
   | { type: 'CANCEL_CALL_NOTIFICATIONS' }
@@ -31,9 +31,12 @@ export type ToWorker =
 
 export type FromWorker =
   | { type: 'INBOX_DRAINED'; items: PushPayload[] }
-  /** Tells an open page about a push. The page confirms this on the message port that comes with it. */
+  /** Tells an open page about a push. The page confirms this on the message port that comes with the message. */
   | { type: 'PUSH_WAKE_SYNC'; wakeId: string | null }
-  /** Opens a call. The page that has this call answers on the message port that comes with it. */
+  /**
+   * Asks each open page whether it has the call with this person. The leading tab does, and answers on the message port that comes with the
+   * message.
+   */
   | { type: 'OPEN_CALL'; chatWith: string }
   | { type: 'OPEN_CHAT' | 'DECLINE_CALL'; chatWith: string };
 

@@ -25,7 +25,7 @@ export const outbox = {
         every(OUTBOX_RETRY_INTERVAL_MS, () => {
           void services.messageOutbox.wakeWhenDue();
           services.messageOutbox.failLost().catch(() => undefined);
-          // The tab that uploaded a file may have been closed, so any tab continues its upload.
+          // The tab that began to upload a file may have been closed, so any open tab continues the upload.
           void services.mediaOutbox.flush();
           if (store.get().myWaitingPhoto) void services.profilePhoto.sendWaiting();
         }),

@@ -95,7 +95,7 @@ function Confirm({ did, draftText, preset, customText, drawnAt }: Props & Chosen
     }
     Haptics.trigger('success');
     toast(t('scheduleSend.scheduledToast'));
-    // Clears the draft of the conversation for which the text was written, even if another one is open by now.
+    // Clears the draft of the conversation for which the text was written, even if the user has opened another conversation meanwhile.
     takeDraft(store, did, draftText);
     close();
   }

@@ -1,9 +1,10 @@
 /**
- * Sends scheduled messages when they are due. Browsers delay the timers of hidden pages, so it also checks when the page becomes visible.
+ * Sends scheduled messages when they are due. Browsers delay the timers of hidden pages, so this also looks for due messages when the page
+ * becomes visible.
  */
 import type { App } from '../foundation/app';
 
-const SCHEDULE_CHECK_INTERVAL_MS = 5_000;
+const SCHEDULED_MESSAGES_CHECK_INTERVAL_MS = 5_000;
 
 export function sendScheduled({ services }: App): () => void {
   const look = () =>
@@ -12,7 +13,7 @@ export function sendScheduled({ services }: App): () => void {
       .catch((error) => console.warn('[ScheduledMessages] not sent', error));
   const whenSeen = () => document.hidden || look();
   look();
-  const timer = setInterval(look, SCHEDULE_CHECK_INTERVAL_MS);
+  const timer = setInterval(look, SCHEDULED_MESSAGES_CHECK_INTERVAL_MS);
   window.addEventListener('focus', look);
   document.addEventListener('visibilitychange', whenSeen);
   return () => {

@@ -16,7 +16,7 @@ test.each(cases)(
   },
 );
 
-test('from 19:00 on, "tonight" becomes "tomorrow"; the custom time is half an hour from now by default', () => {
+test('from 19:00 on, the preset "tonight" becomes "tomorrow", and the suggested custom time is always half an hour from now', () => {
   expect([18, 19].map((hour) => isTonight(new Date(2026, 0, 1, hour, 59).getTime()))).toEqual([true, false]);
   expect(inHalfAnHour(new Date(2026, 0, 31, 23, 35).getTime())).toBe('2026-02-01T00:05');
 });

@@ -3,7 +3,7 @@ export const SEND_TIME_PRESETS = ['30m', '1h', 'smart', 'custom'] as const;
 export type Preset = (typeof SEND_TIME_PRESETS)[number];
 
 const HALF_AN_HOUR_MS = 1_800_000;
-const TONIGHT_UNTIL_HOUR = 19;
+const EVENING_BEGINS_AT_HOUR = 19;
 
 const at = (now: number, days: number, hours: number): number => {
   const date = new Date(now);
@@ -12,7 +12,7 @@ const at = (now: number, days: number, hours: number): number => {
 };
 
 /** Whether the preset "smart" means tonight. In the evening it means tomorrow morning. */
-export const isTonight = (now: number): boolean => new Date(now).getHours() < TONIGHT_UNTIL_HOUR;
+export const isTonight = (now: number): boolean => new Date(now).getHours() < EVENING_BEGINS_AT_HOUR;
 
 /** A local time in the format of a date and time field, such as "2026-01-31T19:30". */
 export const localTimeText = (ms: number): string => {
@@ -31,7 +31,10 @@ function timeOf(customText: string, now: number): number {
   return first <= now && localTimeText(second) === customText ? second : first;
 }
 
-/** `customText` is only used by the preset "custom". If it is empty, the message is sent in half an hour. */
+/**
+ * When to send a message. `customText` is the time that the user chose for the preset "custom". If it is empty or invalid, the message is
+ * sent in half an hour.
+ */
 export function sendTimeOf(preset: Preset, customText: string, now: number): number {
   switch (preset) {
     case '30m':

@@ -10,7 +10,10 @@ import { goneMessages } from '../messaging/goneMessages';
 import { useNow } from '../ui/useNow';
 import styles from './ThreadBanners.module.css';
 
-/** Says that messages disappear here, when the next one does, and how many have disappeared since the conversation was opened. */
+/**
+ * Says that messages in this conversation disappear, when the next one will, and how many have disappeared since the conversation was
+ * opened.
+ */
 export function BurnActiveBanner({ did }: { did: Did }) {
   const t = useT();
   const next = useApp((state) => nextToExpire(messagesOf(state.conversations, did)));

@@ -7,7 +7,10 @@ import { stateOfRequest } from '../messaging/wording/stateOfRequest';
 import { Button } from '../ui';
 import styles from './FriendRequestStrip.module.css';
 
-/** Shows an open friend request above the messages: buttons to answer it, or that the other person has not answered yet. */
+/**
+ * Shows an open friend request above the messages. If it came from the other person, there are buttons to answer it. If the user sent it,
+ * this says that there is no answer yet.
+ */
 export function FriendRequestStrip({ did }: { did: Did }) {
   const t = useT();
   const { friendActions } = useServices();

@@ -5,7 +5,7 @@ import type { GroupId } from '../foundation/records';
 import { findGroup } from '../messaging/contactList';
 import { Banner } from '../ui';
 
-/** Warns that the gateway showed a group history that differs from the one read before. The group can still be used. */
+/** Warns that the gateway has shown this device two different histories of the same group. The group can still be used. */
 export function GroupForkNotice({ did }: { did: GroupId }) {
   const t = useT();
   const { groupLogs } = useServices();

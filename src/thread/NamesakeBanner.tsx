@@ -8,7 +8,9 @@ import { openSheet } from '../foundation/sheets';
 import { hasNamesake } from '../messaging/contacts/namesakes';
 import { Banner } from '../ui';
 
-/** Warns that another person has the same name as this contact. A remark for one of them tells them apart. */
+/**
+ * Warns that another person has the same name as this contact. The user can tell the two apart by giving one of them a name of their own.
+ */
 export function NamesakeBanner({ contact }: { contact: Contact }) {
   const t = useT();
   const store = useStore();

@@ -12,11 +12,11 @@ export function SearchMenuEntry({ contact }: { contact: Contact }) {
   const t = useT();
   const store = useStore();
   const { threads } = useServices();
-  // The header of an assistant's chat has no button that could close the search.
+  // A chat with an assistant cannot be searched, because its header has no button that could close the search.
   if (conversationKind(contact) === 'assistant') return null;
   function search() {
     const { inThread, activeContactDid } = store.get();
-    // Opening a thread again would remove the line above its unread messages.
+    // Do not open a thread that is open already, because that would remove the line above its unread messages.
     if (!inThread || !sameDid(activeContactDid, did)) threads.openThread(did);
     store.set('threadSearch', { did, query: '' });
   }

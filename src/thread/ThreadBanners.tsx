@@ -22,7 +22,7 @@ import { GroupForkNotice } from './GroupForkNotice';
 import { NamesakeBanner } from './NamesakeBanner';
 import styles from './ThreadBanners.module.css';
 
-const PINNED_MESSAGE_PREVIEW_LENGTH = 80;
+const MAX_PINNED_MESSAGE_PREVIEW_LENGTH = 80;
 
 export function ThreadBanners({ contact }: { contact: Contact }) {
   const { did } = contact;
@@ -61,7 +61,10 @@ function MissingMessagesBanner({ contact }: { contact: Contact }) {
   );
 }
 
-/** Appears after a short delay, because most lost connections are back by then. It covers the messages instead of moving them. */
+/**
+ * Says that the connection to the gateway is lost. This appears after a short delay, because most connections are back by then. It covers
+ * the messages instead of moving them.
+ */
 function ConnectionHint() {
   const t = useT();
   const store = useStore();
@@ -84,7 +87,7 @@ function ConnectionHint() {
 function SessionResetBanner({ contact }: { contact: Contact }) {
   const t = useT();
   const store = useStore();
-  /** Removes the mark that causes this warning from all messages, so that the warning does not come back. */
+  /** Removes `needsSafetyCheck`, which causes this warning, from all messages, so that the warning does not come back. */
   const dismiss = () =>
     store.set('conversations', (all) =>
       updateMessages(all, contact.did, (messages) =>
@@ -105,7 +108,9 @@ function SessionResetBanner({ contact }: { contact: Contact }) {
   );
 }
 
-/** The notice of a group. Once closed, it stays hidden until it changes or the page reloads. */
+/**
+ * The notice that a group shows to its members. After the user has closed it, it stays hidden until its text changes or the page reloads.
+ */
 function NoticeBanner({ contact: { did } }: { contact: Contact }) {
   const t = useT();
   const store = useStore();
@@ -148,7 +153,7 @@ function PinnedBanner({ message, contact }: { message: ChatMessage; contact: Con
       >
         <Pin size={16} className={styles.icon} />
         <span className={styles.text}>
-          <strong>{t('thread.pinnedBanner')}</strong> {cutText(preview, PINNED_MESSAGE_PREVIEW_LENGTH)}
+          <strong>{t('thread.pinnedBanner')}</strong> {cutText(preview, MAX_PINNED_MESSAGE_PREVIEW_LENGTH)}
         </span>
       </button>
     </div>

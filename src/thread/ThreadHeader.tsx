@@ -143,7 +143,7 @@ function useStatusLine(contact: Contact): ReactNode {
   const presence = useApp((state) => state.presenceByDid[key]);
   const myDid = useApp((state) => state.myIdentity?.did);
   const closure = useApp((state) => readOnlyReasonOf(state, contact));
-  if (closure && closure !== 'readOnly') return t(CLOSED_STATUS_TEXTS[closure]);
+  if (closure && closure !== 'readOnly') return t(READ_ONLY_REASON_TEXTS[closure]);
   switch (conversationKind(contact)) {
     case 'group':
       return t('thread.members', { n: groupMemberCount(contact.memberDids, myDid) });
@@ -156,7 +156,7 @@ function useStatusLine(contact: Contact): ReactNode {
   }
 }
 
-/** When the contact was last online. In a wide header it says "last seen" before the time. */
+/** Says whether the contact is online, or when they were last. In a wide header, "last seen" stands before the time. */
 function Presence({ state }: { state: PresenceState | undefined }) {
   const t = useT();
   const when = presenceLabel(state);
@@ -169,7 +169,7 @@ function Presence({ state }: { state: PresenceState | undefined }) {
   );
 }
 
-const CLOSED_STATUS_TEXTS = {
+const READ_ONLY_REASON_TEXTS = {
   asked: 'chats.askedToJoin',
   linkOver: 'chats.linkOver',
   full: 'chats.groupFull',

@@ -82,7 +82,7 @@ async function openMenu(text: string) {
 }
 const type = (text: string) => userEvent.keyboard(text);
 
-test('a group names the member whose messages are missing, until they arrive', async () => {
+test('a group chat names the member whose messages are missing, until the messages arrive', async () => {
   const [first, missing, last] = [3, 2, 1].map((minutes) => Date.now() - minutes * 60_000) as [number, number, number];
   const from = receiptKey(BEA, GROUP);
   noteArrived(from, last, missing, () => [[first, missing]]);
@@ -96,7 +96,7 @@ test('a group names the member whose messages are missing, until they arrive', a
   await expect.element(hint).not.toBeInTheDocument();
 });
 
-test('Enter sends the message, but not while Chinese characters are being composed; Shift+Enter starts a new line', async () => {
+test('Enter sends the message, unless the user is composing Chinese characters or holds Shift to start a new line', async () => {
   const { bodies } = open();
   await expect.element(field).toHaveFocus();
   await cdp().send('Input.imeSetComposition', { text: 'ni hao', selectionStart: 6, selectionEnd: 6 });
@@ -167,7 +167,7 @@ test('each conversation keeps its own draft', async () => {
   expect(store.get().drafts).toEqual({ [BEA]: 'for Bea', [CAL]: 'for Cal' });
 });
 
-test('editing a message keeps the draft in the composer, and sends the edit to the other person', async () => {
+test('after the user has edited a message, the edit is sent, and their unfinished draft is back in the composer', async () => {
   const { rows, said, store } = open({ [BEA]: [mine('helo')] });
   await expect.element(field).toHaveFocus();
   await type('a draft');
@@ -189,7 +189,7 @@ test('editing a message keeps the draft in the composer, and sends the edit to t
   await expect.element(field).toHaveValue('a draft');
 });
 
-test('a voice note records on while another tab changes the draft, and is kept unsent if the user was muted meanwhile', async () => {
+test('if a group mutes the user while they record a voice note, the recording continues, and the note is kept without being sent', async () => {
   const { store, rows } = open({}, GROUP);
   // Voice notes are only sent once the stored messages have loaded.
   store.set('storedStateLoaded', true);
@@ -207,7 +207,7 @@ test('a voice note records on while another tab changes the draft, and is kept u
   expect(rows(GROUP)).toMatchObject([{ isSelf: true, status: 'failed' }]);
 });
 
-test('the app offers no messages or calls to blocked people, and no replies or edits to a muted member', async () => {
+test('the user cannot write to or call people they have blocked, and cannot reply or edit while a group mutes them', async () => {
   const { store, services } = open({ [BEA]: [mine('hello')], [GROUP]: [mine('hello, all')] });
   await openMenu('hello');
   await expect.element(button('Edit')).toBeVisible();
@@ -315,7 +315,7 @@ test('selected messages can be forwarded in their original order, and deleted', 
   await expect.element(field).toBeVisible();
 });
 
-test('typing "@" in a group offers its members, for mouse and keyboard', async () => {
+test('typing "@" in a group opens a list of its members, which can be used by mouse and keyboard', async () => {
   open({}, GROUP);
   await expect.element(field).toHaveFocus();
   await type('mail@');
@@ -370,7 +370,7 @@ test('every kind of message passes the accessibility checks in both themes, also
   await page.viewport(414, 896);
 });
 
-test('a picture viewer, menu or forward sheet closes when its message is removed, but not when it changes', async () => {
+test('a picture viewer, menu or forward sheet closes when its message is removed, but not when the message changes', async () => {
   const at = Date.now() - 5_000;
   const photo = message(at, serializeMediaDescriptor(PHOTO));
   const text = message(at + 1, 'the code is 4711');
@@ -439,7 +439,7 @@ test('the search in a chat goes from match to match, and from the last one back 
   await expect.element(page.getByRole('search')).not.toBeInTheDocument();
 });
 
-test("the banner counts messages that disappeared while the chat was open; a warning about a group's history shows only in that group", async () => {
+test('banners show how many messages have disappeared, and warn about a changed group history only in that group', async () => {
   const at = Date.now();
   const { store, services } = open({
     [GROUP]: [message(at - 2, 'gone soon', { expireAt: at + 5_000 }), message(at - 1, 'later', { expireAt: at + 2e6 })],
@@ -468,7 +468,7 @@ test("the banner counts messages that disappeared while the chat was open; a war
   await expect.element(page.getByText(/^Next in 3\dm$/)).toBeVisible();
 });
 
-test('the sheets of scheduled and waiting messages pass the accessibility checks in both themes', async () => {
+test('the lists of scheduled messages and of messages that wait to be sent pass the accessibility checks in both themes', async () => {
   const at = Date.now();
   const { store } = open({ [BEA]: [mine('on its way')].map((own) => ({ ...own, status: 'sending' as const })) });
   const text = 'Good morning!';

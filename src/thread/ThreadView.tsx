@@ -17,7 +17,7 @@ import { useFileDrop } from './useFileDrop';
 
 export function ThreadView() {
   const did = useApp((state) => state.activeContactDid);
-  // The key resets the search and the selection when another thread opens.
+  // The React key resets the search and the selection when another thread opens.
   return did ? <OpenThread key={normalizeDid(did)} did={did} /> : null;
 }
 

@@ -16,7 +16,7 @@ export function cleanUpRemovedMessages({ store, services }: App): () => void {
     const [old, now] = [last, store.get()];
     if (now.conversations === old.conversations && now.overdue === old.overdue) return;
     last = now;
-    // Messages in `overdue` are only hidden, not deleted, so their files stay.
+    // Messages in `overdue` are hidden, but not deleted yet, so their files stay.
     const [before, after] = [old, now].map(({ conversations, overdue }) => withOverdue(conversations, overdue));
     const threads = Object.entries(before!)
       .filter(([did, messages]) => messages !== after![did])

@@ -11,7 +11,7 @@ import type { chatActionsTexts, mapsTexts, remarkTexts } from './texts';
 declare module '../foundation/sheets' {
   interface Sheets {
     messageMenu: { did: Did; message: ChatMessage };
-    /** Asks where to forward these messages. */
+    /** Asks to which conversation these messages are forwarded. */
     forward: { did: Did; messages: readonly ChatMessage[] };
     /** Shows who has read one of the user's own messages in a group. */
     readReceipts: { did: Did; msgId: MessageId };

@@ -5,7 +5,7 @@ import { sharedClock } from '../foundation/clock';
 import { correctFutureTimes } from '../messaging/correctFutureTimes';
 import { deleteOverdue, sweepExpired as sweep } from '../messaging/overdue';
 
-const EXPIRY_CHECK_INTERVAL_MS = 1_000;
+const MESSAGE_EXPIRY_CHECK_INTERVAL_MS = 1_000;
 
 export function sweepExpired({ store, services }: App): () => void {
   function sweepNow() {
@@ -15,7 +15,7 @@ export function sweepExpired({ store, services }: App): () => void {
   const tick = () => void (document.hidden || sweepNow());
   // Removes the messages that expired while the app was closed.
   sweepNow();
-  const timer = setInterval(tick, EXPIRY_CHECK_INTERVAL_MS);
+  const timer = setInterval(tick, MESSAGE_EXPIRY_CHECK_INTERVAL_MS);
   document.addEventListener('visibilitychange', tick);
   const stop = sharedClock.onKnown(() => {
     correctFutureTimes(store, services, sharedClock);

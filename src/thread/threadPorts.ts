@@ -10,9 +10,11 @@ export type ThreadPorts = {
   startMeeting?(groupId: GroupId, mode: CallMode): void;
   openGroupInfo?(groupId: GroupId): void;
   openGroupNotice?(groupId: GroupId): void;
-  /** Loads the log of a long group to which a stranger added the user. The app only does so if the user agrees. */
+  /**
+   * Loads the log of a group to which a stranger added the user. If this log is very long, the app only loads it after the user has agreed.
+   */
   loadLongGroup?(groupId: GroupId): void;
-  /** Asks the group's members for a key, if messages arrived before it. */
+  /** Asks the group's members for the key of messages that this device cannot decrypt yet. */
   syncGroupKey?(groupId: GroupId): void;
   /** Banners under the header, such as for a running meeting. */
   Banners?: InThread;

@@ -11,7 +11,7 @@ const thread = [message(T, 'helo', { expireAt: T + 9 }), message(T + 1, 'other',
 const change = (edit: (all: readonly ChatMessage[]) => readonly ChatMessage[]) => (store: Store) =>
   store.set('conversations', (all) => updateMessages(all, BEA, edit));
 
-test('when a message is removed, it is no longer selected, and the unfinished edit of it becomes a draft', () => {
+test('a removed message is no longer selected, and an unfinished edit of that message becomes a draft', () => {
   const own = message(T + 5, 'helo', { isSelf: true });
   const all = [...thread, own];
   const store = messagingStore({

@@ -4,7 +4,7 @@ import { useT } from '../foundation/LocaleProvider';
 import type { Contact } from '../foundation/records';
 import { conversationKind, readOnlyReasonOf } from '../messaging/conversationKind';
 
-const MAX_DROPPED_FILES = 5;
+const MAX_FILES_PER_DRAG_AND_DROP = 5;
 
 const bringsFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
 
@@ -13,7 +13,7 @@ export function useFileDrop(contact: Contact) {
   const { did } = contact;
   const t = useT();
   const { attachments } = useServices();
-  /** How many nested elements the dragged file is over. Each one sends its own `dragenter` and `dragleave` events. */
+  /** Over how many nested elements the dragged file is. Each of them sends its own `dragenter` and `dragleave` events. */
   const [depth, setDepth] = useState(0);
   const isOpen = useApp((state) => conversationKind(contact) !== 'assistant' && !readOnlyReasonOf(state, contact));
   if (!isOpen) return { isOver: false, handlers: {} };
@@ -33,7 +33,7 @@ export function useFileDrop(contact: Contact) {
       setDepth(0);
       if (!bringsFiles(event)) return;
       event.preventDefault();
-      const files = [...event.dataTransfer.files].filter(({ size }) => size > 0).slice(0, MAX_DROPPED_FILES);
+      const files = [...event.dataTransfer.files].filter(({ size }) => size > 0).slice(0, MAX_FILES_PER_DRAG_AND_DROP);
       const [first, second] = files;
       if (!first) return;
       const one = first.type.startsWith('image/') ? 'toast.sendingDropImage' : 'toast.sendingDropFile';

@@ -5,17 +5,17 @@ import { classes } from './classes';
 import { PresenceDot } from './PresenceDot';
 
 export type AvatarProps = {
-  /** The avatar shows its first letter. It also chooses the colour if `seed` is missing. */
+  /** The name whose first letter the avatar shows. Without a `seed`, the name also chooses the avatar's colour. */
   name: string;
-  /** Chooses the colour, so that it stays the same when the name changes. For example a DID. */
+  /** A text that chooses the avatar's colour, such as a DID, so that the colour stays the same when the name changes. */
   seed?: string;
   emoji?: string | null;
-  /** The picture's address. If it is missing or cannot be loaded, the emoji or the letter is shown. */
+  /** The picture's address. If it is missing, or the picture cannot be loaded, the avatar shows the emoji or the letter. */
   src?: string | null;
-  /** The width and height in px. */
+  /** The avatar's width and height in px. */
   size?: number;
   online?: boolean;
-  /** Draws a rounded square instead of a circle, for groups and channels. */
+  /** Whether this is a group or channel, whose avatar is a rounded square instead of a circle. */
   group?: boolean;
 };
 
@@ -28,8 +28,8 @@ function hueOf(seed: string): number {
 }
 
 /** The height of the letter, as a share of the avatar's height. */
-const AVATAR_LETTER_RATIO = 0.42;
-const EMOJI_SCALE = 0.52;
+const LETTER_TO_AVATAR_HEIGHT_RATIO = 0.42;
+const EMOJI_TO_AVATAR_HEIGHT_RATIO = 0.52;
 
 /** The first letter of a name, without the "~" that marks the names of strangers. */
 export const avatarInitial = (name: string): string => charactersOf(name.trim().replace(/^~(?=.)/, ''))[0] ?? '?';
@@ -41,7 +41,11 @@ export function Avatar({ name, seed = name, emoji, src, size = 48, online, group
   return (
     <span
       className={classes(styles.avatar, group && styles.group)}
-      style={{ width: size, height: size, fontSize: Math.round(size * (emoji ? EMOJI_SCALE : AVATAR_LETTER_RATIO)) }}
+      style={{
+        width: size,
+        height: size,
+        fontSize: Math.round(size * (emoji ? EMOJI_TO_AVATAR_HEIGHT_RATIO : LETTER_TO_AVATAR_HEIGHT_RATIO)),
+      }}
     >
       <span className={styles.face} data-hue={picture ? undefined : hueOf(seed)} aria-hidden="true">
         {picture ? (

@@ -7,13 +7,13 @@ export type BannerTone = 'info' | 'success' | 'warning' | 'danger';
 
 export type BannerProps = {
   tone?: BannerTone;
-  /** Shown instead of the icon that belongs to the banner's tone. */
+  /** An icon that replaces the usual one for the banner's tone. */
   icon?: ReactNode;
   title?: ReactNode;
   children?: ReactNode;
   action?: { label: string; onPress(): void };
   onClose?(): void;
-  /** Reaches from one edge of the screen to the other. */
+  /** For a banner that reaches from one edge of the screen to the other, and needs no rounded corners. */
   wide?: boolean;
 };
 

@@ -11,27 +11,32 @@ import { CloseLayerContext, useLayer } from './useLayer';
 
 export type BottomSheetProps = {
   title: ReactNode;
-  /** A line under the title. */
+  /** A second line under the sheet's title. */
   second?: ReactNode;
-  /** Buttons to the right of the title, before the close button. */
+  /** Buttons to the right of the sheet's title, before the close button. */
   actions?: ReactNode;
   children: ReactNode;
-  /** Stays visible while the content scrolls. For the button that finishes the task. */
+  /** The bottom of the sheet, which stays visible while the content scrolls. It is for the button that finishes the task. */
   footer?: ReactNode;
-  /** Opens with its full height, for lists that are loaded or searched. */
+  /** Opens the sheet with its full height, for lists that are loaded or searched. */
   tall?: boolean;
-  /** Leaves no margin around the content, for rows that reach the edges. */
+  /** Leaves no margin around the sheet's content, for rows that reach the edges. */
   flush?: boolean;
-  /** A list of actions, each of which closes the sheet. In a wide window, it opens next to the button that was pressed. */
+  /**
+   * Whether the sheet is a menu: a list of actions, each of which closes the sheet. In a wide window, a menu opens next to the button that
+   * was pressed.
+   */
   menu?: boolean;
-  /** For content without buttons or fields: it can get the focus itself, so that the keyboard can scroll it. */
+  /** Set this if the sheet has no buttons or fields. Its content can then get the focus, so that the keyboard can scroll it. */
   toRead?: boolean;
   /** Called after the sheet has closed by a swipe, Escape, Back, its close button or a tap outside it. */
   onClose(): void;
 };
 
-/** Pulling a sheet down by this much closes it. Half the height of a tall sheet would be too far for a thumb. */
-const PULL_TO_CLOSE_PX = 140;
+/**
+ * A sheet that was pulled down by more than this closes when it is released. Half the height of a tall sheet would be too far for a thumb.
+ */
+const PULL_SHEET_TO_CLOSE_PX = 140;
 const pulledPx = (popup: HTMLElement) => Number.parseFloat(popup.style.getPropertyValue('--drawer-swipe-movement-y'));
 
 /**
@@ -46,7 +51,10 @@ function besideOpener({ left, right, top, bottom }: DOMRect) {
   return { gridTemplate: `${rows} / ${columns}` };
 }
 
-/** For choices and small tasks. It slides in from below, or opens in the middle of a wide window. It is open as long as it is mounted. */
+/**
+ * A sheet for choices and small tasks. It slides in from below, or opens in the middle of a wide window. It is open as long as it is
+ * mounted.
+ */
 export function BottomSheet({
   title,
   second,
@@ -74,7 +82,7 @@ export function BottomSheet({
               className={styles.popup}
               data-tall={tall || undefined}
               onTouchEndCapture={({ currentTarget }) => {
-                if (pulledPx(currentTarget) > PULL_TO_CLOSE_PX) layer.close();
+                if (pulledPx(currentTarget) > PULL_SHEET_TO_CLOSE_PX) layer.close();
               }}
               onKeyDown={moveByArrows}
             >

@@ -10,7 +10,7 @@ export type ButtonProps = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'type'> 
   wide?: boolean;
   small?: boolean;
   icon?: ReactNode;
-  /** Says what the button is doing at the moment, such as "Saving…". Meanwhile it cannot be pressed. */
+  /** Says what the button is doing at the moment, such as "Saving…". Meanwhile, the button cannot be pressed. */
   busy?: string | false | null;
   submit?: boolean;
   ref?: Ref<HTMLButtonElement>;

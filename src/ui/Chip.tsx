@@ -6,7 +6,7 @@ import styles from './Chip.module.css';
 export type ChipProps = {
   children: ReactNode;
   icon?: ReactNode;
-  /** Set for a chip that filters or chooses. Screen readers then say whether it is pressed. */
+  /** Whether the chip is selected, if it filters or chooses something. Screen readers then say so. */
   selected?: boolean;
   onPress?(): void;
   onRemove?(): void;

@@ -2,7 +2,7 @@ import styles from './ConnectionDot.module.css';
 
 export type ConnectionDotProps = {
   state: 'ok' | 'wait' | 'bad';
-  /** The state in words, for screen readers and on hover. */
+  /** The state of the connection in words, for screen readers and on hover. */
   label: string;
 };
 

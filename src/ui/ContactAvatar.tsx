@@ -6,9 +6,9 @@ import { useAvatarPhoto } from './shownMedia';
 
 export type ContactAvatarProps = {
   contact: Contact;
-  /** The width and height in px. */
+  /** The avatar's width and height in px. */
   size?: number;
-  /** Whether the contact is online. This is only shown for people. */
+  /** Whether to show that the contact is online. Only people can be online. */
   online?: boolean;
 };
 

@@ -10,7 +10,7 @@ export type CountBadgeProps = {
   className?: string;
 };
 
-/** A number on a coloured badge. It is hidden at zero, and "99+" above 99. */
+/** A number on a coloured badge. The badge is hidden if the number is zero, and shows "99+" for numbers above 99. */
 export function CountBadge({ count, muted, label, className }: CountBadgeProps) {
   if (count <= 0) return null;
   return (

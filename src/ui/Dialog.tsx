@@ -4,17 +4,20 @@ import styles from './Dialog.module.css';
 import { CloseLayerContext, useLayer } from './useLayer';
 
 export type DialogProps = {
-  /** A picture above the title. */
+  /** A picture above the dialog's title. */
   head?: ReactNode;
   title: ReactNode;
   /** One or two sentences under the title. Screen readers read them with the title. */
   text?: ReactNode;
   children?: ReactNode;
-  /** Buttons. The one that the user will most likely press comes last. */
+  /** The dialog's buttons. The one that the user will most likely press comes last. */
   actions?: ReactNode;
-  /** Called after the dialog has closed by Escape, Back or a tap outside it. Without this, none of them closes it. */
+  /**
+   * Called after the user has closed the dialog by Escape, Back or a tap outside it. If `onClose` is missing, the user cannot close the
+   * dialog in these ways.
+   */
   onClose?(): void;
-  /** Set for a question that interrupts the user. */
+  /** Whether the dialog asks a question that interrupts the user. */
   alert?: boolean;
 };
 

@@ -5,9 +5,9 @@ import styles from './Field.module.css';
 /** Properties that all text fields share. */
 export type FieldProps = {
   label: string;
-  /** Shows the label only to screen readers, because the place of the field already says what it is for. */
+  /** Hides the field's label from everybody but screen readers, because the place of the field already says what it is for. */
   hideLabel?: boolean;
-  /** A small button at the end of the label's line. */
+  /** A small button to the right of the field's label. */
   beside?: { label: ReactNode; onPress(): void };
   hint?: ReactNode;
   error?: ReactNode;

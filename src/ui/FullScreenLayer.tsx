@@ -7,17 +7,25 @@ import { CloseLayerContext, useLayer } from './useLayer';
 export type FullScreenLayerProps = {
   /** The layer's name for screen readers. */
   label: string;
-  /** Called after the layer has closed by Escape or Back. Without this, neither closes it. */
+  /**
+   * Called after the user has closed the layer by Escape or Back. If `onClose` is missing, the user cannot close the layer in these ways.
+   */
   onClose?(): void;
-  /** Fills the whole window and is always dark, for pictures, the camera and calls. By default it is as wide as the app's column. */
+  /**
+   * Makes the layer as wide as the window and always dark, for pictures, the camera and calls. By default, a layer is as wide as the app's
+   * column.
+   */
   stage?: boolean;
-  /** Fills the whole window, in the theme of the app. */
+  /** Makes the layer as wide as the window, in the theme of the app. */
   wide?: boolean;
   /** Makes the layer transparent. Its content then needs a background of its own. */
   clear?: boolean;
-  /** At first no button gets the focus, because the user's next key would press it. */
+  /** Gives the focus to no button when the layer opens, so that the next key does not press one by accident. */
   unfocused?: boolean;
-  /** For a layer that opens by itself. No button gets the focus, and for a moment taps go to what was there before. */
+  /**
+   * Whether the layer opens without an action of the user. Then no button gets the focus, and for a moment taps go to what is below the
+   * layer.
+   */
   unasked?: boolean;
   children: ReactNode;
 };

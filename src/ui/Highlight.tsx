@@ -4,7 +4,7 @@ import styles from './Highlight.module.css';
 type HighlightProps = {
   text: string;
   query: string;
-  /** A longer text is shortened to the part around its first match. */
+  /** The longest text that is shown completely. Of a longer text, only the part around its first match is shown. */
   maxLength?: number;
 };
 

@@ -5,12 +5,12 @@ import styles from './IconButton.module.css';
 export type IconButtonProps = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'type' | 'aria-label' | 'title'> & {
   /** What the button does, for screen readers and on hover. */
   label: string;
-  /** Shown on hover instead of the label, if there is more to say. */
+  /** A longer explanation, which is shown on hover instead of the label. */
   hint?: string;
-  /** The icon, usually 22 px wide. */
+  /** The button's icon, usually 22 px wide. */
   children: ReactNode;
   variant?: 'plain' | 'filled' | 'primary' | 'danger';
-  /** Set for a button that stays pressed, such as mute. */
+  /** Whether the button is pressed, if it stays pressed until the next press, such as mute. */
   pressed?: boolean;
   ref?: Ref<HTMLButtonElement>;
 };

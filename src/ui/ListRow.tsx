@@ -6,22 +6,22 @@ import { useLongPress } from './useLongPress';
 export type ListRowProps = {
   avatar?: ReactNode;
   title: ReactNode;
-  /** Small icons and tags after the title: muted, verified, group. */
+  /** Small icons and tags after the row's title: muted, verified, group. */
   marks?: ReactNode;
-  /** A second line of text. If it is too long, its end is cut off. */
+  /** The row's second line of text. If it is too long, its end is cut off. */
   second?: ReactNode;
-  /** Shown at the right, such as a time and a badge. Two elements in an array stand one above the other. */
+  /** The right end of the row, such as a time and a badge. Two elements in an array stand one above the other. */
   right?: ReactNode;
   onPress?(): void;
-  /** Called for a long press, the right mouse button and the menu key. */
+  /** Called after a long press, the right mouse button or the menu key. */
   onLongPress?(): void;
-  /** Makes the row a checkbox and says whether it is checked. The check mark itself has to be drawn by `right`. */
+  /** Whether the row is checked. If this is set, the row is a checkbox for screen readers, but `right` has to draw the check mark. */
   checked?: boolean;
-  /** Whether the page to which this row leads is open beside the list. */
+  /** Whether the page that this row opens is already open beside the list. */
   current?: boolean;
   /** Further buttons at the end of the row, which are pressed separately. */
   actions?: ReactNode;
-  /** Gives the row another background, for pinned conversations. */
+  /** Whether the row is a pinned conversation, which has another background. */
   pinned?: boolean;
 };
 

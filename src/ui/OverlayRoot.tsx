@@ -14,9 +14,9 @@ import { OverlayContext } from './useOverlayContext';
 
 export type OverlayRootProps = {
   overlays: Overlays;
-  /** The lock screen, while the app is locked. Then nothing below it can be used. */
+  /** The lock screen; missing while the app is not locked. Nothing below the lock screen can be used. */
   lock?: ReactNode;
-  /** Shown above the lock screen: the offline strip, toasts and the privacy shield. */
+  /** What is shown above the lock screen: the offline strip, toasts and the privacy shield. */
   above?: ReactNode;
   children: ReactNode;
 };
@@ -56,13 +56,13 @@ export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProp
   }, [layers, aboveLayers, locked]);
 
   useEffect(() => waitForBack(layers), [layers]);
-  // These have to run before the page is painted for the first time.
+  // These functions have to run before the page is painted for the first time.
   useLayoutEffect(() => followViewport(), []);
   useLayoutEffect(() => followPresses(), []);
   useLayoutEffect(() => followLastPress(), []);
   useEffect(() => markFailedStyles(), []);
 
-  // Remember which element has the focus before the lock screen is drawn, because that takes the focus at once.
+  // Remember which element has the focus before the lock screen is drawn, because the lock screen takes the focus at once.
   const before = useMemo(() => (locked ? document.activeElement : null), [locked]);
   useLayoutEffect(() => {
     if (!locked) return;
@@ -80,7 +80,7 @@ export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProp
           {children}
           <div ref={setContainer} />
           <Questions questions={overlays.questions} />
-          {/* Modal layers hide everything but live regions from screen readers. So this is one, although it announces nothing. */}
+          {/* Modal layers hide all elements from screen readers, except live regions. So this element is a live region, although it announces nothing. */}
           <div ref={setAboveLayers} className={styles.aboveLayers} aria-live="off" />
         </div>
         {locked && <div className={styles.lock}>{lock}</div>}

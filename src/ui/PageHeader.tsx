@@ -6,17 +6,17 @@ import styles from './PageHeader.module.css';
 
 export type PageHeaderProps = {
   title: ReactNode;
-  /** Small icons after the title. */
+  /** Small icons after the page's title. */
   marks?: ReactNode;
-  /** A second line under the title. It may contain buttons. */
+  /** A second line under the page's title. It may contain buttons. */
   second?: ReactNode;
   avatar?: ReactNode;
   onBack?(): void;
   /** Called when the user taps the title or avatar. */
   onPress?(): void;
-  /** Says what a tap on the title does, on hover. */
+  /** Explains on hover what a tap on the title does. */
   pressHint?: string;
-  /** Icon buttons to the right of the title. */
+  /** Icon buttons to the right of the page's title. */
   actions?: ReactNode;
   /** Content below the header bar, such as a search field or banners. */
   children?: ReactNode;

@@ -6,8 +6,8 @@ import { TextField, type TextFieldProps } from './TextField';
 
 export type PasswordFieldProps = Omit<TextFieldProps, 'type' | 'after' | 'before'> & {
   /**
-   * Set by a screen that shows and hides several passwords at once. Without `onShownChange`, the field then has no button to show its
-   * password.
+   * Whether the password can be read. For screens that show and hide several passwords at once: without `onShownChange`, the field has no
+   * button of its own to show the password.
    */
   shown?: boolean;
   onShownChange?(shown: boolean): void;

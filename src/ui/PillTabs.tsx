@@ -7,7 +7,7 @@ export type PillTabsProps<T extends string> = {
   tabs: readonly { id: T; label: string; icon?: ReactNode; count?: number }[];
   active: T;
   onSelect(id: T): void;
-  /** What is being filtered, for screen readers. */
+  /** Says what the tabs filter, for screen readers. */
   label: string;
 };
 

@@ -5,7 +5,7 @@ import styles from './PinField.module.css';
 export type PinFieldProps = Omit<FieldProps, 'beside'> &
   Pick<ComponentProps<'input'>, 'autoFocus' | 'disabled' | 'ref' | 'onKeyDown'> & {
     value: string;
-    /** Called with digits only, never more than `length`. */
+    /** Called after each change with the whole PIN: digits only, and never more than `length`. */
     onChange(pin: string): void;
     length?: number;
     /** Called when the last digit has been typed. */

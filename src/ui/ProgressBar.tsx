@@ -1,7 +1,7 @@
 import styles from './ProgressBar.module.css';
 
 export type ProgressBarProps = {
-  /** From 0 to 1, or undefined while the progress is unknown. */
+  /** The progress from 0 to 1, or undefined while it is unknown. */
   value?: number;
   /** What is making progress, for screen readers. */
   label: string;

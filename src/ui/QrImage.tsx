@@ -5,17 +5,17 @@ import styles from './QrImage.module.css';
 
 export type QrImageProps = {
   value: string;
-  /** Says what the code is for, for screen readers. */
+  /** Says what the QR code is for, for screen readers. */
   label: string;
-  /** The width and height in px. The code shrinks on narrow screens. */
+  /** The width and height of the QR code in px. It is smaller on narrow screens. */
   size?: number;
-  /** Draws a light code on a dark background, for codes that only our own scanner reads. */
+  /** Draws the QR code in a light colour on a dark background. Only our own scanner is sure to read such codes. */
   glowing?: boolean;
 };
 
-/** The empty margin around a QR code, in squares of the code. Scanners need four; our own needs only two. */
-const QR_MARGIN = 4;
-const OWN_SCANNER_QR_MARGIN = 2;
+/** The empty margin around a QR code, in squares of the code. Other scanners need four squares; our own needs only two. */
+const QR_MARGIN_SQUARES = 4;
+const OWN_SCANNER_QR_MARGIN_SQUARES = 2;
 
 function draw(value: string, border: number): { modules: number; path: string } | null {
   let rows: boolean[][];
@@ -32,7 +32,10 @@ function draw(value: string, border: number): { modules: number; path: string } 
 /** A QR code, dark on white in both themes, because many scanners read nothing else. */
 export function QrImage({ value, label, size = 224, glowing = false }: QrImageProps) {
   const t = useT();
-  const code = useMemo(() => draw(value, glowing ? OWN_SCANNER_QR_MARGIN : QR_MARGIN), [value, glowing]);
+  const code = useMemo(
+    () => draw(value, glowing ? OWN_SCANNER_QR_MARGIN_SQUARES : QR_MARGIN_SQUARES),
+    [value, glowing],
+  );
   if (!code) return <p role="alert">{t('ui.qrTooLong')}</p>;
   return (
     <svg

@@ -12,7 +12,7 @@ export function RowList({ children }: { children: ReactNode }) {
       last.current = target;
       return;
     }
-    // Only for the keyboard, because some browsers also focus the list when the mouse presses a row.
+    // Pass the focus on to a row only if the user moves by keyboard. Some browsers also focus the list when the mouse presses a row.
     if (!target.matches(':focus-visible')) return;
     const rows = rowsIn(currentTarget);
     const stop =
@@ -22,7 +22,7 @@ export function RowList({ children }: { children: ReactNode }) {
     stop?.focus();
   }
 
-  /** When the focus has left the list, Tab can reach the list again. */
+  /** Makes the list reachable by Tab again, after Shift+Tab has skipped it. */
   function onBlur({ currentTarget }: FocusEvent<HTMLElement>) {
     currentTarget.tabIndex = 0;
   }
@@ -30,7 +30,7 @@ export function RowList({ children }: { children: ReactNode }) {
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     const { key, currentTarget: list } = event;
     if (key === 'Tab' && event.shiftKey) {
-      // Shift+Tab has to skip the list itself, which would give the focus back to a row.
+      // Shift+Tab has to skip the list itself, because the list would return the focus to a row.
       list.tabIndex = -1;
       return;
     }

@@ -2,11 +2,11 @@ import { type KeyboardEvent, type ReactNode, useRef } from 'react';
 import styles from './SegmentedControl.module.css';
 
 export type SegmentedControlProps<T extends string> = {
-  /** If any option has a hint, the options stand one below the other. */
+  /** The options to choose from. If any of them has a hint, they stand one below the other. */
   options: readonly { value: T; label: ReactNode; hint?: ReactNode }[];
   value: T;
   onChange(value: T): void;
-  /** What is being chosen, for screen readers. */
+  /** Says what the user chooses here, for screen readers. */
   label: string;
 };
 

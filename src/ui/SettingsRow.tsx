@@ -8,14 +8,17 @@ export type SettingsRowProps = {
   icon?: ReactNode;
   title: ReactNode;
   text?: ReactNode;
-  /** The current value of the setting, at the right. */
+  /** The current value of the setting, at the right end of the row. */
   value?: ReactNode;
-  /** Called when the row is pressed. Set `chevron` to false if this does something at once instead of opening something. */
+  /**
+   * Called when the row is pressed. An arrow at the end of the row says that something opens; set `chevron` to false if the row does
+   * something else.
+   */
   onPress?(): void;
   chevron?: boolean;
   /** Whether the content below the row is open, for a row that opens and closes it. */
   expanded?: boolean;
-  /** Turns the whole row into a switch. */
+  /** Turns the whole row into a switch, which is on while `checked` is true. */
   toggle?: { checked: boolean; onChange(checked: boolean): void; disabled?: boolean };
   danger?: boolean;
   /** Content below the row, such as a choice, a field or an explanation. */

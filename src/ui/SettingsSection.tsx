@@ -6,7 +6,7 @@ import styles from './SettingsSection.module.css';
 
 export type SettingsSectionProps = Pick<SettingsRowProps, 'icon' | 'title' | 'value'> & {
   id: NonNullable<AppState['settingsSection']>;
-  /** An explanation above the other content. */
+  /** An explanation above the section's other content. */
   intro?: ReactNode;
   children?: ReactNode;
 };
@@ -19,8 +19,8 @@ export function SettingsSection({ id, intro, children, ...row }: SettingsSection
 
   const wasPressed = useRef(false);
 
-  // The section that closes may be above this one and move it out of view, so scroll to this one. If a button elsewhere opened it, show it
-  // at the top, because its content may still grow.
+  // Scroll to the section that has opened, because another section that closes above it may move it out of view. If a button elsewhere
+  // opened the section, show it at the top, because its content may still grow.
   useEffect(() => {
     const section = body.current?.parentElement?.parentElement;
     if (isOpen) section?.scrollIntoView({ block: wasPressed.current ? 'nearest' : 'start' });

@@ -6,7 +6,7 @@ export type TabBarProps<T extends string> = {
   /** `countLabel` tells screen readers what is counted. */
   tabs: readonly { id: T; label: string; icon: ReactNode; count?: number; countLabel?: string }[];
   active: T;
-  /** Also called for the active tab, which then scrolls up or returns to its first screen. */
+  /** Called when a tab is pressed. If that tab is already active, it should scroll up or return to its first screen. */
   onSelect(id: T): void;
 };
 

@@ -8,7 +8,7 @@ export type TextAreaProps = FieldProps &
     value: string;
     onChange(value: string): void;
     minRows?: number;
-    /** If the text has more rows than this, the field scrolls. */
+    /** The largest height of the field, in rows of text. If the text is longer, the field scrolls. */
     maxRows?: number;
   };
 

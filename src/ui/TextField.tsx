@@ -9,9 +9,9 @@ export type TextFieldProps = FieldProps &
     onChange(value: string): void;
     /** Whether the typed text was checked and is correct. */
     valid?: boolean;
-    /** Uses a monospaced font, for codes and DIDs. */
+    /** Shows the text in a monospaced font, for codes and DIDs. */
     mono?: boolean;
-    /** Content inside the box, before and after the text. */
+    /** Content inside the field's box, before and after the text. */
     before?: ReactNode;
     after?: ReactNode;
   };

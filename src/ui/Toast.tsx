@@ -1,7 +1,7 @@
 import styles from './Toast.module.css';
 
 export type ToastProps = {
-  /** The toast is hidden while there is no text. */
+  /** The text of the toast. While it is null, the toast is hidden. */
   text: string | null;
   /** A button in the toast. A tap anywhere on the toast does the same. */
   action?: { label: string; onPress(): void };

@@ -1,8 +1,9 @@
 import type { LayerStack } from './layers';
 
 /**
- * On Android, the browser's Back button would leave the page even while a sheet is open. But Chromium lets a page handle Back while a
- * CloseWatcher exists, so there is one while something is open. On other systems it would handle Escape a second time, so there is none.
+ * On Android, the browser's Back button would leave the page even while a sheet is open. Chromium lets a page handle Back as long as the
+ * page has a CloseWatcher, so this creates one while something is open. On other systems, the CloseWatcher would handle Escape a second
+ * time, so there this does nothing.
  */
 export function waitForBack(
   layers: LayerStack,

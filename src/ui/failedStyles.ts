@@ -4,7 +4,7 @@
  */
 export function markFailedStyles(): () => void {
   const mark = ({ target }: Event) => {
-    // Ignore scripts, which are also preloaded by links: Firefox reports an error for each one that the page did not need after all.
+    // Ignore scripts. They are also preloaded by links, and Firefox reports an error for each script that the page did not need after all.
     if (target instanceof HTMLLinkElement && target.rel === 'stylesheet') target.dataset.lost = '';
   };
   addEventListener('error', mark, true);

@@ -74,31 +74,66 @@ const cover = (name: string) => () => {
 const leave = (button: HTMLElement) => button.remove();
 
 const cases: [what: string, buttons: () => HTMLElement[], second: Second, expected: string][] = [
-  ['a button that does something else by now', () => [button('a', turnInto('b'))], {}, 'a'],
+  ['does not press a button that does something else by now', () => [button('a', turnInto('b'))], {}, 'a'],
   [
-    'a button that would close what it has opened',
+    'does not close what the first half has opened',
     () => [button('a', (a) => a.setAttribute('aria-expanded', 'true'))],
     {},
     'a',
   ],
-  ['what stands in its place', () => [button('a', giveWayTo('b'))], {}, 'a'],
-  ['another one of that name', () => [button('a', giveWayTo('a'))], {}, 'a'],
-  ['a neighbour that moved up', () => [button('a', leave), button('b')], {}, 'a'],
-  ['what has opened above it', () => [button('a', cover('b'))], {}, 'a'],
-  ['the same, with a hand that trembles', () => [button('a', giveWayTo('b'))], { right: 8, trembles: true }, 'a'],
-  ['the same, with a slow hand', () => [button('a', giveWayTo('b'))], { afterMs: 470, isStill: true }, 'a'],
+  ['does not press a button that has replaced the first one', () => [button('a', giveWayTo('b'))], {}, 'a'],
+  ['does not press a new button, even if it has the same name', () => [button('a', giveWayTo('a'))], {}, 'a'],
+  ['does not press a neighbour that has moved under the mouse', () => [button('a', leave), button('b')], {}, 'a'],
+  ['does not press a button that has opened above the first one', () => [button('a', cover('b'))], {}, 'a'],
+  [
+    'does not press a new button, even if the hand trembles',
+    () => [button('a', giveWayTo('b'))],
+    { right: 8, trembles: true },
+    'a',
+  ],
+  [
+    'does not press a new button, even if the hand is slow',
+    () => [button('a', giveWayTo('b'))],
+    { afterMs: 470, isStill: true },
+    'a',
+  ],
 
-  ['a button that lies there as before', () => [button('a')], {}, 'aa'],
-  ['a button that counts', () => [Object.assign(button('a', isCalled('2x')), { title: 'Speed' })], {}, 'aa'],
-  ['a neighbour that lay there', () => [button('a', turnInto('c')), button('b')], { right: 22 }, 'ab'],
-  ['what has opened elsewhere', () => [button('a', () => place.append(button('b')))], { right: 40 }, 'ab'],
-  ['what is there half a second later', () => [button('a', giveWayTo('b'))], { afterMs: 520 }, 'ab'],
-  ['a button that a letter has changed', () => [button('a', giveWayTo('b'))], { typed: 'x' }, 'ab'],
-  ['what the other button has opened', () => [button('a', giveWayTo('b'))], { hasMenu: true }, 'ab'],
-  ['what a screen reader clicks at the same place', () => [button('a', giveWayTo('b'))], { isByItself: true }, 'ab'],
-  ['what a screen reader clicks', () => [button('a', giveWayTo('b'))], { right: 3, isByItself: true }, 'ab'],
+  ['presses a button that has not changed', () => [button('a')], {}, 'aa'],
+  [
+    'presses a button of which only the number has changed',
+    () => [Object.assign(button('a', isCalled('2x')), { title: 'Speed' })],
+    {},
+    'aa',
+  ],
+  ['presses a neighbour that was there before', () => [button('a', turnInto('c')), button('b')], { right: 22 }, 'ab'],
+  [
+    'presses a new button that is too far away for a double click',
+    () => [button('a', () => place.append(button('b')))],
+    { right: 40 },
+    'ab',
+  ],
+  ['presses a new button if half a second has passed', () => [button('a', giveWayTo('b'))], { afterMs: 520 }, 'ab'],
+  ['presses a new button if the user typed in between', () => [button('a', giveWayTo('b'))], { typed: 'x' }, 'ab'],
+  [
+    'presses a new button if the right mouse button was pressed in between',
+    () => [button('a', giveWayTo('b'))],
+    { hasMenu: true },
+    'ab',
+  ],
+  [
+    'presses a new button if a screen reader clicks at the same place',
+    () => [button('a', giveWayTo('b'))],
+    { isByItself: true },
+    'ab',
+  ],
+  [
+    'presses a new button if a screen reader clicks close to the first place',
+    () => [button('a', giveWayTo('b'))],
+    { right: 3, isByItself: true },
+    'ab',
+  ],
 ];
-test.each(cases)('a double click never presses an unexpected button: %s', async (_what, buttons, second, expected) => {
+test.each(cases)('the second half of a double click %s', async (_what, buttons, second, expected) => {
   place.append(...buttons());
   await clickTwice(second);
   expect(clicked()).toBe(expected);
@@ -108,9 +143,9 @@ test.each(cases)('a double click never presses an unexpected button: %s', async 
 });
 
 test.each([
-  ['one tap after the other', false],
-  ['while the page is busy, so that both come before the first click', true],
-])('a double tap does not press a button that has just appeared there: %s', async (_when, isBusy) => {
+  ['the page handles one tap after the other', false],
+  ['the page is busy, and gets both taps before the first click', true],
+])('a double tap does not press a button that has just appeared under the finger: %s', async (_when, isBusy) => {
   const tapTwice = async () => {
     const now = Date.now() / 1_000;
     const events = (['touchStart', 'touchEnd', 'touchStart', 'touchEnd'] as const).map((type, at) => () => {

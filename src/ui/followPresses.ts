@@ -1,11 +1,15 @@
 /** The longest time between the two halves of a double click. */
-const DOUBLE_CLICK_MS = 500;
+const MAX_DOUBLE_CLICK_MS = 500;
 /** How far apart the two halves of a double click can be. */
-const DOUBLE_CLICK_RADIUS_PX = 32;
-/** Distances at which the surroundings of a press are examined. No control is smaller than the steps between them. */
-const PROBE_OFFSETS_PX = [-DOUBLE_CLICK_RADIUS_PX, -16, 0, 16, DOUBLE_CLICK_RADIUS_PX];
+const MAX_DOUBLE_CLICK_DISTANCE_PX = 32;
+/**
+ * How far from a press other controls are looked for, in px to each side. The steps between these distances are smaller than any control.
+ */
+const NEARBY_CONTROL_OFFSETS_PX = [-MAX_DOUBLE_CLICK_DISTANCE_PX, -16, 0, 16, MAX_DOUBLE_CLICK_DISTANCE_PX];
 
-/** Elements that react to a press. A press beside them belongs to the element that it hits, such as the background of a dialog. */
+/**
+ * Elements that react to a press. If a press hits none of them, it belongs to the element that it hits, such as the background of a dialog.
+ */
 const CONTROL_SELECTOR = 'a, button, input, textarea, select, summary, label, [tabindex]';
 
 type Place = { readonly name: string; readonly box: DOMRect };
@@ -31,8 +35,8 @@ function nameOf(control: Element): string {
 
 function lookAround({ clientX, clientY }: PointerEvent): Press['around'] {
   const around = new Map<Element, Place>();
-  for (const x of PROBE_OFFSETS_PX)
-    for (const y of PROBE_OFFSETS_PX) {
+  for (const x of NEARBY_CONTROL_OFFSETS_PX)
+    for (const y of NEARBY_CONTROL_OFFSETS_PX) {
       const hit = document.elementFromPoint(clientX + x, clientY + y);
       const control = hit && controlOf(hit);
       if (control && !around.has(control))
@@ -47,14 +51,17 @@ const contains = ({ left, right, top, bottom }: DOMRect, { clientX: x, clientY: 
 type Point = Pick<MouseEvent, 'clientX' | 'clientY'>;
 const distance = (a: Point, b: Point) => Math.hypot(a.clientX - b.clientX, a.clientY - b.clientY);
 
-/** The event by which a press took effect. A click that was prevented only ended a long press, which took effect earlier. */
+/** The event by which a press took effect. If the click was prevented, it was the end of a long press, which had already taken effect. */
 const effectiveEvent = ({ click, event }: Press) => (click && !click.defaultPrevented ? click : event);
 
-const isSoon = (next: Event, former: Event) => next.timeStamp - former.timeStamp < DOUBLE_CLICK_MS;
+const isSoon = (next: Event, former: Event) => next.timeStamp - former.timeStamp < MAX_DOUBLE_CLICK_MS;
 
-/** Whether the second press counts, because the user could have meant the control that it reaches when they began a double click. */
+/**
+ * Whether the second press of a double click counts. It does if it is too far from the first one, or if the control under it was already
+ * there, and did the same, when the double click began.
+ */
 function isMeant({ control, around, event: first }: Press, second: MouseEvent, reached: Element): boolean {
-  if (distance(first, second) > DOUBLE_CLICK_RADIUS_PX) return true;
+  if (distance(first, second) > MAX_DOUBLE_CLICK_DISTANCE_PX) return true;
   const before = around.get(reached);
   return before?.name === nameOf(reached) && (reached === control || contains(before.box, second));
 }
@@ -69,7 +76,7 @@ const KEYS_THAT_PRESS_BUTTONS = /^(Enter| |Escape)$/;
 export function followPresses(): () => void {
   /** Recent presses that were not ignored. */
   let recent: Press[] = [];
-  /** The last press, if it is ignored. `ignoredEvents` has the types of its events that are still to come. */
+  /** The last press, if it is ignored. `ignoredEvents` has the types of those of its events that have yet to arrive. */
   let ignored: PointerEvent | undefined;
   const ignoredEvents = new Set<string>();
   /** How often the mouse has moved since it was last pressed. */
@@ -112,14 +119,16 @@ export function followPresses(): () => void {
   function beginMouse(event: MouseEvent) {
     const last = recent.at(-1);
     if (!last) return;
-    // The system reports a first click (`detail` 1) also if the hand trembled or was slow. But if the mouse reached this place in a single
-    // step, a screen reader or voice control moved it there, and the press counts.
+    // If the hand trembled or was slow, the system reports the second half of a double click as a first click (`detail` 1). So this half is
+    // ignored, too. But if the mouse reached this place in a single step, a screen reader or voice control moved it there, and the press
+    // counts.
     if (ignored && hasJumped && event.detail === 1) {
       ignoredEvents.clear();
       take(ignored, control!);
       event.target!.dispatchEvent(new PointerEvent(ignored.type, ignored));
     }
-    // The mouse events of a finger come late, and on a busy page even after the next touch.
+    // After a touch, the browser also sends mouse events. On a busy page, these may come as late as after the next touch, so they are
+    // checked here, too.
     else if (isSoon(event, last.event) && !isMeant(last, event, controlOf(event.target as Element)))
       for (const type of ['mousedown', 'mouseup', 'click', 'dblclick']) ignoredEvents.add(type);
   }
@@ -141,7 +150,7 @@ export function followPresses(): () => void {
     moves += event.getCoalescedEvents?.().length || 1;
   }
 
-  /** The browser cancels a press when the finger begins to scroll, so it does not count as a press. */
+  /** The browser cancels a press when the finger begins to scroll. Such a press cannot be the first half of a double click. */
   function cancelPress({ isPrimary }: PointerEvent) {
     if (!isPrimary) return;
     if (!ignored) recent.pop();
@@ -161,7 +170,7 @@ export function followPresses(): () => void {
     if (!goesOn || (event.key === 'Enter' && !(event.target instanceof HTMLTextAreaElement))) event.preventDefault();
   }
 
-  // Handle these events before all other listeners.
+  // `capture` makes these listeners run before all others.
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   addEventListener('pointerdown', begin, options);

@@ -50,7 +50,7 @@ test('opened from an iPhone’s home screen, the app reaches under the status ba
   expect(heights()).toEqual(['800px', '47px', undefined]);
 
   page.document.activeElement = { tagName: 'TEXTAREA' };
-  // Some versions of iOS also shrink the window.
+  // When the keyboard opens, some versions of iOS also shrink the window.
   for (const innerHeight of [753, 420]) {
     page.innerHeight = innerHeight;
     Object.assign(seen, { height: 420 }).dispatchEvent(new Event('resize'));

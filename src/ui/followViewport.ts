@@ -1,13 +1,13 @@
 /** Tells the styles how much of the page is visible, so that the app fills exactly that part. */
 import { isNativeShell } from '../device/nativeBridge';
 
-/** If less than this is covered, it is not by a keyboard, but by the browser's own bars. */
+/** If less than this is covered, the browser's own bars cover it, and not a keyboard. */
 const MIN_KEYBOARD_HEIGHT_PX = 100;
 /** Whether a height can be that of an iPhone's status bar. */
 const isStatusBar = (px: number) => px >= 20 && px <= 140;
 
-const ORIENTATION_CHANGE_DELAY_MS = 120;
-const KEYBOARD_CLOSE_DELAY_MS = 150;
+const MEASURE_DELAY_AFTER_ROTATION_MS = 120;
+const MEASURE_DELAY_AFTER_KEYBOARD_MS = 150;
 
 type Page = Pick<
   Window,
@@ -33,9 +33,9 @@ function isOnIosHomeScreen(page: Page): boolean {
 }
 
 /**
- * On iPhones, the keyboard covers the page and pushes its top out of view. And an app that was opened from the home screen reaches under
- * the status bar, but its window reports a height without that bar. This corrects both. On devices where the page shrinks by itself,
- * nothing is set.
+ * Tells the styles which part of the page is visible on iPhones. There, the keyboard covers the page and pushes its top out of view. And an
+ * app that was opened from the home screen reaches under the status bar, but its window reports a height without that bar. On devices where
+ * the page shrinks by itself, this sets nothing.
  */
 export function followViewport(page: Page = window): () => void {
   const root = page.document.documentElement;
@@ -44,7 +44,7 @@ export function followViewport(page: Page = window): () => void {
   const isOnHomeScreen = !isNativeShell() && isOnIosHomeScreen(page);
   /** The height of the status bar. It cannot be measured while the keyboard is open, so the last value is kept. */
   let statusBar = 0;
-  /** The height that the styles give the page when the window reports a wrong one. */
+  /** The real height of the page, if the window reports a wrong one; otherwise null. */
   let pageHeight: number | null = null;
 
   const set = (name: string, px: number | null) =>
@@ -90,8 +90,8 @@ export function followViewport(page: Page = window): () => void {
   };
   const events = {
     resize: settle,
-    orientationchange: settleAfter(ORIENTATION_CHANGE_DELAY_MS),
-    focusout: settleAfter(KEYBOARD_CLOSE_DELAY_MS),
+    orientationchange: settleAfter(MEASURE_DELAY_AFTER_ROTATION_MS),
+    focusout: settleAfter(MEASURE_DELAY_AFTER_KEYBOARD_MS),
   };
 
   if (isNativeShell()) {

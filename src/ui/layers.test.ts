@@ -29,7 +29,7 @@ test('a new layer always lies above the open ones, and Back closes the topmost l
   expect(open('dialog', 'later')).toBe(LAYER_Z_INDEX.dialog);
 });
 
-test('a selection of messages does not count as a layer, neither on a screen nor inside a layer', () => {
+test('selected messages on a screen or inside a layer do not count as a layer of their own', () => {
   const layers = createLayerStack();
   const selection = layers.listen(() => {});
   expect(layers.isCovering()).toBe(false);

@@ -7,11 +7,11 @@ export type LayerLevel = keyof typeof LAYER_Z_INDEX;
 
 export type OpenLayer = {
   readonly zIndex: number;
-  /** A number that rises with every layer that is opened. */
+  /** A number that is higher for each layer than for all layers that were opened before it. */
   readonly turn: number;
   /**
-   * Whether a layer above this one was hidden for a while and is shown again. This one must then not be modal, because a modal layer hides
-   * all others from screen readers.
+   * Whether a layer above this one was hidden for a while and is shown again. This layer must then not be modal, because a modal layer
+   * hides all others from screen readers.
    */
   isBelowRestored(): boolean;
   leave(): void;

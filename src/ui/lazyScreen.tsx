@@ -2,7 +2,7 @@ import { type ComponentType, useEffect, useState } from 'react';
 import { isServerReachable } from '../foundation/bootReloadGuard';
 import { reloadFailedStyles } from './failedStyles';
 
-const LOAD_RETRY_DELAY_MS = 1_000;
+const SCREEN_LOAD_RETRY_DELAY_MS = 1_000;
 
 /**
  * Loads a screen. Without a network it retries until there is one, because an error would break the whole app. With a network, only the
@@ -14,7 +14,7 @@ async function loadWithRetries(load: () => Promise<void>, isSecond = false): Pro
   } catch (error) {
     const isThere = await isServerReachable();
     if (isThere && isSecond) throw error;
-    await new Promise((resolve) => setTimeout(resolve, LOAD_RETRY_DELAY_MS));
+    await new Promise((resolve) => setTimeout(resolve, SCREEN_LOAD_RETRY_DELAY_MS));
     return loadWithRetries(load, isThere);
   }
 }

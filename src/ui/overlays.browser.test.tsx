@@ -63,7 +63,7 @@ const sheet = (close: () => void) => (
   </BottomSheet>
 );
 
-test('a sheet takes the focus, stays open when the user taps inside it, and returns the focus however it is closed', async () => {
+test('a sheet takes the focus, stays open when the user taps inside it, and returns the focus when it closes', async () => {
   root.render(<App>{sheet}</App>);
   const dialog = page.getByRole('dialog', { name: 'Sheet' });
   const ways: [string, () => Promise<unknown>][] = [
@@ -156,7 +156,7 @@ test('a sheet of any height closes when the user pulls it down, but not when the
   await expect.element(title).not.toBeInTheDocument();
 });
 
-test('when a sheet that was opened from another sheet closes, the focus returns to the button that opened the first one', async () => {
+test('when a sheet that was opened from another sheet closes, the focus returns to the button that opened the first sheet', async () => {
   function Sheets({ close }: { close(): void }) {
     const [hasSecond, setSecond] = useState(false);
     const [isFirstOpen, setFirstOpen] = useState(true);
@@ -235,7 +235,7 @@ test('a question that is asked during a call appears above the call, and Escape 
 
   const first = overlays.confirm({ title: 'End the call?', confirmLabel: 'End' });
   await userEvent.keyboard('{Escape}');
-  // The question's dialog may still be loading, so wait until it is answered.
+  // Escape has answered the question, even if its dialog was still loading.
   expect(await first).toBe(false);
   const second = overlays.confirm({ title: 'Really?', confirmLabel: 'Yes' });
   await button('Yes').click();
@@ -310,7 +310,7 @@ test('while a sheet is open, the controls of a call above it can still be used, 
   await expect.poll(focused).toBe('First');
 });
 
-test('layers that were hidden with their screen come back with it, in the same order and with the typed text', async () => {
+test('when a hidden screen is shown again, its layers come back in the same order and with the typed text', async () => {
   function Inner({ onClose }: { onClose(): void }) {
     const [name, setName] = useState('');
     return (
@@ -398,10 +398,10 @@ test('a PIN field accepts only digits, also from Chinese keyboards, and reports 
 
 const answer = { label: 'Answer', onPress() {} };
 test.each([
-  ['a word about what has just happened', <Toast key="" text="News" action={answer} />],
+  ['a toast', <Toast key="" text="News" action={answer} />],
   ['a banner', <Banner key="" action={answer} />],
   [
-    'a layer',
+    'a full-screen layer',
     <FullScreenLayer key="" label="Call" unasked>
       <Button>{answer.label}</Button>
     </FullScreenLayer>,

@@ -6,12 +6,12 @@ import { createLayerStack } from './layers';
 export type ConfirmOptions = {
   title: string;
   text?: string;
-  /** "OK" by default. A verb is better, such as "Delete". */
+  /** The text of the button that answers yes. By default it is "OK"; a verb is better, such as "Delete". */
   confirmLabel?: string;
   cancelLabel?: string;
-  /** Set if the action cannot be undone. */
+  /** Whether the action cannot be undone. */
   danger?: boolean;
-  /** Buttons for what the user may want to do first. Each of them also answers the question with no. */
+  /** Buttons for what the user may want to do before this action. Each of them also answers the question with no. */
   first?: readonly { label: string; onPress(): void }[];
 };
 
@@ -20,7 +20,7 @@ export type PromptOptions = ConfirmOptions & {
   label?: string;
   placeholder?: string;
   initial?: string;
-  /** Hides what is typed, for passwords and PINs. */
+  /** Hides the typed text, for passwords and PINs. */
   masked?: boolean;
   /** Returns a hint about the typed text, which is shown below the field. */
   hint?(text: string): ReactNode;
@@ -47,7 +47,7 @@ export function createOverlays() {
   const store = createStore<{ questions: readonly Question[] }>({ questions: [] });
   let lastId = 0;
   function ask(options: PromptOptions, hasField: boolean): Promise<string | null> {
-    // The second half of a double click would ask the same question again, before the user has read the first one.
+    // Do not ask a question that is already open. The second half of a double click would ask it again, before the user has read it.
     const isAsked = store
       .get()
       .questions.some(({ options: { title, text } }) => title === options.title && text === options.text);

@@ -60,7 +60,7 @@ test('a photo that is shown in several places is loaded once, and its object URL
   expect(shown.viewOf(photo('a')).status).toBe('waiting');
 });
 
-test('four photos are loaded at the same time, the newest first, and none that the user has scrolled away from', async () => {
+test('at most four photos are loaded at the same time, the newest first, and none that the user has scrolled away from', async () => {
   const { shown, begun, end } = harness();
   const leave = ['1', '2', '3', '4', '5', '6', '7'].map((cid) => shown.watch(photo(cid), () => {}));
   await settled();
@@ -89,7 +89,7 @@ test('a photo that could not be loaded is tried again after the next login, and 
   expect(statusOf('lost')).toBe('ready');
 });
 
-test('a sent photo keeps its object URL after the upload, and videos are never loaded just to be shown', async () => {
+test('a sent photo keeps its object URL after the upload, and videos are not loaded to be shown in the chat', async () => {
   const { shown, begun, end } = harness();
   const own: PendingMediaDescriptor = {
     ...{ type: 'pending_media_v1', id: 5, mime: 'image/jpeg', size: 1, name: 'a', state: 'queued' },
@@ -106,7 +106,7 @@ test('a sent photo keeps its object URL after the upload, and videos are never l
   expect([begun, shown.viewOf(photo('new')).status]).toEqual([['own 5'], 'ready']);
 });
 
-test('if the upload of a sent photo ends before the photo was shown, it is loaded by its new reference', async () => {
+test('if the upload of a sent photo ends before the photo was shown, the photo is loaded by its new reference', async () => {
   const { shown, begun, end, statusOf } = harness();
   const own: PendingMediaDescriptor = {
     ...{ type: 'pending_media_v1', id: 5, mime: 'image/jpeg', size: 1, name: 'a', state: 'queued' },

@@ -31,9 +31,9 @@ type Entry = {
   forget?: ReturnType<typeof setTimeout>;
 };
 
-const PARALLEL_LOADS = 4;
+const MAX_PARALLEL_MEDIA_LOADS = 4;
 /** Files stay loaded for this long after they were last shown, so that they appear at once when the user returns to a chat. */
-const UNUSED_MEDIA_KEPT_MS = 10_000;
+const KEEP_UNUSED_MEDIA_MS = 10_000;
 const WAITING_VIEW: MediaView = { status: 'waiting' };
 const FILE_VIEW: MediaView = { status: 'file' };
 
@@ -71,7 +71,7 @@ export function createShownMedia({ load }: Deps) {
         show(entry, { status: 'ready', url: URL.createObjectURL(loaded) });
     } catch (error) {
       if (entry.media === media) show(entry, { status: 'failed', error, load: () => want(entry) });
-      // The upload of the file has ended meanwhile, so load it again by its new reference.
+      // The upload of the file has ended while it was being loaded, so load it again by its new reference.
       else queue.push(entry);
     } finally {
       entry.isLoading = false;
@@ -81,7 +81,7 @@ export function createShownMedia({ load }: Deps) {
   }
 
   function next() {
-    while (running < PARALLEL_LOADS && queue.length) void run(queue.pop()!);
+    while (running < MAX_PARALLEL_MEDIA_LOADS && queue.length) void run(queue.pop()!);
   }
 
   function enqueue(entry: Entry) {
@@ -136,11 +136,11 @@ export function createShownMedia({ load }: Deps) {
         if (entry.viewers.size) return;
         // No component needs the file any more, and its loading has not begun.
         if (queue.includes(entry)) return drop(entry);
-        entry.forget = setTimeout(() => drop(entry), UNUSED_MEDIA_KEPT_MS);
+        entry.forget = setTimeout(() => drop(entry), KEEP_UNUSED_MEDIA_MS);
       };
     },
 
-    /** Called when a file that the user sends has been uploaded. It keeps the object URL by which it is already shown. */
+    /** Called when a file that the user sends has been uploaded. The file keeps the object URL by which it is already shown. */
     hasArrived(pending: PendingMediaDescriptor, media: MediaDescriptor): void {
       const entry = entries.get(keyOf(pending));
       if (!entry || entries.has(keyOf(media))) return;

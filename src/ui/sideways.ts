@@ -1,7 +1,7 @@
-const WHEEL_LINE_PX = 16;
+const PX_PER_WHEEL_LINE = 16;
 
 /**
- * Lets the mouse wheel scroll a row sideways if the row is wider than its place. `data-moved` tells the styles whether it has been
+ * Lets the mouse wheel scroll a row sideways if the row does not fit into its width. `data-moved` tells the styles whether the row has been
  * scrolled.
  */
 function scrollByWheel(row: HTMLElement | null): (() => void) | undefined {
@@ -11,7 +11,7 @@ function scrollByWheel(row: HTMLElement | null): (() => void) | undefined {
     // Leave the event alone if the user already scrolls sideways, or zooms.
     if (deltaX || ctrlKey || shiftKey) return;
     const before = row!.scrollLeft;
-    row!.scrollLeft += deltaMode === WheelEvent.DOM_DELTA_PIXEL ? deltaY : deltaY * WHEEL_LINE_PX;
+    row!.scrollLeft += deltaMode === WheelEvent.DOM_DELTA_PIXEL ? deltaY : deltaY * PX_PER_WHEEL_LINE;
     // At the end of the row, the wheel scrolls the page around it.
     if (row!.scrollLeft !== before) event.preventDefault();
   }

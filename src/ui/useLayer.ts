@@ -79,7 +79,8 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
       modal: !locked && !isBelowRestored,
       onOpenChange(open: boolean, details: ChangeDetails) {
         if (open) return;
-        // Escape is handled by the stack of layers, which knows the topmost one. And the focus may move to a layer above this one.
+        // Ignore Escape here, because the stack of layers handles it and knows the topmost layer. Ignore a lost focus, too, because the
+        // focus may move to a layer above this one.
         if (details.reason === 'escape-key' || details.reason === 'focus-out' || details.reason === 'close-watcher') {
           details.cancel();
           details.allowPropagation();
@@ -99,8 +100,8 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
 const focusBeforeLayer = new WeakMap<Element, Element | null>();
 
 /**
- * Returns the focus to the element that had it before a layer opened. If that element was in another layer which has closed since, the
- * focus goes to where that one was opened.
+ * Returns the focus to the element that had it before a layer opened. That element may be in another layer, which has also closed. Then the
+ * focus goes to the element that had it before that other layer opened, and so on.
  */
 function returnFocus(before: Element | null, popup: Element | null) {
   // Do nothing if the focus has already moved elsewhere, for example to a chat that was opened by a row.

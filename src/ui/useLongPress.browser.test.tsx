@@ -30,7 +30,7 @@ const mouse = (type: string, { button = 0, detail = 1 } = {}) =>
 
 const gestures: [name: string, act: () => void, expected: string[]][] = [
   [
-    'a tap presses',
+    'a tap presses the row',
     () => {
       pointer('pointerdown');
       vi.advanceTimersByTime(479);
@@ -41,7 +41,7 @@ const gestures: [name: string, act: () => void, expected: string[]][] = [
     ['press'],
   ],
   [
-    'a hold opens the menu once, though phones send a menu event of their own, and does not press',
+    'a long press opens the menu only once, although phones also send a `contextmenu` event, and does not press the row',
     () => {
       pointer('pointerdown');
       vi.advanceTimersByTime(480);
@@ -62,7 +62,7 @@ const gestures: [name: string, act: () => void, expected: string[]][] = [
     [],
   ],
   [
-    'the right button opens the menu, and the next click presses again',
+    'the right mouse button opens the menu, and the next click presses the row',
     () => {
       pointer('pointerdown', 0, 2);
       mouse('contextmenu', { button: 2 });
@@ -74,7 +74,7 @@ const gestures: [name: string, act: () => void, expected: string[]][] = [
     ['menu', 'press'],
   ],
   [
-    'after a hold by finger, the menu key still opens the menu and Enter still presses',
+    'after a long press, the menu key still opens the menu, and Enter still presses the row',
     () => {
       pointer('pointerdown');
       vi.advanceTimersByTime(480);

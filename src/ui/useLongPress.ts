@@ -47,12 +47,12 @@ export function useLongPress(onLongPress: (() => void) | undefined) {
         onPointerLeave: cancel,
         onPointerCancel: cancel,
         onTouchEnd(event: TouchEvent) {
-          // Otherwise some browsers click the menu that has just opened under the finger.
+          // Without this, some browsers click the menu that has just opened under the finger.
           if (held) event.preventDefault();
         },
         onContextMenu(event: MouseEvent) {
           event.preventDefault();
-          // Phones also send this event at the end of a long press.
+          // Phones also send `contextmenu` at the end of a long press, when the menu is already open.
           if (!(down && held)) open();
         },
         onClickCapture(event: MouseEvent) {

@@ -1,7 +1,9 @@
 import { useSyncExternalStore } from 'react';
 import { sharedClock, sharedNow } from '../foundation/clock';
 
-/** A clock for all components that need the time in the same steps. Its timer only runs while there is such a component. */
+/**
+ * Tells components about the time in fixed steps, such as once a minute. All of them share one timer, which only runs while it is needed.
+ */
 function createTicker(stepMs: number) {
   const listeners = new Set<() => void>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -44,12 +46,15 @@ function createTicker(stepMs: number) {
 
 const tickers = { second: createTicker(1_000), minute: createTicker(60_000) };
 
-/** The current time, rounded down to the second or minute. This draws the component again after each step, so use it in a small one. */
+/**
+ * The current time, rounded down to the second or minute. The component that uses this is drawn again after each second or minute, so it
+ * should be small.
+ */
 export function useNow(step: keyof typeof tickers = 'second'): number {
   const { subscribe, now } = tickers[step];
   return useSyncExternalStore(subscribe, now);
 }
 
-/** The midnight at which the current day began. This draws the component again once a day. */
+/** The midnight at which the current day began. The component that uses this is drawn again once a day. */
 export const useToday = (): number =>
   useSyncExternalStore(tickers.minute.subscribe, () => new Date(sharedNow()).setHours(0, 0, 0, 0));

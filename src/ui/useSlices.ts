@@ -3,7 +3,7 @@ import { type RefObject, useEffect, useRef, useState } from 'react';
 type Slices = {
   first: number;
   more: number;
-  /** How many px below the visible part the end of the list may be when more entries are drawn. */
+  /** More entries are drawn when the end of the list is less than this many px below the visible part. */
   ahead: number;
 };
 
@@ -34,7 +34,7 @@ export function useSlices<E extends HTMLElement>(
     });
     observer.observe(end.current);
     return () => observer.disconnect();
-    // `drawn` is a dependency because a tall screen may need several steps at once.
+    // Observe the end of the list again after each step, because a tall screen may need more than one step to be filled.
   }, [hasMore, drawn, more, ahead]);
 
   return { drawn, hasMore, end };

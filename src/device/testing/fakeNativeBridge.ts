@@ -1,6 +1,6 @@
 import type { NativeBridge } from '../nativeBridge';
 
-/** The phone's answers by "Plugin.operation". If the answer is an Error, the call fails with it. */
+/** What each operation of the fake phone app returns, by "Plugin.operation". If this is an Error, the call fails with it. */
 type Answers = Record<string, unknown>;
 
 /** A fake phone app that records all calls. Operations without an answer return undefined. */

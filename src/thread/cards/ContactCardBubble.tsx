@@ -10,7 +10,7 @@ import { stateOfRequest } from '../../messaging/wording/stateOfRequest';
 import type { BodyProps } from './bodyProps';
 import { CardFrame, CardLine } from './CardFrame';
 
-/** A contact card that somebody sent. The person on it becomes no friend until the user sends them a request. */
+/** A contact card that somebody sent. It does not make the person on the card a friend; the user can send them a friend request. */
 export function ContactCardBubble({ body: { did, nickname }, message }: BodyProps<'card_v1'>) {
   const t = useT();
   const { friendActions } = useServices();
@@ -20,7 +20,7 @@ export function ContactCardBubble({ body: { did, nickname }, message }: BodyProp
       !message.isSelf && PERSON_DID.test(did) && !sameDid(did, myIdentity?.did) && !isBlocked(blockedPeers, did),
   );
   const isKnown = contact !== undefined && !contact.unconfirmed;
-  // The user's open friend request to this person. They may already be in the list of contacts, if the user has written to them.
+  // The user's friend request to this person, if it has no answer yet.
   const asked = useApp((state) => requestTo(state.friendReqs, did));
   const name = formatDisplayName(nickname, did);
   const ask = () => void friendActions.sendFriendRequest(did, name, 'chat');

@@ -26,8 +26,8 @@ const iconFor = ({ mimeType, fileName }: FileManifest): LucideIcon =>
   FILE_TYPE_ICONS.find(([types, endings]) => (mimeType && types.test(mimeType)) || endings.test(fileName))?.[2] ??
   FileIcon;
 
-/** In these states the card shows the progress of the download instead of "waiting to be received". */
-const STARTED_TRANSFER_STATUSES = new Set<TransferProgress['status'] | undefined>([
+/** If a download has one of these states, the card shows its progress instead of "waiting to be received". */
+const STARTED_DOWNLOAD_STATUSES = new Set<TransferProgress['status'] | undefined>([
   'transferring',
   'assembling',
   'completed',
@@ -41,7 +41,7 @@ export function FileOfferCard({ body: { manifest }, message }: BodyProps<'p2p_fi
   const offered = useApp((state) => (message.isSelf ? state.offeredFiles[manifest.fileId] : undefined));
   const isOnOffer = includesDid(offered?.dids, did);
   const peerDid = message.senderDid || manifest.senderDid;
-  // The offer is invalid, or it claims to come from somebody other than the message's sender.
+  // Show only a line of text if the offer is invalid, or claims to come from somebody other than the message's sender.
   if (!isValidManifest(manifest) || !sameDid(peerDid, manifest.senderDid))
     return <span>{messagePreviewText(message, { contacts: [] }) || t('media.file')}</span>;
   const Icon = iconFor(manifest);
@@ -54,7 +54,7 @@ export function FileOfferCard({ body: { manifest }, message }: BodyProps<'p2p_fi
         <span className={styles.direct}>{t('p2pFile.direct')}</span>
         {message.isSelf
           ? isOnOffer && t('p2pFile.sent')
-          : !STARTED_TRANSFER_STATUSES.has(progress?.status) && t('p2pFile.waiting')}
+          : !STARTED_DOWNLOAD_STATUSES.has(progress?.status) && t('p2pFile.waiting')}
       </span>
       {!message.isSelf && <Transfer manifest={manifest} peerDid={peerDid} progress={progress} />}
       {message.isSelf && (isOnOffer ? <OfferProgress offered={offered!} did={did} /> : <OfferEnded did={did} />)}
@@ -62,7 +62,10 @@ export function FileOfferCard({ body: { manifest }, message }: BodyProps<'p2p_fi
   );
 }
 
-/** The sender's app was closed since the offer, so it has lost access to the file, and the user has to choose it again. */
+/**
+ * Tells the user that nobody can download their file any more, because the app was closed since and has lost access to the file. A button
+ * lets them choose the file again.
+ */
 function OfferEnded({ did }: { did: Did }) {
   const t = useT();
   const store = useStore();
@@ -184,7 +187,7 @@ type ButtonProps = { label: string; isBusy?: boolean; onPress?(): void };
 
 function CardButton({ label, isBusy, onPress }: ButtonProps) {
   function press({ detail }: MouseEvent) {
-    // Ignores the second click of a double click. It would pause the download that the first one began, or save the file twice.
+    // Ignore the second half of a double click. It would pause the download that the first half began, or save the file twice.
     if (isBusy || detail > 1) return;
     Haptics.light();
     onPress?.();

@@ -81,7 +81,10 @@ function WebLink({ href, children }: { href: string; children: ReactNode }) {
 
 const MAP_APP_OPEN_TIMEOUT_MS = 1_200;
 
-/** Browsers do not say whether an app is installed. If this page stays in front after the link was opened, the app counts as `missing`. */
+/**
+ * Browsers do not say whether an app is installed. If this page is still in front a moment after the link was opened, the app counts as
+ * `missing`.
+ */
 function useMapApp() {
   const [missing, setMissing] = useState<MapLink | null>(null);
   const waiting = useRef<AbortController>(null);

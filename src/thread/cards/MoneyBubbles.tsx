@@ -8,7 +8,7 @@ import type { BodyProps } from './bodyProps';
 import { CardFrame, CardLine } from './CardFrame';
 import { RedPacketStore } from './RedPacketStore';
 
-/** Formats an amount of money, such as "5,000 USDT". Returns an empty text if it is not positive. */
+/** Formats an amount of money, such as "5,000 USDT". Returns an empty text if the amount is not positive. */
 const amountText = (amount: number, token: string): string =>
   amount > 0 ? `${amount.toLocaleString('en', { maximumFractionDigits: 8 })} ${token}` : '';
 

@@ -43,7 +43,7 @@ test('random shares of a red packet are at least 0.01 each, and add up to its am
   }
 });
 
-test('a red packet for one person cannot be claimed by others, nor twice at the same time', () => {
+test('a red packet for one person can be claimed only by that person, and only once even if two claims run at the same time', () => {
   arrive({ packetType: 'exclusive', exclusiveDid: 'bea', exclusiveName: 'Bea', totalCount: 1 });
   expect(claim('cal')).toMatchObject({ errorCode: 'exclusive_mismatch', params: { target: 'Bea' } });
   const page = new EventTarget();

@@ -11,8 +11,8 @@ import type { RedPacketBody, RedPacketClaimBody } from '../../protocol/structure
 
 const RED_PACKETS_KEY = 'quor_red_packets_v1';
 const MIN_RED_PACKET_SHARE = 0.01;
-/** If no more than this is left in a red packet, it comes from rounding, and counts as zero. */
-const ROUNDING_TOLERANCE = 0.0001;
+/** A remainder of up to this amount in a red packet comes from rounding, and counts as zero. */
+const RED_PACKET_ROUNDING_TOLERANCE = 0.0001;
 
 declare module '../../foundation/windowEvents' {
   interface WindowEvents {
@@ -26,7 +26,7 @@ export type RedPacketClaim = {
   claimerName: string;
   amount: number;
   timestamp: number;
-  /** Marks the largest share, once all shares are claimed. */
+  /** Whether this is the largest share of the red packet. False until all shares are claimed. */
   isLuckyStar: boolean;
 };
 export type RedPacketRecord = {
@@ -71,7 +71,7 @@ const roundTo4Decimals = (amount: number): number => Number(amount.toFixed(4));
 const isAmount = (amount: number): boolean => Number.isFinite(amount) && amount > 0;
 const isCount = (count: number): boolean => Number.isInteger(count) && count > 0;
 
-/** A `Map`, because a plain object would also find inherited names such as "constructor". */
+/** All stored red packets by id. This is a `Map`, because a plain object would also find inherited names such as "constructor". */
 const readAll = (): Map<string, RedPacketRecord> =>
   new Map(
     Object.entries(readFields(readLocalJson(RED_PACKETS_KEY)) ?? {}).filter(
@@ -97,7 +97,7 @@ function withClaim(
 ): RedPacketRecord {
   const remainingAmount = roundTo4Decimals(Math.max(0, packet.remainingAmount - claim.amount));
   const remainingCount = Math.max(0, packet.remainingCount - 1);
-  const isFinished = isLast || remainingCount === 0 || remainingAmount <= ROUNDING_TOLERANCE;
+  const isFinished = isLast || remainingCount === 0 || remainingAmount <= RED_PACKET_ROUNDING_TOLERANCE;
   const claims = [...packet.claims, claim];
   const largest = Math.max(...claims.map(({ amount }) => amount));
   return {
@@ -106,7 +106,7 @@ function withClaim(
   };
 }
 
-/** A random share, or an equal one. It leaves the minimum for everybody who claims later. */
+/** How much the next person who claims a share gets. A random share leaves at least the minimum for each person who claims later. */
 function shareOf({ type, totalAmount, totalCount, remainingAmount, remainingCount }: RedPacketRecord): number {
   if (type === 'exclusive' || remainingCount === 1) return roundTo4Decimals(remainingAmount);
   if (type === 'equal') return roundTo4Decimals(Math.min(totalAmount / totalCount, remainingAmount));
@@ -116,7 +116,10 @@ function shareOf({ type, totalAmount, totalCount, remainingAmount, remainingCoun
   return share > 0 ? share : MIN_RED_PACKET_SHARE;
 }
 
-/** The claims that are being processed, as "packet:claimer". Listeners run during a claim, and could otherwise claim again. */
+/**
+ * The claims that are being processed, as "packet:claimer". Storing a claim calls listeners, which could otherwise make the same claim
+ * again.
+ */
 const claimingLocks = new Set<string>();
 
 function claim(packet: RedPacketRecord, claimerDid: Did, claimerName: string): ClaimResult {
@@ -129,7 +132,7 @@ function claim(packet: RedPacketRecord, claimerDid: Did, claimerName: string): C
     });
   if (hasClaimOf(packet, claimerDid))
     return refuse('already_claimed', { debugError: 'You have already claimed this red packet', packet });
-  if (packet.isFinished || packet.remainingCount <= 0 || packet.remainingAmount <= ROUNDING_TOLERANCE)
+  if (packet.isFinished || packet.remainingCount <= 0 || packet.remainingAmount <= RED_PACKET_ROUNDING_TOLERANCE)
     return refuse('all_claimed', { debugError: 'All red packets have been claimed!', packet });
   const amount = shareOf(packet);
   const next = withClaim(packet, { claimerDid, claimerName, amount, timestamp: Date.now() });

@@ -101,7 +101,7 @@ test('a known red packet keeps its amount, even if a later message claims anothe
   localStorage.clear();
 });
 
-test('a double click on an offered file starts one download, and later saves it once; the button keeps the focus', async () => {
+test('a double click on an offered file starts only one download, and another double click saves the file only once', async () => {
   addTexts({ p2pFile: p2pFileTexts });
   const fileChecksum = '0'.repeat(64);
   const manifest: FileManifest = {

@@ -1,6 +1,6 @@
 /**
- * Links that open a location in different maps. Chinese maps shift their coordinates, so three of them must be told that these come from
- * GPS. Otherwise they would show a place some hundred metres away.
+ * Links that open a location in different map apps. Chinese maps use shifted coordinates, so the links to three of them say that these
+ * coordinates come from GPS. Otherwise the maps would show a place some hundred metres away.
  */
 import type { TextKey } from '../../foundation/texts/catalogs';
 import type { LocationBody } from '../../protocol/structuredBody';
@@ -16,7 +16,10 @@ const isIphoneOrIpad = ({ userAgent, platform, maxTouchPoints }: Device): boolea
   /iPhone|iPad|iPod/.test(userAgent) || (platform === 'MacIntel' && maxTouchPoints > 1);
 
 const MAX_PLACE_NAME_LENGTH = 80;
-/** Six decimals are exact to about 10 cm, and are never written as a power of ten. */
+/**
+ * Rounds a coordinate to six decimals, which is exact to about 10 cm. A number with more decimals could be written as a power of ten, such
+ * as "1e-7".
+ */
 const decimalText = (degrees: number): string => String(Number(degrees.toFixed(6)));
 
 /** The name of a place, cut between characters, because half a character cannot be encoded in a link. */

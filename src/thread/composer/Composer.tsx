@@ -34,10 +34,10 @@ import { MentionPopover } from './MentionPopover';
 import { useThreadContact } from './useThreadContact';
 import { VoiceButton } from './VoiceButton';
 
-/** A sheet that closes first returns the focus to the former element, so the text field takes it after this delay. */
-const FIELD_FOCUS_DELAY_MS = 50;
+/** A closing sheet returns the focus to the element that had it before. The text field waits for this long, and then takes the focus. */
+const TEXT_FIELD_FOCUS_DELAY_MS = 50;
 /** Checks this often whether the user's mute in the group has ended. */
-const MUTE_CHECK_INTERVAL_MS = 10_000;
+const MUTE_END_CHECK_INTERVAL_MS = 10_000;
 
 type Props = { did: Did; actions: ComposerActions; field: RefObject<HTMLTextAreaElement | null> };
 
@@ -56,7 +56,7 @@ export const Composer = memo(function Composer(props: Props) {
   );
 });
 
-/** If the user can no longer write here, this keeps the unfinished text, so that they can copy it. */
+/** Shows the unfinished text of a user who can no longer write in this conversation, so that they can copy it. */
 function LeftoverDraft({ did, actions }: Props) {
   const t = useT();
   const text = useApp(({ composer }) => (sameDid(composer.did, did) ? composer.text : ''));
@@ -88,7 +88,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
   const { messageSender, attachments, toast } = useServices();
   const { text, replyTo, editing } = useApp(({ composer }) => (sameDid(composer.did, did) ? composer : emptyComposer));
   const isMuted = useIsMuted(contact);
-  /** The voice button stays while the user records, even if a text appears in the field. */
+  /** The voice button stays while the user records, even if another tab puts text into the field. */
   const isRecording = useApp((state) => state.isRecording);
   const placeholder = usePlaceholder(contact, isMuted);
   const [isMentioning, setMentioning] = useState(false);
@@ -121,7 +121,8 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
   );
 
   /**
-   * With a keyboard, Enter sends. It does not while the user composes Chinese characters, nor on touch screens, where it starts a new line.
+   * Enter sends the message if the device has a keyboard. On touch screens, Enter starts a new line. While the user composes Chinese
+   * characters, it belongs to the input method.
    */
   function onKeyDown(event: KeyboardEvent) {
     const isSending = isEnter(event) && !event.shiftKey && hasKeyboard();
@@ -214,7 +215,7 @@ function AttachButton({ did }: { did: Did }) {
     <IconButton
       label={t('thread.moreAttach')}
       className={styles.attach}
-      // Keeps the focus in the text field. It returns there when the sheet closes.
+      // Keeps the focus in the text field, so that the field gets the focus back when the sheet closes.
       onMouseDown={(event) => event.preventDefault()}
       onClick={open}
     >
@@ -230,8 +231,8 @@ function pastedPicture({ types, files }: DataTransfer): File | undefined {
 }
 
 /**
- * Tells toasts the composer's height, so that they do not cover it. Only while there is a toast, because each change restyles the whole
- * page.
+ * Tells the toasts how high the composer is, so that they do not cover it. This only runs while there is a toast, because each change
+ * restyles the whole page.
  */
 function useHeightForToasts(frame: RefObject<HTMLElement | null>): void {
   const isWanted = useApp((state) => state.appToast !== null);
@@ -255,7 +256,7 @@ function useIsMuted(contact: Contact): boolean {
   const isMuted = Boolean(me && contact.isGroup && mayPost(contact, groups, me.did, sharedNow())?.toast);
   useEffect(() => {
     if (!isMuted) return;
-    const timer = setInterval(recheck, MUTE_CHECK_INTERVAL_MS);
+    const timer = setInterval(recheck, MUTE_END_CHECK_INTERVAL_MS);
     return () => clearInterval(timer);
   }, [isMuted]);
   return isMuted;
@@ -270,8 +271,8 @@ function usePlaceholder({ did, isAi }: Contact, isMuted: boolean): string {
 }
 
 /**
- * Focuses the text field when a thread opens, unless the user moves through the chat list by keyboard. `target` is the message that is
- * being answered or edited; it also moves the focus here.
+ * Focuses the text field when a thread opens, unless the user moves through the chat list by keyboard. Also focuses it when the user begins
+ * to answer or edit a message, which is then the `target`.
  */
 function useFieldFocus(field: Props['field'], target: MessageId | undefined): void {
   useEffect(() => {
@@ -297,7 +298,7 @@ function useFieldFocus(field: Props['field'], target: MessageId | undefined): vo
       current?.focus({ preventScroll: true });
       // Scrolls to the end of the text, where the user continues to write.
       current?.scrollTo({ top: current.scrollHeight });
-    }, FIELD_FOCUS_DELAY_MS);
+    }, TEXT_FIELD_FOCUS_DELAY_MS);
     return () => clearTimeout(timer);
   }, [target, field]);
 }

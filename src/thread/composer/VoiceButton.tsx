@@ -14,10 +14,10 @@ import { formatVoiceTime } from '../media/waveform';
 import type { Ending } from './recordVoice';
 import styles from './VoiceButton.module.css';
 
-const SLIDE_TO_CANCEL_PX = 72;
+const SLIDE_TO_CANCEL_RECORDING_PX = 72;
 /** A shorter press comes from a screen reader, which presses and releases within 20 ms. */
 const MIN_FINGER_PRESS_MS = 40;
-const RECORDING_BAR_COUNT = 12;
+const RECORDING_ANIMATION_BAR_COUNT = 12;
 
 const loadRecorder = () => import('./recordVoice');
 
@@ -29,7 +29,7 @@ type Talk = {
 };
 
 const isCancelling = ({ startX, startY }: NonNullable<Talk['pointer']>, { clientX, clientY }: PointerEvent) =>
-  Math.max(startX - clientX, startY - clientY) >= SLIDE_TO_CANCEL_PX;
+  Math.max(startX - clientX, startY - clientY) >= SLIDE_TO_CANCEL_RECORDING_PX;
 
 export function VoiceButton({ did, className }: { did: Did; className?: string }) {
   const t = useT();
@@ -40,7 +40,7 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
   const [phase, setPhase] = useState<'idle' | 'held' | 'cancelling' | 'free'>('idle');
   const isRecording = phase !== 'idle';
 
-  /** Records a voice note for this conversation, even if another one is open when it is finished. */
+  /** Records a voice note for this conversation, even if the user has opened another conversation before the note is finished. */
   async function begin(pointer: Talk['pointer'], beganAt: number) {
     if (talk.current) return;
     const mine: Talk = { end: new AbortController(), pointer, beganAt };
@@ -68,7 +68,8 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
     button.current?.focus();
   }
 
-  // A call ends the recording, because the caller would hear it. The voice note stays in the conversation, but is not sent.
+  // A call ends the recording, because the other person in the call would hear what the user records. The voice note stays in the
+  // conversation, but is not sent.
   const hasCall = useApp(({ callUi }) => Boolean(callUi));
   const isMicrophoneInCall = useApp(({ callUi, meetingUi }) => Boolean(callUi?.localStream ?? meetingUi));
   useEffect(() => {
@@ -116,7 +117,7 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
       talk.current!.pointer = null;
       if (isRecording) setPhase('free');
     },
-    // The position in a `pointercancel` event is invalid, so the last known one decides whether to send.
+    // The position in a `pointercancel` event is invalid, so the finger's last known position decides whether the voice note is sent.
     onPointerCancel: (event: PointerEvent) => pointerOf(event) && end(phase === 'cancelling' ? 'discard' : 'send'),
     onMouseDown: (event: MouseEvent) => event.preventDefault(),
     onContextMenu: (event: MouseEvent) => event.preventDefault(),
@@ -167,7 +168,7 @@ function Recording({ phase, onCancel }: { phase: 'held' | 'cancelling' | 'free';
       ) : (
         <>
           <span className={styles.bars} aria-hidden="true">
-            {Array.from({ length: RECORDING_BAR_COUNT }, (_, i) => (
+            {Array.from({ length: RECORDING_ANIMATION_BAR_COUNT }, (_, i) => (
               <i key={i} style={{ animationDelay: `${i * 0.05}s` }} />
             ))}
           </span>

@@ -8,12 +8,12 @@ const [WEBM_SEGMENT, WEBM_INFO, WEBM_DURATION, WEBM_CLUSTER, WEBM_CLUSTER_TIME, 
   0x18538067, 0x1549a966, 0x4489, 0x1f43b675, 0xe7, 0xa3,
 ];
 const KEYFRAME_FLAG = 0x80;
-const AUDIO_BLOCK_MS = 20;
+const AUDIO_BLOCK_DURATION_MS = 20;
 
-/** Changes `bytes` in place. Other file formats stay as they are. */
+/** Adds the duration and keyframes to a WebM recording, by changing `bytes` itself. Recordings in other formats stay as they are. */
 export function completeWebm(bytes: Bytes): void {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  /** How many bytes a number in a WebM file has. The leading zeros of its first byte tell. */
+  /** The length of a number in a WebM file, in bytes. The leading zeros of the number's first byte encode this length. */
   const widthAt = (at: number) => Math.clz32(view.getUint8(at)) - 23;
   const numberAt = (at: number, width: number, first = view.getUint8(at)) =>
     bytes.subarray(at + 1, at + width).reduce((sum, byte) => sum * 256 + byte, first);
@@ -28,10 +28,10 @@ export function completeWebm(bytes: Bytes): void {
     if (id === WEBM_CLUSTER_TIME) clusterMs = numberAt(content, size);
     if (id === WEBM_DURATION && size === 8) lengthAt = content;
     if (id === WEBM_BLOCK) {
-      endMs = clusterMs + view.getInt16(content + 1) + AUDIO_BLOCK_MS;
+      endMs = clusterMs + view.getInt16(content + 1) + AUDIO_BLOCK_DURATION_MS;
       bytes[content + 3]! |= KEYFRAME_FLAG;
     }
-    // These WebM elements contain others, so the loop continues inside them.
+    // These WebM elements contain other elements, so the loop continues with the first element inside.
     at = [WEBM_SEGMENT, WEBM_INFO, WEBM_CLUSTER].includes(id) ? content : content + size;
   }
   if (lengthAt && !view.getFloat64(lengthAt)) view.setFloat64(lengthAt, endMs);

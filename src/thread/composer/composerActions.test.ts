@@ -10,6 +10,9 @@ test.each<[text: string, asks: boolean, picked: string]>([
   ['好的，@', true, '好的， @Bea '],
   ['hi', false, 'hi @Bea '],
   ['', false, '@Bea '],
-])('choosing a member for a mention after "%s"', (text, asks, picked) => {
-  expect([asksForMention(text), withMention(text, 'Bea')]).toEqual([asks, picked]);
-});
+])(
+  'after the text "%s", the list of members opens only if a mention can begin there, and the chosen name is added',
+  (text, asks, picked) => {
+    expect([asksForMention(text), withMention(text, 'Bea')]).toEqual([asks, picked]);
+  },
+);

@@ -15,7 +15,10 @@ type Deps = {
   };
 };
 
-/** Offers the group's members after an "@" that follows a space, a Chinese character or nothing, so not in an email address. */
+/**
+ * Whether to offer the group's members after an "@". True at the beginning of the text, and after a space or a Chinese character, but not
+ * in an email address.
+ */
 export const asksForMention = (text: string): boolean => /(^|[^!-~])@$/.test(text);
 
 export function withMention(text: string, label: string): string {
@@ -49,7 +52,7 @@ export function createComposerActions({ store, services }: Deps, did: Did) {
 
     cancelReply: () => setComposer(store, { ...current(), replyTo: null }),
     cancelEdit: () => endEdit(store, 'done'),
-    /** The text field lost the focus, so the user is not typing any more. */
+    /** Called when the text field loses the focus, because the user is then not typing any more. */
     pause: services.peerSignals.stopTypingSignal,
   };
 }

@@ -4,11 +4,11 @@ import { ErrorForUser } from '../../foundation/ErrorForUser';
 import { MEDIA_CHUNK_BYTES } from '../../protocol/media';
 import { completeWebm } from './completeWebm';
 
-const MAX_RECORDING_MS = 60_000;
-const MIN_RECORDING_MS = 700;
+const MAX_VOICE_NOTE_DURATION_MS = 60_000;
+const MIN_VOICE_NOTE_DURATION_MS = 700;
 const RECORDER_TIMESLICE_MS = 250;
-/** Enough for speech, and a minute of it fits one upload chunk. By default, browsers record at four times this rate. */
-const VOICE_BITS_PER_SECOND = 32_000;
+/** Enough for speech, and a recording of one minute then fits into one upload chunk. By default, browsers use four times this bit rate. */
+const VOICE_NOTE_BITS_PER_SECOND = 32_000;
 
 const RECORDING_FORMATS = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4', 'audio/ogg'];
 
@@ -32,7 +32,7 @@ function tooShort(): Error {
 function startRecorder(stream: MediaStream): MediaRecorder {
   const mimeType = RECORDING_FORMATS.find((format) => MediaRecorder.isTypeSupported(format));
   try {
-    const recorder = new MediaRecorder(stream, { mimeType, audioBitsPerSecond: VOICE_BITS_PER_SECOND });
+    const recorder = new MediaRecorder(stream, { mimeType, audioBitsPerSecond: VOICE_NOTE_BITS_PER_SECOND });
     recorder.start(RECORDER_TIMESLICE_MS);
     return recorder;
   } catch {
@@ -71,7 +71,7 @@ export async function recordVoice(end: AbortSignal, onStart: () => void): Promis
       lastedMs = performance.now() - startedAt;
       if (recorder.state !== 'inactive') recorder.stop();
     };
-    timer = setTimeout(stop, MAX_RECORDING_MS);
+    timer = setTimeout(stop, MAX_VOICE_NOTE_DURATION_MS);
     end.addEventListener('abort', stop, { once: true });
     Haptics.medium();
     onStart();
@@ -82,7 +82,7 @@ export async function recordVoice(end: AbortSignal, onStart: () => void): Promis
       return null;
     }
     // The recorder may also have stopped by itself, for example because the microphone was unplugged.
-    if ((lastedMs || performance.now() - startedAt) < MIN_RECORDING_MS) throw tooShort();
+    if ((lastedMs || performance.now() - startedAt) < MIN_VOICE_NOTE_DURATION_MS) throw tooShort();
     return toFile(parts, recorder.mimeType || RECORDING_FORMATS[1]!);
   } finally {
     clearTimeout(timer);

@@ -20,8 +20,8 @@ afterEach(() => {
 });
 
 /**
- * Presses "share location" on a device that answers its location requests in this order: each `after` some seconds, with a position or an
- * error code.
+ * Presses "share location" on a fake device. Its first location request gets the first of these answers, the second request the second one.
+ * An answer comes `after` some seconds, and is a position, or the error `code`.
  */
 function pressShareLocation(...answers: { after: number; code?: number }[]) {
   const asked: boolean[] = [];
@@ -47,7 +47,7 @@ function pressShareLocation(...answers: { after: number; code?: number }[]) {
 }
 const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1_000);
 
-test('the shared location goes to the chat in which the button was pressed; without an exact position, a rough one is sent', async () => {
+test('the user’s location is sent to the chat in which they pressed the button, and is a rough one if there is no exact one', async () => {
   const { asked, events } = pressShareLocation({ after: 6, code: 3 }, { after: 4 });
   await seconds(9);
   expect(events).toEqual([]);
@@ -63,7 +63,7 @@ test("the app does not ask for the device's location until the user has agreed",
   expect([asked, events]).toEqual([[], []]);
 });
 
-test('a refused location request fails at once; one without an answer fails after 15 s and can be repeated', async () => {
+test('a refused location request fails at once, and a request without an answer fails after 15 s and can be repeated', async () => {
   const refused = pressShareLocation({ after: 0, code: 1 });
   await seconds(0);
   expect(refused).toEqual({ asked: [true], events: [LOCATION_FAILED_TEXT] });

@@ -3,12 +3,12 @@ import { Haptics } from '../../device/haptics';
 import { useT } from '../../foundation/LocaleProvider';
 import styles from './JumpToLatest.module.css';
 
-const MAX_SHOWN_NEW_MESSAGES = 99;
+const MAX_SHOWN_NEW_MESSAGE_COUNT = 99;
 
 /** The button that scrolls to the newest message. It floats over the list when the reader has scrolled up. */
 export function JumpToLatest({ pendingBelow, onPress }: { pendingBelow: number; onPress(): void }) {
   const t = useT();
-  const shown = pendingBelow > MAX_SHOWN_NEW_MESSAGES ? `${MAX_SHOWN_NEW_MESSAGES}+` : pendingBelow;
+  const shown = pendingBelow > MAX_SHOWN_NEW_MESSAGE_COUNT ? `${MAX_SHOWN_NEW_MESSAGE_COUNT}+` : pendingBelow;
   return (
     <button
       type="button"

@@ -2,7 +2,7 @@ import { Component, type ReactNode, type RefObject } from 'react';
 
 type Props = {
   scroller: RefObject<HTMLElement | null>;
-  /** At the bottom, the list shows the newest message instead of keeping its position. */
+  /** Whether the reader is at the bottom of the list. The list then shows the newest message instead of keeping its position. */
   isAtBottom: RefObject<boolean>;
   children: ReactNode;
 };

@@ -14,11 +14,13 @@ import { BEA, CAL, createThreadFixture, GROUP, ME, message, ThreadFixture } from
 
 await enableAnimations();
 
-const MINUTE = 60_000;
+const MINUTE_MS = 60_000;
 const NOON = new Date(2026, 0, 5, 12).getTime();
 const mine = { isSelf: true } as const;
 /** Messages that are three minutes apart, so that each one has its own name and time. */
-const many = Array.from({ length: 300 }, (_, i) => message(NOON + i * 3 * MINUTE, `number ${i}.`, i % 4 ? {} : mine));
+const many = Array.from({ length: 300 }, (_, i) =>
+  message(NOON + i * 3 * MINUTE_MS, `number ${i}.`, i % 4 ? {} : mine),
+);
 
 let root: Root;
 beforeEach(() => {
@@ -63,19 +65,19 @@ test('the message list shows dates, senders, times and the line above the unread
   open(
     [
       message(day(0), 'one'),
-      message(day(MINUTE), 'two'),
-      message(day(3 * MINUTE), 'three'),
-      message(day(3.5 * MINUTE), 'four', { expireAt: Date.now() + 45_000 }),
-      message(day(4 * MINUTE), 'five'),
-      message(day(4.1 * MINUTE), '', { senderDid: CAL, recalled: true }),
-      message(day(4.2 * MINUTE), 'six', { senderDid: CAL }),
-      message(day(4.3 * MINUTE), 'seven', { ...mine, readByDids: [BEA, CAL] }),
+      message(day(MINUTE_MS), 'two'),
+      message(day(3 * MINUTE_MS), 'three'),
+      message(day(3.5 * MINUTE_MS), 'four', { expireAt: Date.now() + 45_000 }),
+      message(day(4 * MINUTE_MS), 'five'),
+      message(day(4.1 * MINUTE_MS), '', { senderDid: CAL, recalled: true }),
+      message(day(4.2 * MINUTE_MS), 'six', { senderDid: CAL }),
+      message(day(4.3 * MINUTE_MS), 'seven', { ...mine, readByDids: [BEA, CAL] }),
     ],
-    { activeContactDid: GROUP, unreadDividerId: day(3 * MINUTE) },
+    { activeContactDid: GROUP, unreadDividerId: day(3 * MINUTE_MS) },
   );
   await expect.poll(() => texts().length).toBeGreaterThan(5);
   const [today, next] = ['Jan 5', 'Jan 6'].map((date) => expect.stringMatching(`^(${date}.*|\\w{3}|Today|Yesterday)$`));
-  const [first, second, last] = [1, 3, 4].map((minute) => clockTimeLabel(day(minute * MINUTE)));
+  const [first, second, last] = [1, 3, 4].map((minute) => clockTimeLabel(day(minute * MINUTE_MS)));
   expect(texts().slice(2)).toEqual([
     ...[today, 'B', 'Beatrice', 'one', 'two', first],
     ...[next, 'New messages', 'B', 'Beatrice', 'three', 'four', second, '45s', 'five', last],
@@ -87,12 +89,11 @@ test('the message list shows dates, senders, times and the line above the unread
 test('on the next day, the date of an open chat changes from "Today" to "Yesterday"', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
-  // Starts at noon, because the page looks at the clock only once a minute.
   const noon = new Date(2026, 0, 5, 12).getTime();
   vi.setSystemTime(noon);
   open([message(noon, 'one')]);
   await expect.element(page.getByText('Today')).toBeVisible();
-  vi.setSystemTime(noon + 24 * 60 * MINUTE);
+  vi.setSystemTime(noon + 24 * 60 * MINUTE_MS);
   document.dispatchEvent(new Event('visibilitychange'));
   await expect.element(page.getByText('Yesterday'), { timeout: 30_000 }).toBeVisible();
 });
@@ -112,10 +113,10 @@ test('when the time zone changes, the date of a message changes from "Yesterday"
   await expect.element(page.getByText('Today'), { timeout: 30_000 }).toBeVisible();
 });
 
-test('one line shows how many messages cannot be decrypted yet, until their texts replace it', async () => {
+test('a single line shows how many messages cannot be decrypted yet, until they are decrypted', async () => {
   const undecrypted = (id: number) =>
     message(id, encodeDecryptFailControl('group', true), { canSyncGroup: true, groupId: GROUP });
-  const at = (minute: number) => NOON + minute * MINUTE;
+  const at = (minute: number) => NOON + minute * MINUTE_MS;
   const fixture = open(
     [
       undecrypted(at(0)),
@@ -171,14 +172,14 @@ test('invisible direction marks in a message cannot reverse the text of a link',
   expect(left).toEqual(left.toSorted((a, b) => a - b));
 });
 
-test('a quote shows the original as it was at the time of the reply; without the original, it says who claims the text', async () => {
-  const editHistory = [{ text: 'See you at six', editedAt: NOON, until: NOON + 2 * MINUTE }];
-  const edited = { editHistory, isEdited: true, editedAt: NOON + MINUTE };
+test('a quote shows the original message as it was at the time of the reply, or says who claims the text if the original is missing', async () => {
+  const editHistory = [{ text: 'See you at six', editedAt: NOON, until: NOON + 2 * MINUTE_MS }];
+  const edited = { editHistory, isEdited: true, editedAt: NOON + MINUTE_MS };
   const original = message(NOON, 'See you at seven', { senderDid: CAL, ...edited });
   const unsent = message(NOON + 1, '', { senderDid: CAL, recalled: true });
   const answer = (minutes: number, quoted: number, more: Partial<ChatMessage> = {}) => {
     const reply = { id: quoted, senderDid: CAL, senderName: 'Cal', text: 'I took the money' };
-    return message(NOON + minutes * MINUTE, encodeRichMessage({ body: 'Wow', reply }), more);
+    return message(NOON + minutes * MINUTE_MS, encodeRichMessage({ body: 'Wow', reply }), more);
   };
   const answers = [
     answer(1, NOON),
@@ -207,7 +208,7 @@ test('new messages do not move the list if the reader has scrolled up, and a but
   // Only a few screens of messages are rendered, not the whole thread.
   expect(list().querySelectorAll('[data-msg-id]').length).toBeLessThan(150);
 
-  const next = (i: number, more = {}) => message(many.at(-1)!.id + i * MINUTE, `later ${i}`, more);
+  const next = (i: number, more = {}) => message(many.at(-1)!.id + i * MINUTE_MS, `later ${i}`, more);
   add(next(1));
   await expect.poll(() => isInView(next(1))).toBe(true);
   await expect.element(jumpButton).not.toBeInTheDocument();
@@ -222,8 +223,8 @@ test('new messages do not move the list if the reader has scrolled up, and a but
   await expect.element(jumpButton).toHaveAccessibleName('Jump to latest');
   const seen = many.findLast(isInView)!;
   const before = row(seen)!.getBoundingClientRect().top;
-  // Messages that arrive late, but belong above the visible ones, do not count as new below.
-  add(...[10, 20, 30].map((i) => message(many[i]!.id + MINUTE, `late ${i}`)));
+  // Late messages that belong above the visible ones do not count as new messages below.
+  add(...[10, 20, 30].map((i) => message(many[i]!.id + MINUTE_MS, `late ${i}`)));
   await new Promise(requestAnimationFrame);
   await expect.element(jumpButton).toHaveAccessibleName('Jump to latest');
   add(...Array.from({ length: 150 }, (_, i) => next(i + 2)));
@@ -232,7 +233,7 @@ test('new messages do not move the list if the reader has scrolled up, and a but
   await new Promise(requestAnimationFrame);
   expect(Math.abs(row(seen)!.getBoundingClientRect().top - before)).toBeLessThan(2);
 
-  // When a waiting message is sent, it moves to its new place, and the reader must not be scrolled to it.
+  // When a waiting message is sent, it moves to another place in the list. The list must not scroll there.
   const waits = next(152, { ...mine, status: 'sending' });
   add(waits);
   await expect.poll(() => isInView(waits)).toBe(true);
@@ -252,7 +253,7 @@ test('new messages do not move the list if the reader has scrolled up, and a but
   await expect.poll(() => isInView(next(200, mine))).toBe(true);
 });
 
-test('a jump ends at its message, although rows are added on the way, and the reader can go back at once', async () => {
+test('a jump to a message ends exactly there, although rows are added on the way, and the reader can go back at once', async () => {
   const { store } = open(many);
   const goal = many.at(-20)!;
   await expect.element(page.getByText('number 299.')).toBeVisible();
@@ -304,7 +305,7 @@ test('messages far from the reader are no longer rendered, and nothing moves whe
   expect(list().scrollTop).toBeGreaterThan(-100);
   expect(moved).toBeLessThan(2);
 
-  // After a jump by scroll bar or key, the messages there appear at once.
+  // After a jump by scroll bar or key, the messages at the new position appear at once.
   await scrollUntil(first, -180);
   list().scrollTop /= 4;
   await expect.poll(() => few.some(isInView)).toBe(true);
@@ -346,8 +347,8 @@ test("after the phone's keyboard has left almost no room for the messages, the l
   frame.style.height = '30px';
   const { add } = open(many);
   await expect.poll(() => row(many.at(-1)!)).toBeTruthy();
-  add(message(many.at(-1)!.id + MINUTE, 'later', mine));
-  // Waits some frames, because the list renders only a few rows in each.
+  add(message(many.at(-1)!.id + MINUTE_MS, 'later', mine));
+  // Waits for some frames, because the list renders only a few rows in each frame.
   for (let i = 0; i < 12; i++) await new Promise(requestAnimationFrame);
   frame.style.height = '900px';
   await expect.poll(() => list().scrollHeight).toBeGreaterThan(1_800);
@@ -355,7 +356,7 @@ test("after the phone's keyboard has left almost no room for the messages, the l
 
 test('after following a quote by keyboard, the arrow keys continue from the quoted message', async () => {
   const reply = { id: many[10]!.id, senderDid: BEA, senderName: 'Bea', text: 'number 10.' };
-  const last = message(many.at(-1)!.id + 5 * MINUTE, encodeRichMessage({ body: 'that one', reply }));
+  const last = message(many.at(-1)!.id + 5 * MINUTE_MS, encodeRichMessage({ body: 'that one', reply }));
   open([...many, last]);
   await expect.element(page.getByText('that one')).toBeVisible();
   list().focus();
@@ -375,7 +376,7 @@ test('a thread can open at an older message, and the reader can scroll on in bot
   expect(row(many[40]!)!.dataset.focused).toBe('true');
   expect(row(many.at(-1)!)).toBeNull();
 
-  const last = message(many.at(-1)!.id + MINUTE, 'the last one');
+  const last = message(many.at(-1)!.id + MINUTE_MS, 'the last one');
   add(last);
   await expect.element(jumpButton).toHaveAccessibleName('Jump to latest (1 new)');
   const down = () => {
@@ -399,10 +400,10 @@ test("the arrow keys move through the messages and their buttons, and Enter open
   const [first, second, third] = [
     message(NOON, 'first'),
     message(
-      NOON + 5 * MINUTE,
+      NOON + 5 * MINUTE_MS,
       encodeRichMessage({ body: 'second', reply: { id: NOON, senderDid: BEA, senderName: 'Bea', text: 'first' } }),
     ),
-    message(NOON + 9 * MINUTE, '', { ...mine, recalled: true, recalledText: '__hv:msg:v1:{"b":"hello"}' }),
+    message(NOON + 9 * MINUTE_MS, '', { ...mine, recalled: true, recalledText: '__hv:msg:v1:{"b":"hello"}' }),
   ] as const;
   const { calls } = open([first, second, third]);
   await expect.element(page.getByText('second')).toBeVisible();
@@ -420,7 +421,7 @@ test("the arrow keys move through the messages and their buttons, and Enter open
 });
 
 test('in selection mode, a click on a message selects it, even on a link', async () => {
-  const both = [message(NOON, 'https://example.com/'), message(NOON + 5 * MINUTE, 'text')];
+  const both = [message(NOON, 'https://example.com/'), message(NOON + 5 * MINUTE_MS, 'text')];
   const { calls } = open(both, {}, { selectedMsgIds: new Set() });
   await page.getByRole('checkbox').first().click();
   const checks = () =>
@@ -435,7 +436,7 @@ test('in selection mode, a click on a message selects it, even on a link', async
   expect(calls).toEqual([]);
 });
 
-test('messages react to touch and mouse gestures, but not to clicks in a popup that they opened', async () => {
+test('touch and mouse gestures work on messages, but clicks in a popup that a message opened do not count as gestures', async () => {
   const peer = message(NOON, 'hello', { reactions: [{ emoji: '👍', dids: [ME, BEA] }] });
   const { calls } = open([peer]);
   await expect.element(page.getByText('hello')).toBeVisible();

@@ -38,7 +38,7 @@ export type MessageListProps = ComposerActions & {
 };
 
 export const MessageList = memo(function MessageList(props: MessageListProps) {
-  // The key gives each thread a list of its own, which begins at the newest message.
+  // The React key gives each thread a list of its own, which begins at the newest message.
   return <OpenThread key={normalizeDid(props.did)} {...props} />;
 });
 
@@ -92,7 +92,7 @@ function OpenThread(props: MessageListProps) {
   );
   const onKeyDown = useRowKeys({ scroller, press, drawAround, drawNewest });
 
-  /** While the user selects messages, a click anywhere in a row selects it, also on a link or button. */
+  /** While the user selects messages, a click anywhere in the row of a message selects the message, even a click on a link or button. */
   function selectRowOnClick(event: MouseEvent) {
     const { target, currentTarget } = event;
     if (!(target instanceof Element) || !currentTarget.contains(target)) return;

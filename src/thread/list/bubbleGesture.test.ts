@@ -9,25 +9,45 @@ const menu: GestureEvent = { type: 'contextMenu' };
 const doubleClick = (at: number): GestureEvent => ({ type: 'doubleClick', at });
 
 const cases: [what: string, events: GestureEvent[], actions: string][] = [
-  ['a finger that rests opens the menu', [down(), to(109, 109), held, up()], 'openMenu'],
-  ['the phone asking for the menu, too, opens no second one', [down(), held, menu, up()], 'openMenu'],
-  ['nor does the timer after the phone was quicker', [down(), menu, held, up()], 'openMenu'],
+  ['a long press opens the menu', [down(), to(109, 109), held, up()], 'openMenu'],
+  ['the `contextmenu` event after a long press does not open a second menu', [down(), held, menu, up()], 'openMenu'],
+  [
+    'the timer for long presses does not open a second menu after a `contextmenu` event',
+    [down(), menu, held, up()],
+    'openMenu',
+  ],
   ['the right mouse button opens the menu', [menu], 'openMenu'],
-  ['a finger that scrolls opens nothing', [down(), to(100, 110), held, to(180), up()], ''],
-  ['a swipe to the middle replies', [down(), to(160), held, up()], 'tick reply'],
-  ['the same swipe on an own bubble does nothing', [down(1, true), to(160), up()], ''],
-  ['an own bubble goes the other way', [down(1, true), to(40), up()], 'tick reply'],
-  ['a swipe that came back a little still replies', [down(), to(171), to(138), up()], 'tick reply'],
-  ['one that came back farther does not', [down(), to(171), to(129), up()], 'tick'],
-  ['a swipe that the system takes away does nothing', [down(), to(171), { type: 'cancel' }, up(0, 1, false)], 'tick'],
-  ['two taps react', [down(), up(1_000), down(), up(1_300)], 'react'],
-  ['two slow taps do not', [down(), up(1_000), down(), up(1_320)], ''],
-  ['taps on two bubbles do not', [down(1), up(1_000, 1), down(2), up(1_100, 2)], ''],
-  ['taps on a button or an assistant do not', [down(), up(1_000, 1, false), down(), up(1_100, 1, false)], ''],
-  ['a third tap begins anew', [down(), up(0), down(), up(100), down(), up(200)], 'react'],
-  ['the end of a scroll counts as a tap', [down(), to(100, 150), up(1_000), down(), up(1_200)], 'react'],
-  ['the double click after two taps is theirs', [down(), up(0), down(), up(100), doubleClick(500)], 'react'],
-  ['a double click of the mouse reacts', [doubleClick(500)], 'react'],
+  ['a finger that scrolls does not open the menu', [down(), to(100, 110), held, to(180), up()], ''],
+  ['a swipe to the right on another person’s message begins a reply', [down(), to(160), held, up()], 'tick reply'],
+  ['a swipe to the right on the user’s own message does nothing', [down(1, true), to(160), up()], ''],
+  ['a swipe to the left on the user’s own message begins a reply', [down(1, true), to(40), up()], 'tick reply'],
+  ['a swipe that moves back a little still begins a reply', [down(), to(171), to(138), up()], 'tick reply'],
+  ['a swipe that moves back farther does not begin a reply', [down(), to(171), to(129), up()], 'tick'],
+  [
+    'a swipe that the browser cancels does not begin a reply',
+    [down(), to(171), { type: 'cancel' }, up(0, 1, false)],
+    'tick',
+  ],
+  ['a double tap reacts to the message', [down(), up(1_000), down(), up(1_300)], 'react'],
+  ['two slow taps do not react to the message', [down(), up(1_000), down(), up(1_320)], ''],
+  ['two taps on different messages react to neither', [down(1), up(1_000, 1), down(2), up(1_100, 2)], ''],
+  [
+    'a double tap on a button, or on a message from an assistant, does not react',
+    [down(), up(1_000, 1, false), down(), up(1_100, 1, false)],
+    '',
+  ],
+  ['a third tap after a double tap does not react again', [down(), up(0), down(), up(100), down(), up(200)], 'react'],
+  [
+    'the end of a scroll counts as the first tap of a double tap',
+    [down(), to(100, 150), up(1_000), down(), up(1_200)],
+    'react',
+  ],
+  [
+    'the `dblclick` event after a double tap does not react again',
+    [down(), up(0), down(), up(100), doubleClick(500)],
+    'react',
+  ],
+  ['a double click of the mouse reacts to the message', [doubleClick(500)], 'react'],
 ];
 
 test.each(cases)('gestures on a message: %s', (_what, events, actions) => {

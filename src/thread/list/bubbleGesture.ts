@@ -23,7 +23,7 @@ type Touch = {
   msgId: MessageId;
   startX: number;
   startY: number;
-  /** Own bubbles can be swiped to the left, others to the right. */
+  /** The direction in which the bubble can be swiped: -1 (to the left) for the user's own messages, 1 (to the right) for others. */
   direction: 1 | -1;
   /** How far the bubble has moved in its `direction`, in px. */
   dx: number;

@@ -1,8 +1,8 @@
 import type { ChatMessage } from '../../foundation/records';
 
 /**
- * While a group member is offline, hundreds of messages may wait for their keys. One line with their number replaces them, in the place of
- * the newest. A single such message keeps its bubble, which names its sender.
+ * Hundreds of a group's messages may wait for the key of a member who is offline. A single line with their number replaces them, in the
+ * place of the newest one. If only one message waits, it keeps its bubble, which names its sender.
  */
 export function countUndecrypted(
   messages: readonly ChatMessage[],

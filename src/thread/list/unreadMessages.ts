@@ -4,7 +4,7 @@ import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { mentionsEveryone } from '../../messaging/sending/mentions';
 import { messageContent } from '../../protocol/messageContent';
 
-/** Own messages do not count, although a chat that the user marked as unread may end with one. */
+/** The user's own messages never count as unread, not even at the end of a chat that the user marked as unread. */
 const isNew = ({ isUnread, isSelf, recalled }: ChatMessage): boolean => isUnread === true && !isSelf && !recalled;
 
 /** The first unread message. The line "New messages" stands above it. */

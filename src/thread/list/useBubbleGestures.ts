@@ -14,9 +14,9 @@ import {
 
 /** These attributes mark a message's bubble, and the controls in it that handle touches themselves, such as the slider of a voice note. */
 export const BUBBLE_ATTRIBUTE = 'data-bubble';
-const OWN_TOUCH_ATTRIBUTE = 'data-own-touch';
+const HANDLES_TOUCH_ITSELF_ATTRIBUTE = 'data-own-touch';
 
-const BUBBLE_SNAP_BACK_MS = 200;
+const BUBBLE_SNAP_BACK_ANIMATION_MS = 200;
 
 type Options = {
   find(msgId: MessageId): ChatMessage | undefined;
@@ -29,7 +29,7 @@ type Target = { message: ChatMessage; bubble: HTMLElement; isControl: boolean };
 
 /**
  * The touch and mouse handlers for the whole message list. A swipe moves the bubble's element directly, without a React update. `options`
- * must not change.
+ * must always be the same object.
  */
 export function useBubbleGestures(options: Options) {
   const { stop, handlers } = useMemo(() => createGestures(options), [options]);
@@ -43,11 +43,15 @@ function createGestures({ find, openMenu, react, reply }: Options) {
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   /**
-   * The bubble under the pointer. Null for a popup that a bubble opened: React passes its events on, but it is outside of the list's
-   * element.
+   * The bubble under the pointer. Null if the pointer is on a popup that a bubble opened: React also sends the popup's events to the list,
+   * although the popup's element is outside the list.
    */
   function targetOf({ target, currentTarget }: TouchEvent | MouseEvent): Target | null {
-    if (!(target instanceof Element) || !currentTarget.contains(target) || target.closest(`[${OWN_TOUCH_ATTRIBUTE}]`))
+    if (
+      !(target instanceof Element) ||
+      !currentTarget.contains(target) ||
+      target.closest(`[${HANDLES_TOUCH_ITSELF_ATTRIBUTE}]`)
+    )
       return null;
     // The keyboard's menu key sends its event to the focused row, not to the bubble.
     const row = target.closest('[data-msg-id]');
@@ -136,6 +140,6 @@ function createGestures({ find, openMenu, react, reply }: Options) {
 }
 
 function place(bubble: HTMLElement, offset: number, isReleased: boolean) {
-  bubble.style.transition = isReleased ? `transform ${BUBBLE_SNAP_BACK_MS}ms ease` : 'none';
+  bubble.style.transition = isReleased ? `transform ${BUBBLE_SNAP_BACK_ANIMATION_MS}ms ease` : 'none';
   bubble.style.transform = offset ? `translateX(${offset}px)` : '';
 }

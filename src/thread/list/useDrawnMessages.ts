@@ -9,18 +9,18 @@ import type { ChatMessage, MessageId } from '../../foundation/records';
 /** Enough messages to fill a phone's screen. */
 const INITIAL_MESSAGE_ROWS = 24;
 const MESSAGE_ROWS_PER_STEP = 5;
-/** More rows are rendered when the reader is closer than this to the last rendered one, in heights of the screen. */
+/** More rows are rendered as soon as the reader could reach the last rendered one by scrolling fewer screens than this. */
 const RENDERED_SCREENS_AHEAD = 2;
-/** Message rows that are farther from the reader than this are removed, in heights of the screen. */
+/** Rows that are more than this many screens away from the reader are removed. */
 const KEEP_ROWS_WITHIN_SCREENS = 5;
-/** If messages arrive and nobody scrolls, old rows are removed once so much is rendered on one side, in heights of the screen. */
+/** Rows are also removed without scrolling, if arriving messages have filled this many screens above or below the reader. */
 const MAX_RENDERED_SCREENS_PER_SIDE = 8;
-/** The phone's keyboard may leave almost no room for the list. It still counts as at least this high, because it soon grows again. */
+/** The list counts as at least this high. The phone's keyboard may leave almost no space for it, but only for a while. */
 const MIN_ASSUMED_SCREEN_HEIGHT_PX = 400;
 
 /**
- * The first rendered message, and the one after the last, by id, because indexes change when messages come or go. Without `to`, all newer
- * messages are rendered.
+ * The range of rendered messages: the id of the first one, and the id of the first message after them. These are no indexes, because
+ * indexes change when messages are added or removed. Without `to`, all newer messages are rendered.
  */
 type Range = { from: MessageId; to?: MessageId };
 type Messages = readonly ChatMessage[];
@@ -35,7 +35,7 @@ const rangeOf = (messages: Messages, first: number, end: number): Range => ({
 const around = (messages: Messages, index: number) =>
   rangeOf(messages, index - INITIAL_MESSAGE_ROWS, index + INITIAL_MESSAGE_ROWS);
 
-/** The index of this message. If it was deleted, the index of the next one. */
+/** The index of the message with this id. If that message was deleted, the index of the next one. */
 function indexOfId(messages: Messages, wanted: MessageId): number {
   const index = messages.findIndex(({ id }) => id === wanted);
   return index < 0 ? messages.findIndex(({ id }) => id > wanted) : index;
@@ -43,7 +43,7 @@ function indexOfId(messages: Messages, wanted: MessageId): number {
 
 const rowsIn = (list: HTMLElement) => [...list.querySelectorAll<HTMLElement>('[data-msg-id]')];
 
-/** Rows with the focus, selected text or a recording that was started stay rendered, however far the reader scrolls. */
+/** Rows with the focus, selected text, or a voice note or video that was started stay rendered, however far the reader scrolls. */
 function isInUse(row: HTMLElement): boolean {
   const selection = getSelection();
   return (
@@ -53,7 +53,9 @@ function isInUse(row: HTMLElement): boolean {
   );
 }
 
-/** How many rows at this end of the list are far away and not in use, so that they can be removed. */
+/**
+ * How many rows at one end of the list can be removed, because they are far from the reader and not in use. `fromEnd` begins at that end.
+ */
 function countFar(fromEnd: readonly HTMLElement[], isFar: (row: DOMRect) => boolean): number {
   const kept = fromEnd.findIndex((row) => !isFar(row.getBoundingClientRect()) || isInUse(row));
   return Math.max(0, kept);
@@ -72,9 +74,9 @@ export function useDrawnMessages(
   const first = Math.max(0, indexOfId(messages, range.from));
   const to = range.to === undefined ? -1 : indexOfId(messages, range.to);
   const end = to < 0 ? messages.length : to;
-  /** The heights of newer messages that are no longer rendered, each with the gap above it. */
+  /** The heights of newer messages that are no longer rendered, each with the space above it. */
   const [heights] = useState(() => new Map<MessageId, number>());
-  /** An empty space replaces these messages, so that nothing moves when they are removed or rendered again. */
+  /** The height of the empty space that replaces these messages, so that nothing moves when they are removed or rendered again. */
   const roomBelow = useMemo(
     () => messages.slice(end).reduce((sum, { id }) => sum + (heights.get(id) ?? 0), 0),
     [messages, end, heights],
@@ -115,7 +117,7 @@ export function useDrawnMessages(
     const draw = (range: Range) => flushSync(() => setRange(range));
 
     if (-scrollTop < roomBelow) {
-      // The reader scrolled into the empty space, faster than rows were rendered. Render those that belong there.
+      // The reader scrolled into the empty space, faster than rows were rendered. So render the messages that belong there.
       let [index, room] = [messages.length, 0];
       while (index > end && room <= -scrollTop) room += heights.get(messages[--index]!.id) ?? 0;
       return draw(around(messages, index));
@@ -158,7 +160,8 @@ export function useDrawnMessages(
     return () => cancelAnimationFrame(frame.current);
   }, [first, end, drawMoreSoon]);
 
-  // If all rendered rows fit on the screen, there is nothing to scroll, so a larger list must check by itself.
+  // If all rendered rows fit on the screen, nothing can be scrolled, so no scroll event tells when more rows are needed. So also check this
+  // when the list gets another size.
   useEffect(() => {
     const observer = new ResizeObserver(drawMoreSoon);
     observer.observe(scroller.current!);

@@ -18,9 +18,11 @@ type Options = {
 /** Scrolls to the message in `focusMsgId`, after a jump, by a search or when the thread opens. Its highlight ends after a moment. */
 export function useFocusedMessage({ focusMsgId, scroller, messages, first, end, drawAround }: Options): void {
   const store = useStore();
-  /** False while the thread opens. It then scrolls to its first message without an animation. */
+  /** False while the thread is opening. The list then jumps to the message without an animation. */
   const isOpen = useRef(false);
-  /** The message that was already scrolled to. The reader may scroll away from it at once. */
+  /**
+   * The message to which the list has already scrolled. It does not scroll there again, because the reader may have scrolled away since.
+   */
   const reached = useRef<MessageId | null>(null);
   const index = focusMsgId === null ? -1 : messages.findIndex(({ id }) => id === focusMsgId);
   const isDrawn = index >= first && index < end;
@@ -36,7 +38,7 @@ export function useFocusedMessage({ focusMsgId, scroller, messages, first, end, 
     const toRow = () => row.scrollIntoView({ block: 'center', behavior: 'instant' });
     if (isOpen.current) animateScroll(list, toRow);
     else toRow();
-    // The quote that was clicked may have been removed from the list by the jump, so the message takes the focus.
+    // If the jump removed the clicked quote from the page, the list got the focus. Pass the focus on to the message.
     if (document.activeElement === list) row.focus({ preventScroll: true });
   }, [focusMsgId, index >= 0, isDrawn, scroller, drawAround]);
 

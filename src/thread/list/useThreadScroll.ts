@@ -68,7 +68,7 @@ export function useThreadScroll({ scroller, messages, hasEnd, drawNewest }: Opti
     seen.current = messages;
     if (!arrived.length) return;
     if (isAtBottom.current || arrived.some(({ isSelf }) => isSelf)) return scrollMsgsToBottom();
-    // Messages that arrive late may belong above the reader, so they do not count as new below.
+    // Messages that arrive late may belong above the reader. Only messages below the reader are counted.
     const below = new Set(messages.slice(firstBelow(scroller.current, messages)));
     const incoming = arrived.filter((message) => !message.isSystem && below.has(message)).length;
     if (!incoming) return;

@@ -29,9 +29,9 @@ import styles from './GallerySheet.module.css';
 import { galleryItems, type SharedLink, type SharedMedia } from './galleryItems';
 import { useSaveMedia } from './useSaveMedia';
 
-/** So many items of the gallery are rendered, and their pictures loaded, at a time. */
-const GALLERY_PAGE_SIZE = 30;
-const COPIED_MARK_MS = 2_000;
+/** How many items the gallery renders at a time. The pictures of other items are not loaded yet. */
+const GALLERY_ITEMS_PER_STEP = 30;
+const SHOW_COPIED_MARK_MS = 2_000;
 
 type Tab = 'media' | 'files' | 'links';
 
@@ -124,8 +124,8 @@ type PagesProps<T> = {
 /** A list that renders more items as its end scrolls into view. */
 function Pages<T>({ items, empty, className, draw }: PagesProps<T>) {
   const { drawn, hasMore, end } = useSlices<HTMLSpanElement>(items.length, {
-    first: GALLERY_PAGE_SIZE,
-    more: GALLERY_PAGE_SIZE,
+    first: GALLERY_ITEMS_PER_STEP,
+    more: GALLERY_ITEMS_PER_STEP,
     ahead: 0,
   });
   if (!items.length) return empty;
@@ -207,7 +207,7 @@ function FileRow({ did, media, message }: SharedMedia & { did: Did }) {
 
 function LinkRow({ url, domain, message }: SharedLink) {
   const t = useT();
-  const [isCopied, copy] = useCopy(COPIED_MARK_MS);
+  const [isCopied, copy] = useCopy(SHOW_COPIED_MARK_MS);
   return (
     <div className={styles.link}>
       <a href={url} target="_blank" rel="noopener noreferrer" referrerPolicy="no-referrer">

@@ -14,7 +14,8 @@ import { VoiceBubble } from './VoiceBubble';
 export function MediaBubble({ did, media, message }: MediaOfMessage) {
   const note = useSendingNote(media, message);
   const view = useMedia(media);
-  // The browser cannot show or play this format, so it is offered as a file that another app can open.
+  // Whether the browser has failed to show or play this format. The attachment is then offered as a file, which another app may be able to
+  // open.
   const [isForeign, setForeign] = useState(false);
   const kind = view.status === 'file' || isForeign ? 'file' : mediaKind(media);
   if (kind === 'file') return <FileCard media={media} note={note} />;
@@ -28,7 +29,7 @@ function useSendingNote(media: AnyMedia, { id, status }: ChatMessage): string | 
   const percent = useApp((state) => state.uploadPercent[id]);
   const isReady = useApp((state) => isConnected(state, services.session));
   if (media.type === 'media_v1') return null;
-  // The message itself already shows that sending failed, and offers to send it again.
+  // The message itself already says that sending failed, and offers to send it again. So this adds only the reason.
   if (media.state === 'failed' || status === 'failed') return media.error ?? null;
   return [t(isReady && percent !== undefined ? 'media.uploading' : 'media.queued'), percent && `${percent}%`]
     .filter(Boolean)

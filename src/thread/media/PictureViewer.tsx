@@ -23,8 +23,8 @@ import {
 } from './viewerGesture';
 
 /** For this long after the picture opened, no tap closes it, because it may be the second half of a double tap. */
-const MIN_VIEWER_OPEN_MS = 450;
-const SAVED_MARK_MS = 2_000;
+const IGNORE_TAPS_AFTER_OPENING_MS = 450;
+const SHOW_SAVED_MARK_MS = 2_000;
 const BACKDROP_OPACITY = 0.96;
 
 /** An attachment, and the message and conversation that it belongs to. */
@@ -47,7 +47,7 @@ function Viewer({ media }: { media: AnyMedia }) {
   const { state, send, room } = useGestures();
   const { scale, rotation, position, isAnimated, touch } = state;
   const name = media.name || t('common.preview');
-  // Large pictures are only loaded on request, and opening one is a request.
+  // Large pictures are only loaded when the user asks for them. Opening a picture in the viewer counts as asking.
   useEffect(() => {
     if (view.status === 'onRequest') view.load();
   }, [view]);
@@ -110,7 +110,7 @@ function Toolbar({ media, url, send, children }: ToolbarProps) {
   const t = useT();
   const { toast } = useServices();
   const close = useCloseLayer();
-  const [isSaved, setSaved] = useBriefly<true>(SAVED_MARK_MS);
+  const [isSaved, setSaved] = useBriefly<true>(SHOW_SAVED_MARK_MS);
 
   async function save() {
     if (!url) return;
@@ -127,7 +127,7 @@ function Toolbar({ media, url, send, children }: ToolbarProps) {
 
   return (
     <div className={styles.tools}>
-      {/* Buttons that appear and disappear come first, so that the others keep their places. */}
+      {/* Buttons that are not always there come first, so that the others keep their places. */}
       {children}
       {url && (
         <IconButton
@@ -171,7 +171,7 @@ function useGestures() {
       const step = viewerGesture(latest.current, event);
       latest.current = step.state;
       draw();
-      if (step.closes && performance.now() - openedAt > MIN_VIEWER_OPEN_MS) close();
+      if (step.closes && performance.now() - openedAt > IGNORE_TAPS_AFTER_OPENING_MS) close();
     },
     [close, openedAt],
   );

@@ -36,7 +36,7 @@ export function VoiceBubble({ media, note, view, onForeign }: Props) {
       >
         {rate}x
       </button>
-      {/* The slider comes last, because the arrow keys that go from button to button seek once they reach it. */}
+      {/* The slider comes after all buttons. The left and right arrow keys go from button to button, but on the slider they seek, so they could not leave it. */}
       <span className={styles.track} data-own-touch="">
         <span className={styles.bars} aria-hidden="true">
           {bars.map((height, i) => (
@@ -116,8 +116,8 @@ function usePlayer(bytes: number, onForeign: () => void) {
   const [known, setKnown] = useState(0);
   const [rate, setRate] = useState(1);
   /**
-   * Recordings made by a browser have no duration. The player finds it by seeking beyond the end; some browsers fail, and can only play the
-   * recording.
+   * Whether the player has measured the recording's duration. Browsers record without a duration, so the player seeks beyond the end to
+   * find it. If that causes an error, the recording is loaded again, and its duration is only estimated.
    */
   const measuring = useRef<'later' | 'now' | 'over'>('later');
   // WebKit may report too short a duration until it has played the recording to its end.
@@ -171,7 +171,8 @@ function usePlayer(bytes: number, onForeign: () => void) {
       },
       onError() {
         if (measuring.current !== 'now') {
-          // Firefox also reports an error if the device has no loudspeaker, but continues to play. So check whether it does.
+          // Firefox also reports an error if the device has no loudspeaker, but continues to play. So this is only a real error if the
+          // player has stopped.
           setTimeout(() => element.current?.paused && onForeign());
           return;
         }

@@ -9,7 +9,7 @@ export type SharedMedia = { message: ChatMessage; media: MediaDescriptor };
 export type SharedLink = { message: ChatMessage; url: string; domain: string; context: string };
 export type GalleryItems = { media: SharedMedia[]; files: SharedMedia[]; links: SharedLink[] };
 
-const LINK_CONTEXT_LENGTH = 80;
+const MAX_TEXT_LENGTH_BESIDE_LINK = 80;
 /** A punctuation mark at the end is not part of the link. */
 const LINK_PATTERN = /https?:\/\/[^\s<>"{}|\\^`]*[^\s<>"{}|\\^`.,;:!]/gi;
 
@@ -17,7 +17,7 @@ function linksIn(message: ChatMessage, body: string): SharedLink[] {
   return (body.match(LINK_PATTERN) ?? []).flatMap((url) => {
     const domain = parseUrl(url)?.hostname;
     if (domain === undefined) return [];
-    return [{ message, url, domain, context: cutText(body.replace(url, '').trim(), LINK_CONTEXT_LENGTH) }];
+    return [{ message, url, domain, context: cutText(body.replace(url, '').trim(), MAX_TEXT_LENGTH_BESIDE_LINK) }];
   });
 }
 

@@ -22,13 +22,13 @@ function run(...events: ViewerEvent[]) {
 
 const pinch = (share: number) => [start(0, at(100, 0), at(200, 0)), move(at(100, 0), at(100 + 100 * share, 0)), end(9)];
 
-describe('a picture in the viewer', () => {
-  test('can be enlarged further during a pinch than it stays afterwards', () => {
+describe('gestures in the picture viewer', () => {
+  test('during a pinch, a picture can get larger or smaller than it stays afterwards', () => {
     expect(run(...pinch(5)).states.map(({ scale }) => scale)).toEqual([1, 4.5, 4]);
     expect(run(...pinch(0.5)).states.map(({ scale }) => scale)).toEqual([1, 0.7, 1]);
   });
 
-  test('is enlarged by a double tap at the tapped place, and returns to its size by the next one', () => {
+  test('a double tap enlarges a picture at the tapped place, and the next double tap restores its size', () => {
     const twice = (from: number) => [
       start(from, at(0, 400)),
       end(from + 50),
@@ -40,20 +40,28 @@ describe('a picture in the viewer', () => {
   });
 
   test.each([
-    ['pulled down far', [start(0, at(9, 0)), move(at(9, 150)), end(900)], true],
-    ['pulled down a little', [start(0, at(9, 0)), move(at(9, 100)), end(900)], false],
-    ['moved while it is near', [{ type: 'zoom', by: 1 }, start(0, at(9, 0)), move(at(9, 300)), end(900)], false],
-    ['tapped', [start(0, at(9, 0)), end(100)], false],
-    ['tapped beside it', [start(0, at(9, 0)), end(100, true)], true],
-    ['held beside it', [start(0, at(9, 0)), end(900, true)], false],
+    ['pulling the picture far down closes the viewer', [start(0, at(9, 0)), move(at(9, 150)), end(900)], true],
+    [
+      'pulling the picture down a little does not close the viewer',
+      [start(0, at(9, 0)), move(at(9, 100)), end(900)],
+      false,
+    ],
+    [
+      'moving an enlarged picture does not close the viewer',
+      [{ type: 'zoom', by: 1 }, start(0, at(9, 0)), move(at(9, 300)), end(900)],
+      false,
+    ],
+    ['a tap on the picture does not close the viewer', [start(0, at(9, 0)), end(100)], false],
+    ['a tap beside the picture closes the viewer', [start(0, at(9, 0)), end(100, true)], true],
+    ['a long press beside the picture does not close the viewer', [start(0, at(9, 0)), end(900, true)], false],
   ] satisfies [string, ViewerEvent[], boolean][])(
-    'closes only when pulled far down or tapped beside: %s',
+    'whether a gesture closes the picture viewer: %s',
     (_what, events, closes) => {
       expect(run(...events).closes).toBe(closes);
     },
   );
 
-  test('returns to the middle when it is no longer enlarged, and always rotates in the same direction', () => {
+  test('a picture returns to the middle when it is no longer enlarged, and always rotates in the same direction', () => {
     const zoomed: ViewerEvent[] = [{ type: 'zoom', by: 0.5 }, start(0, at(0, 0)), move(at(50, 50)), end(900)];
     expect(run(...zoomed).state.position).toEqual({ x: 50, y: 50 });
     expect(run(...zoomed, { type: 'zoom', by: -0.5 }).state).toMatchObject({ scale: 1, position: { x: 0, y: 0 } });

@@ -15,9 +15,12 @@ const MAX_UNZOOMED_SCALE = 1.05;
 const DOUBLE_TAP_MS = 300;
 const MAX_TAP_MS = 450;
 const MAX_TAP_MOVE_PX = 16;
-const PULL_TO_CLOSE_PX = 100;
+const PULL_PICTURE_TO_CLOSE_PX = 100;
 const PULL_DAMPING = 0.8;
-/** Pulling the picture down by this distance would hide the backdrop completely, but 40% of it always stays. */
+/**
+ * Pulling the picture down makes the backdrop more transparent. At this distance the backdrop would be invisible, but 40% of its opacity
+ * always stays.
+ */
 const BACKDROP_FADE_PX = 320;
 
 export type Point = { x: number; y: number };
@@ -27,7 +30,10 @@ type Touch =
 
 export type ViewerState = {
   scale: number;
-  /** In degrees. Each rotation adds 90 and it never returns to 0, because the animation would then turn all the way back. */
+  /**
+   * The picture's rotation in degrees. Each turn adds 90, and the number never returns to 0, because the animation would then turn all the
+   * way back.
+   */
   rotation: number;
   position: Point;
   touch: Touch | null;
@@ -106,7 +112,7 @@ function end(state: ViewerState, { at, onBackdrop }: ViewerEvent & { type: 'end'
   if (scale > MAX_ZOOM_AFTER_PINCH && touch?.type === 'pinch')
     return { state: { ...rest, scale: MAX_ZOOM_AFTER_PINCH } };
   if (isZoomed(state)) return { state: rest };
-  if (position.y > PULL_TO_CLOSE_PX) return { state: rest, closes: true };
+  if (position.y > PULL_PICTURE_TO_CLOSE_PX) return { state: rest, closes: true };
   return { state: { ...rest, position: CENTRE } };
 }
 

@@ -61,7 +61,8 @@ function DayDivider({ ms }: { ms: number }) {
 function BubbleRow({ message, follows, leads, isFocused, isSelected, isNewestAnswer, query }: MessageRowProps) {
   const t = useT();
   const { isSelf, isEdited, cameLater, status, expireAt, thinkingTrace } = message;
-  // A cluster shows its time only once, below its last bubble. Edited, late, disappearing and failed messages always show their details.
+  // A cluster of messages shows its time only once, below the last bubble. Edited, late, disappearing and failed messages always show their
+  // details.
   const hasMeta = !leads || isEdited || cameLater || expireAt !== undefined || status === 'failed';
   const { body, forward, reply } = messageContent(message);
   // While the user selects messages, a click anywhere in the row selects it.

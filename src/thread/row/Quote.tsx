@@ -13,7 +13,7 @@ import { useThreadScene } from './threadScene';
 
 /**
  * The quoted message above a reply. The sender of a reply could put any text into the quote, so this shows the original as stored on this
- * device. If there is none, it says who claims that text.
+ * device. If this device does not have the original, the quote says who claims that text.
  */
 export function Quote({ reply, answer }: { reply: QuotedMessage; answer: ChatMessage }) {
   const t = useT();

@@ -8,13 +8,16 @@ import styles from './ReactionPicker.module.css';
 export const PICKER_QUICK_REACTIONS = ['❤️', '👍', '🔥', '😂', '😮', '😢', '🙏', '🎉'] as const;
 export const PICKER_MORE_REACTIONS = [...'👏💯🚀👀✨🥰😍🤔😎🤝💪🥳😭🤯💩🍻☕⚡💡💎🎯🏆🌟💖'] as const;
 
-const PICKER_MARGIN_PX = 12;
-const PICKER_WIDTH_PX = 308;
+const REACTION_PICKER_MARGIN_PX = 12;
+const REACTION_PICKER_WIDTH_PX = 308;
 
 /** Places the picker above the button, and always inside the window. */
 const pickerPlace = (anchor: { top: number; left: number }, windowWidth: number, showsMore: boolean) => ({
   top: Math.max(10, anchor.top - (showsMore ? 220 : 54)),
-  left: Math.max(PICKER_MARGIN_PX, Math.min(windowWidth - PICKER_WIDTH_PX - PICKER_MARGIN_PX, anchor.left - 20)),
+  left: Math.max(
+    REACTION_PICKER_MARGIN_PX,
+    Math.min(windowWidth - REACTION_PICKER_WIDTH_PX - REACTION_PICKER_MARGIN_PX, anchor.left - 20),
+  ),
 });
 
 export type ReactionPickerProps = {

@@ -16,7 +16,7 @@ import { useThreadScene } from './threadScene';
 
 type Props = { message: ChatMessage; isFocused: boolean };
 
-/** A notice in the middle of the conversation, such as "Bea joined". It can be the target of a search. */
+/** A notice in the middle of the conversation, such as "Bea joined". A search can find it and scroll to it. */
 export const SystemRow = ({ message, isFocused }: Props) => (
   <div className={styles.row} data-msg-id={message.id} data-focused={isFocused || undefined}>
     <NoticeOf message={message} />
@@ -101,7 +101,10 @@ function RecalledNotice({ message }: { message: ChatMessage }) {
   );
 }
 
-/** Names the sender of the message as the claimer, whatever the card says. So nobody can claim money in another person's name. */
+/**
+ * The notice that somebody claimed a red packet. It names the sender of the message as that person, whatever the message says, so that
+ * nobody can claim money in another person's name.
+ */
 function claimText(
   { senderDid, senderName: sender }: RedPacketClaimBody,
   { isSelf, senderDid: claimerDid }: ChatMessage,

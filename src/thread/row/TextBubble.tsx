@@ -9,7 +9,7 @@ import { isOnlyEmoji, type RichToken, splitRichText } from './splitRichText';
 import styles from './TextBubble.module.css';
 import { useThreadScene } from './threadScene';
 
-/** Links open in a new tab. The site does not learn where the user comes from. */
+/** Links in messages open in a new tab. The linked site does not learn where the user comes from. */
 const NEW_TAB_LINK_PROPS = {
   target: '_blank',
   rel: 'noopener noreferrer',
@@ -26,7 +26,7 @@ export function TextBubble({ text: whole, query }: { text: string; query: string
   const { mentions } = useThreadScene();
   const [showsAll, setShowsAll] = useState(false);
   const isCut = whole.length > MAX_COLLAPSED_TEXT_LENGTH && !showsAll;
-  // Removes line breaks at the end. On phones, many people press Enter before they send.
+  // Remove line breaks at the end of the text. On phones, many people press Enter before they press the send button.
   const text = (isCut ? shorten(whole, MAX_COLLAPSED_TEXT_LENGTH) : whole).trimEnd();
   const link = firstHttpLink(text);
 

@@ -90,50 +90,100 @@ const changes: [
   },
   expected: { isDone: boolean; tells: boolean; says: TextKey | null },
 ][] = [
-  ['at the last moment', 'recall', { age: 120_000 }, { isDone: true, tells: true, says: 'toast.recalled' }],
-  ['too late', 'recall', { age: 120_001 }, { isDone: false, tells: false, says: 'toast.recallTooOld' }],
-  ['by a clock that was set back', 'recall', { age: -1 }, { isDone: false, tells: false, says: 'toast.recallTooOld' }],
-  ['before it left', 'recall', { isParked: true }, { isDone: true, tells: false, says: 'toast.recalled' }],
   [
-    'that nobody has, days later',
+    'a message is unsent at the last moment before the time limit',
+    'recall',
+    { age: 120_000 },
+    { isDone: true, tells: true, says: 'toast.recalled' },
+  ],
+  [
+    'a message cannot be unsent after the time limit',
+    'recall',
+    { age: 120_001 },
+    { isDone: false, tells: false, says: 'toast.recallTooOld' },
+  ],
+  [
+    'a message cannot be unsent if the clock was set back to before it was sent',
+    'recall',
+    { age: -1 },
+    { isDone: false, tells: false, says: 'toast.recallTooOld' },
+  ],
+  [
+    'a message that waits in the outbox is unsent without a signal',
+    'recall',
+    { isParked: true },
+    { isDone: true, tells: false, says: 'toast.recalled' },
+  ],
+  [
+    'a message that has waited in the outbox for days can still be unsent',
     'recall',
     { age: 1e9, isParked: true },
     { isDone: true, tells: false, says: 'toast.recalled' },
   ],
   [
-    'that may have left or not, minutes later',
+    'a message without an answer from the gateway can be unsent minutes later, by a signal',
     'recall',
     { age: 600_000, status: 'sending', delivery: 'parked' },
     { isDone: true, tells: true, says: 'toast.recallWaits' },
   ],
-  ['offline', 'recall', { delivery: 'parked' }, { isDone: true, tells: true, says: 'toast.recallWaits' }],
   [
-    'in a closed group',
+    'a message is unsent offline, and the signal to the other person waits',
+    'recall',
+    { delivery: 'parked' },
+    { isDone: true, tells: true, says: 'toast.recallWaits' },
+  ],
+  [
+    'a message in a dissolved group cannot be unsent',
     'recall',
     { thread: { groupClosed: true } },
     { isDone: false, tells: false, says: 'toast.recallGroupDenied' },
   ],
-  ['at the last moment', 'edit', { age: 120_000 }, { isDone: true, tells: true, says: 'toast.edited' }],
-  ['too late', 'edit', { age: 120_001 }, { isDone: false, tells: false, says: 'toast.editTooOld' }],
-  ['before it left', 'edit', { isParked: true }, { isDone: true, tells: false, says: 'toast.edited' }],
   [
-    'that nobody has, minutes later',
+    'a message is edited at the last moment before the time limit',
+    'edit',
+    { age: 120_000 },
+    { isDone: true, tells: true, says: 'toast.edited' },
+  ],
+  [
+    'a message cannot be edited after the time limit',
+    'edit',
+    { age: 120_001 },
+    { isDone: false, tells: false, says: 'toast.editTooOld' },
+  ],
+  [
+    'a message that waits in the outbox is edited without a signal',
+    'edit',
+    { isParked: true },
+    { isDone: true, tells: false, says: 'toast.edited' },
+  ],
+  [
+    'a message that has waited in the outbox for minutes can still be edited',
     'edit',
     { age: 600_000, status: 'sending', isParked: true },
     { isDone: true, tells: false, says: 'toast.edited' },
   ],
-  ['offline', 'edit', { delivery: 'parked' }, { isDone: true, tells: true, says: 'toast.editWaits' }],
-  ['to nothing', 'edit', { text: ' \n' }, { isDone: false, tells: false, says: 'toast.editEmpty' }],
-  ['to the same', 'edit', { text: ' helo' }, { isDone: false, tells: false, says: null }],
   [
-    'after leaving the group',
+    'a message is edited offline, and the signal to the other person waits',
+    'edit',
+    { delivery: 'parked' },
+    { isDone: true, tells: true, says: 'toast.editWaits' },
+  ],
+  [
+    'a message cannot be edited to an empty text',
+    'edit',
+    { text: ' \n' },
+    { isDone: false, tells: false, says: 'toast.editEmpty' },
+  ],
+  ['an edit that changes nothing is not sent', 'edit', { text: ' helo' }, { isDone: false, tells: false, says: null }],
+  [
+    'a message cannot be edited after the user was removed from the group',
     'edit',
     { thread: { removedFromGroup: true } },
     { isDone: false, tells: false, says: 'toast.recallGroupDenied' },
   ],
 ];
 test.each(changes)(
-  'the user edits or unsends a message %s: %s',
+  'unsending and editing messages: %s',
   async (_why, change, { age = 1_000, delivery, isParked, thread, text = 'hello', status = 'sent' }, expected) => {
     const { sendRecall, sendEdit, world, control, toast, row } = harness([own('helo', { status })], {
       contacts: [person(BEA, 'Bea', thread)],
@@ -149,7 +199,7 @@ test.each(changes)(
 );
 
 test.each(['recall', 'edit'] as const)(
-  'if the page closes during an unsending or edit (%s), the message does not change on this device alone',
+  'a message changes on this device only after the signal to the other person was created (%s)',
   async (change) => {
     const { sendRecall, sendEdit, unsend, rewrite, control, store, row } = harness([own()]);
     const before = row();
@@ -159,7 +209,7 @@ test.each(['recall', 'edit'] as const)(
     });
     for (const asked of [unsend, rewrite]) asked.mockReturnValue(looking);
     const done = change === 'recall' ? sendRecall(BEA, before) : sendEdit(BEA, T, 'hello');
-    // Changed messages are stored soon afterwards. By then the signal for the others must be in the outbox.
+    // A changed message is stored soon after the change. By then, the signal that tells the other person must be in the outbox.
     const isTold: boolean[] = [];
     store.subscribe(() => queueMicrotask(() => isTold.push(control.mock.calls.length > 0)));
     await Promise.resolve();

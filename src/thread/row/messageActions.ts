@@ -1,6 +1,6 @@
 /**
- * The user's actions on existing messages. All take effect here at once. Reactions, edits and unsendings are then sent as signals, and
- * forwards as new messages. Pins and deletions stay on this device.
+ * The user's actions on existing messages. All of them change the messages on this device at once. Reactions, edits and unsendings are then
+ * sent as signals, and forwards as new messages. Pins and deletions stay on this device.
  */
 
 import { Haptics } from '../../device/haptics';
@@ -50,7 +50,10 @@ export function createMessageActions(deps: Deps) {
   const { store, services, now, nextFrame = (then) => requestAnimationFrame(then) } = deps;
   const toast = (key: TextKey) => services.toast(translate(key));
 
-  /** If the disk is full, a waiting message cannot be changed in the outbox. It is then sent as it is, and the change after it. */
+  /**
+   * Used when the disk is full, and a waiting message can therefore not be changed in the outbox. The message is then sent as it is, and
+   * the change after it.
+   */
   const notStored = () => false;
 
   /** The user and the contact of a conversation. Null for the assistant, and for people who are not in the list of contacts. */
@@ -68,7 +71,7 @@ export function createMessageActions(deps: Deps) {
     return why ? null : open;
   }
 
-  /** Whether the user can no longer write there. Reactions and replies would reach nobody. */
+  /** Whether the user can no longer write in this conversation. Reactions and replies would then reach nobody. */
   function isClosed(did: Did): boolean {
     const thread = findContact(store.get().contacts, did);
     return thread !== undefined && readOnlyReasonOf(store.get(), thread) !== null;
@@ -97,7 +100,10 @@ export function createMessageActions(deps: Deps) {
     else toast(key);
   }
 
-  /** Opens the conversation again if the user has left it while a sheet was open. The action of a sheet belongs to its conversation. */
+  /**
+   * Opens the conversation again if the user has left it while one of its sheets was open. What the user does in that sheet belongs to the
+   * conversation.
+   */
   function ensureThreadOpen(did: Did) {
     const { inThread, activeContactDid } = store.get();
     if (!inThread || !sameDid(activeContactDid, did)) services.threads.openThread(did);
@@ -131,7 +137,7 @@ export function createMessageActions(deps: Deps) {
         forward: { senderName: givenName(message.senderDid, selectNamed(store.get()), me) },
         waits: false,
       });
-      // `messageSender` has shown the reason, which also applies to the remaining messages.
+      // `messageSender` has told the user why it refused this message. It would refuse the remaining ones for the same reason.
       if (outcome === 'refused') return;
       hasFailed ||= outcome === 'failed';
     }
@@ -142,7 +148,7 @@ export function createMessageActions(deps: Deps) {
   }
 
   return {
-    /** Sets the user's reaction to a message. Sending the same emoji again removes it. */
+    /** Sets the user's reaction to a message. If the user already reacted with this emoji, removes the reaction. */
     sendReaction,
 
     /** Reacts to a double tap on a message, with a short animation of its bubble. */
@@ -165,13 +171,14 @@ export function createMessageActions(deps: Deps) {
       ensureThreadOpen(did);
       // A reply is a new message, so an edit that was begun ends here.
       endEdit(store, 'keep');
-      // If another message has the same shared id, the reply would quote that one. The id of the row avoids this.
+      // A reply names the quoted message by its shared id. If another message has the same shared id, the reply would quote that one, so
+      // use the id on this device instead.
       const isNamed = canBeNamed(messagesOf(store.get().conversations, did), message);
       const name = { msgId: isNamed ? sharedIdOf(message) : message.id, author: message.senderDid };
       setComposer(store, { ...store.get().composer, replyTo: name });
     },
 
-    /** Puts the text of a message into the composer to edit it. The text that was there becomes the draft. */
+    /** Puts the text of a message into the composer, so that the user can edit it. What the composer contained before becomes the draft. */
     beginEdit(message: ChatMessage, did: Did = store.get().activeContactDid): void {
       ensureThreadOpen(did);
       if (store.get().composer.editing?.id === message.id) return;
@@ -181,7 +188,10 @@ export function createMessageActions(deps: Deps) {
       setComposer(store, { did: composer.did, text: messageContent(message).body, replyTo: null, editing: message });
     },
 
-    /** Unsends a message. If it is still in the outbox, it is just removed there. Otherwise the others' apps are asked to remove it. */
+    /**
+     * Unsends a message. If the message is still in the outbox, it is removed there, and nobody ever gets it. Otherwise, a signal asks the
+     * other people's apps to remove it.
+     */
     async sendRecall(did: Did, message: ChatMessage): Promise<void> {
       const open = openFor(did);
       if (!open || message.isSystem || message.recalled) return;
@@ -200,7 +210,7 @@ export function createMessageActions(deps: Deps) {
       if (isLate && !neverLeft) return toast('toast.recallTooOld');
       if (!neverLeft) show();
       const outcome = neverLeft ? 'sent' : (await services.sendControl(thread.did, signal, message)).outcome;
-      // The outcome "failed" means that it was too late. The user has been told already.
+      // If the outcome is "failed", the time limit passed before the signal could be sent, and the user has already been told so.
       if (outcome !== 'failed') toast(outcome === 'sent' ? 'toast.recalled' : 'toast.recallWaits');
     },
 
@@ -216,7 +226,7 @@ export function createMessageActions(deps: Deps) {
       if (!isEditInTime(message, now())) return toast('toast.editTooOld');
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
-      // If the clock was set back, this edit would otherwise count as older than the previous one.
+      // Later than the previous edit even if the clock was set back, because the latest edit wins.
       const editedAt = Math.max(now(), (message.editedAt ?? 0) + 1);
       const neverLeft = await services.messageOutbox.rewrite(message.id, newText, editedAt).catch(notStored);
       // Changes the message in the same step in which the signal is created. If the page closed in between, the edit would exist only on
@@ -261,14 +271,16 @@ export function createMessageActions(deps: Deps) {
       Haptics.light();
     },
 
-    /** Scrolls the open thread to a message: by its id here, or by its author and the id that the author gave it. */
+    /**
+     * Scrolls the open thread to a message, which is given by its id on this device, or by its author and the id that the author gave it.
+     */
     async jumpToMessage(message: MessageId | MessageName): Promise<void> {
       const { activeContactDid: did } = store.get();
       const find = () => {
         const messages = messagesOf(store.get().conversations, did);
         return typeof message === 'number' ? messages.find(({ id }) => id === message) : findMessage(messages, message);
       };
-      // Another tab may just have stored the message. Saving also loads what other tabs have stored.
+      // Another tab may have stored the message a moment ago. Saving also loads what other tabs have stored.
       if (!find()) await services.stateSaver.save();
       const found = find();
       if (!sameDid(store.get().activeContactDid, did)) return;

@@ -2,7 +2,7 @@ import type { ChatMessage } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { messageContent } from '../../protocol/messageContent';
 
-/** The encryption algorithms. All sessions of this version use these. */
+/** The algorithms that encrypt messages between two people, and messages in groups, as the user sees them. */
 const PAIRWISE_CIPHER_SUITE = 'X25519 + ML-KEM-768 · ChaCha20-Poly1305';
 const GROUP_CIPHER_SUITE = 'Ed25519 · ChaCha20-Poly1305';
 

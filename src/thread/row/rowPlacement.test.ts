@@ -28,23 +28,39 @@ const marks = (messages: ChatMessage[]) =>
     .join('');
 
 const threads: [what: string, messages: ChatMessage[], drawn: string][] = [
-  ['two minutes apart', [at(NOON), at(NOON + 120_000), at(NOON + 240_000)], 'd(-)'],
-  ['a moment more', [at(NOON), at(NOON + 120_001)], 'd..'],
-  ['across midnight', [at(MIDNIGHT - 30_000), at(MIDNIGHT + 30_000)], 'd.d.'],
-  ['two people', [at(NOON), at(NOON + 1, { senderDid: 'did:quor:c' })], 'd..'],
-  ['one person in two spellings', [at(NOON), at(NOON + 1, { senderDid: ' DID:quor:B ' })], 'd()'],
-  ['nobody', [at(NOON, { senderDid: '' }), at(NOON + 1, { senderDid: '' })], 'd..'],
-  ['a notice between', [at(NOON), at(NOON + 1, { isSystem: true }), at(NOON + 2)], 'd...'],
-  ['an unsent message between', [at(NOON), at(NOON + 1, { recalled: true }), at(NOON + 2)], 'd...'],
-  ['an opened red packet between', [at(NOON), at(NOON + 1, { text: claim }), at(NOON + 2)], 'd...'],
-  ['words about an opened red packet', [at(NOON), at(NOON + 1, { text: `look: ${claim}` })], 'd()'],
+  [
+    'messages of one person that are two minutes apart form a cluster',
+    [at(NOON), at(NOON + 120_000), at(NOON + 240_000)],
+    'd(-)',
+  ],
+  ['messages that are more than two minutes apart form no cluster', [at(NOON), at(NOON + 120_001)], 'd..'],
+  ['a new day begins at midnight, and ends the cluster', [at(MIDNIGHT - 30_000), at(MIDNIGHT + 30_000)], 'd.d.'],
+  ['messages of two people form no cluster', [at(NOON), at(NOON + 1, { senderDid: 'did:quor:c' })], 'd..'],
+  [
+    'messages form a cluster even if their sender’s DID is written in different ways',
+    [at(NOON), at(NOON + 1, { senderDid: ' DID:quor:B ' })],
+    'd()',
+  ],
+  ['messages without a sender form no cluster', [at(NOON, { senderDid: '' }), at(NOON + 1, { senderDid: '' })], 'd..'],
+  ['a notice ends a cluster', [at(NOON), at(NOON + 1, { isSystem: true }), at(NOON + 2)], 'd...'],
+  ['an unsent message ends a cluster', [at(NOON), at(NOON + 1, { recalled: true }), at(NOON + 2)], 'd...'],
+  [
+    'the notice that a red packet was claimed ends a cluster',
+    [at(NOON), at(NOON + 1, { text: claim }), at(NOON + 2)],
+    'd...',
+  ],
+  [
+    'a text that only quotes a claimed red packet does not end a cluster',
+    [at(NOON), at(NOON + 1, { text: `look: ${claim}` })],
+    'd()',
+  ],
 ];
 
-test.each(threads)('days and clusters of messages: %s', (_what, messages, drawn) => {
+test.each(threads)('which messages form a cluster, or begin a new day: %s', (_what, messages, drawn) => {
   expect(marks(messages)).toBe(drawn);
 });
 
-test('only messages that arrived since the last look count as new, not older ones that were loaded again', () => {
+test('only messages that have just arrived count as new, and not older messages that were loaded again', () => {
   const ids = (before: number[], now: number[]) =>
     arrivals(
       before.map((id) => at(id)),

@@ -27,31 +27,32 @@ export function firstHttpLink(text: string): string | null {
 }
 
 /** Letters of scripts that are written from left to right, without punctuation marks. Only these are safe to decode in a shown link. */
-const SAFE_LETTERS_PATTERN = /^[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Latn}\p{sc=Cyrl}\p{sc=Grek}]+$/u;
+const LETTERS_SAFE_IN_LINKS_PATTERN =
+  /^[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Latn}\p{sc=Cyrl}\p{sc=Grek}]+$/u;
 
 /** Decodes letters in the path of a link for display: "%E4%BB%8A" becomes "今". */
 const readablePath = (path: string): string =>
   path.replace(/(?:%[89A-F][\dA-F])+/g, (encoded) => {
     try {
       const text = decodeURIComponent(encoded);
-      return SAFE_LETTERS_PATTERN.test(text) ? text : encoded;
+      return LETTERS_SAFE_IN_LINKS_PATTERN.test(text) ? text : encoded;
     } catch {
       return encoded;
     }
   });
 
-/** Decodes only the path of a link. The site stays as it is, because a decoded one could look like another site. */
+/** Decodes the path of a link for display, but not the name of the site: a decoded name could look like that of another site. */
 export const readableLink = (link: string): string =>
   link.replace(/^(https?:\/\/[^/]*)(.*)$/, (_, site: string, path: string) => site + readablePath(path));
 
-const MAX_SHOWN_PATH_LENGTH = 48;
+const MAX_SHOWN_LINK_PATH_LENGTH = 48;
 
 /** Splits a link into site and path for its preview card. The site is emphasised, so that a long address cannot disguise it. */
 export function linkDisplayParts(link: string): { host: string; path: string } {
   try {
     const { host, pathname, search } = new URL(link);
     const path = readablePath(pathname + search) || '/';
-    return { host, path: shorten(path, MAX_SHOWN_PATH_LENGTH) };
+    return { host, path: shorten(path, MAX_SHOWN_LINK_PATH_LENGTH) };
   } catch {
     return { host: link, path: '' };
   }

@@ -40,7 +40,7 @@ test.each(texts)('the text %j is split into links, code and plain text', (text, 
   expect(show(splitRichText(text, noMentions))).toBe(shown);
 });
 
-test('a mention is the exact name of a member after "@"; if several names match, the longest counts', () => {
+test('a mention is the exact name of a member after "@", and the longest name if several match', () => {
   setLocale('en');
   const me = { did: 'did:quor:abcdef0123', nickname: 'Lin', createdAt: 0 };
   const names = ['所有人', 'all', 'All', 'Bea', '', 'Bea (work)', 'a.c', 'Lin'];

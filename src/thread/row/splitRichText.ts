@@ -23,8 +23,8 @@ function patternOf(names: readonly string[]): RegExp | null {
 }
 
 /**
- * `names` are those that can follow an "@"; the longest match counts. A large group has hundreds, so they are only collected for the first
- * "@".
+ * `names` returns all names that can follow an "@". If several of them match, the longest counts. A large group has hundreds of names, so
+ * `names` is only called for a text that contains an "@".
  */
 export function mentionRules(names: () => readonly string[], me: Identity | null, meLabel: string): MentionRules {
   let pattern: RegExp | null | undefined;
@@ -60,8 +60,8 @@ const splitWords = (text: string, rules: MentionRules): RichToken[] =>
   );
 
 /**
- * Code stands between three backquotes, or between single ones on one line. Single ones inside a word are apostrophes. The character before
- * them is part of the match, because Safari has no lookbehind before version 16.4.
+ * Code stands between triple backquotes, or between single backquotes within one line. A single backquote inside a word is an apostrophe,
+ * so the pattern also matches the character before it. Safari has no lookbehind before version 16.4.
  */
 const CODE_PATTERN = /```(?:\r?\n)?([\s\S]+?)(?:\r?\n)?```|(^|[^\w`])`([^`\n]+)`(?![\w`])/g;
 

@@ -49,7 +49,7 @@ export function useThreadScene(): ThreadScene {
   return scene;
 }
 
-const SHOWN_CONTACT_FIELDS = [
+const CONTACT_FIELDS_SHOWN_IN_ROWS = [
   'did',
   'name',
   'remark',
@@ -64,11 +64,11 @@ const SHOWN_CONTACT_FIELDS = [
 
 const looksSame = (a: readonly Contact[], b: readonly Contact[]) =>
   a.length === b.length &&
-  a.every((contact, index) => SHOWN_CONTACT_FIELDS.every((field) => contact[field] === b[index]![field]));
+  a.every((contact, index) => CONTACT_FIELDS_SHOWN_IN_ROWS.every((field) => contact[field] === b[index]![field]));
 
 /**
- * Contacts change all the time, for example when they are pinned or archived. The rows only render again if something they show has
- * changed.
+ * The contacts, as message rows need them. Contacts change all the time, for example when they are pinned or archived, but the rows only
+ * have to render again if something that they show has changed.
  */
 function useShownContacts(): readonly Contact[] {
   const contacts = useApp(selectNamed);

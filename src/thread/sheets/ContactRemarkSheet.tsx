@@ -17,11 +17,11 @@ import styles from './ContactRemarkSheet.module.css';
 
 const MAX_SHOWN_ACCOUNT_CODE_LENGTH = 10;
 const MAX_REMARK_LENGTH = 40;
-const COPIED_MARK_MS = 1_200;
+const SHOW_COPIED_MARK_MS = 1_200;
 
 /**
- * The details of a contact: the user's own name for them, their number, buttons to add or block them, and their safety number. For a
- * channel it has only the name.
+ * The details of a contact: the user's own name for them, the short code of their DID, buttons to add or block them, and their safety
+ * number. For a channel it has only the name.
  */
 export function ContactRemarkSheet({ did, onClose }: { did: Did; onClose(): void }) {
   const t = useT();
@@ -93,7 +93,7 @@ function RemarkForm({ id, contact }: { id: string; contact: Contact }) {
 
 function CopyRow({ code }: { code: string }) {
   const t = useT();
-  const [isCopied, copy] = useCopy(COPIED_MARK_MS);
+  const [isCopied, copy] = useCopy(SHOW_COPIED_MARK_MS);
   const shown = code.length > MAX_SHOWN_ACCOUNT_CODE_LENGTH ? `${code.slice(0, MAX_SHOWN_ACCOUNT_CODE_LENGTH)}…` : code;
   return (
     <SettingsRow

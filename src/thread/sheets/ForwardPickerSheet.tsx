@@ -15,9 +15,9 @@ import { BottomSheet, ContactAvatar, EmptyState, ListRow, RowList, SearchField, 
 import { useStillThere } from '../useStillThere';
 import styles from './ForwardPickerSheet.module.css';
 
-const MESSAGE_PREVIEW_LENGTH = 120;
+const MAX_MESSAGE_PREVIEW_LENGTH = 120;
 /** A longer list of chats does not fit on the screen, so it gets a search field. */
-const MAX_ROWS_WITHOUT_SEARCH = 8;
+const MAX_CHATS_WITHOUT_SEARCH_FIELD = 8;
 
 type Props = {
   /** The conversation from which the messages are forwarded. */
@@ -48,9 +48,9 @@ export function ForwardPickerSheet({ did, messages: opened, onClose }: Props) {
   return (
     <BottomSheet
       title={t('forward.title')}
-      second={cutText(preview, MESSAGE_PREVIEW_LENGTH)}
+      second={cutText(preview, MAX_MESSAGE_PREVIEW_LENGTH)}
       flush
-      tall={targets.length > MAX_ROWS_WITHOUT_SEARCH}
+      tall={targets.length > MAX_CHATS_WITHOUT_SEARCH_FIELD}
       onClose={onClose}
     >
       {targets.length ? (
@@ -64,7 +64,7 @@ export function ForwardPickerSheet({ did, messages: opened, onClose }: Props) {
 
 const searchedName = (contact: Contact) => contactDisplayName(contact).toLowerCase();
 
-/** The names that several of these contacts have. */
+/** The names that more than one of these contacts has. */
 function sharedNames(contacts: readonly Contact[]): ReadonlySet<string> {
   const seen = new Set<string>();
   return new Set(contacts.map(searchedName).filter((name) => seen.size === seen.add(name).size));
@@ -83,7 +83,7 @@ function Targets({ targets, messages }: Pick<Props, 'messages'> & { targets: rea
   const found = targets.filter((contact) => searchedName(contact).includes(wanted));
   return (
     <>
-      {targets.length > MAX_ROWS_WITHOUT_SEARCH && (
+      {targets.length > MAX_CHATS_WITHOUT_SEARCH_FIELD && (
         <SearchField className={styles.search} label={t('common.search')} value={query} onChange={setQuery} />
       )}
       {found.length ? (

@@ -54,7 +54,7 @@ const file = (name: string, mime: string, more: Partial<MediaDescriptor> = {}): 
   ...{ type: 'media_v1', cid: name, mime, name, size: 40_000, key: '0', iv: '0' },
   ...more,
 });
-/** Tests put the contents of these two files into the cache. The other files have none. */
+/** Tests put the content of these two files into the cache. The other files in these conversations have no content. */
 export const PHOTO = file('trail.jpg', 'image/jpeg', { w: 960, h: 1_280 });
 export const VOICE = file('voice-1.wav', 'audio/wav');
 const twoChunks = { cids: ['a', 'b'], ivs: ['0', '0'] };

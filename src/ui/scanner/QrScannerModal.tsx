@@ -15,7 +15,7 @@ export type QrScannerModalProps = {
   /** Called once, with the first code that was accepted. The component that opened the scanner has to close it. */
   onScan(text: string): void;
   onClose(): void;
-  /** Codes for which this returns false are ignored. */
+  /** Says whether the scanner accepts a code. Other codes are ignored. */
   accepts?(text: string): boolean;
 };
 

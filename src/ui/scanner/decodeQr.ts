@@ -69,17 +69,14 @@ function partsOf(width: number, height: number): Part[] {
   return [first as Part, ...middle, ...others];
 }
 
-/**
- * How long the library may work on each copy of a chosen picture. This can take longer than a video frame, because there is only one
- * picture.
- */
-const DECODE_TIME_LIMIT_MS = 300;
+/** How long the library may work on each copy of a chosen picture. A video frame has less time, because the next frame follows. */
+const QR_DECODING_TIME_LIMIT_MS = 300;
 
 export async function decodeQrFromImage(picture: ImageBitmap | HTMLImageElement): Promise<string | null> {
   const found = await detect(picture);
   if (found) return found;
   for (const part of partsOf(picture.width, picture.height)) {
-    const text = decodePart(picture, part, DECODE_TIME_LIMIT_MS);
+    const text = decodePart(picture, part, QR_DECODING_TIME_LIMIT_MS);
     if (text) return text;
   }
   return null;

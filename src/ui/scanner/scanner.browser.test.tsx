@@ -46,10 +46,10 @@ async function choose(picture: HTMLCanvasElement) {
 }
 
 test.each([
-  ['an invitation', INVITE_LINK, false],
-  ['white on black', INVITE_LINK, true],
-  ['an account that moves', `halvex://migrate?v=2&ct=${'c4'.repeat(450)}`, false],
-])('a QR code is reported once, after the camera was switched off: %s', async (_what, text, whiteOnBlack) => {
+  ['an invitation link', INVITE_LINK, false],
+  ['a white code on black', INVITE_LINK, true],
+  ['the long code that moves an account to another device', `halvex://migrate?v=2&ct=${'c4'.repeat(450)}`, false],
+])('the scanner switches its camera off, and then reports the QR code once: %s', async (_what, text, whiteOnBlack) => {
   const camera = showToCamera(text, { whiteOnBlack });
   const wasWatching: boolean[] = [];
   scanned.mockImplementationOnce(() => wasWatching.push(camera.isWatching()));
@@ -76,7 +76,7 @@ test('the camera stays off if the user closes the scanner before allowing the ca
   expect(scanned).not.toHaveBeenCalled();
 });
 
-test('the scanner ignores QR codes that it does not accept, and its camera is off while the app is locked', async () => {
+test('the scanner ignores QR codes that its caller does not accept, and its camera is off while the app is locked', async () => {
   const camera = showToCamera('hello');
   const accepts = vi.fn((text: string) => text !== 'hello');
   show({ accepts });

@@ -9,11 +9,11 @@ import { useOverlayContext } from '../useOverlayContext';
 import { cameraErrorMessage, isCameraAvailable, openScanCamera } from './camera';
 import { decodeQrFromImage, decodeQrFromVideo } from './decodeQr';
 
-const ERROR_SHOWN_MS = 3_500;
+const SHOW_PICTURE_ERROR_MS = 3_500;
 
 type Options = {
   onScan(text: string): void;
-  /** Codes for which this returns false are ignored. */
+  /** Says whether the scanner accepts a code. Other codes are ignored. */
   accepts?(text: string): boolean;
 };
 
@@ -23,12 +23,15 @@ export function useQrScanner({ onScan, accepts = () => true }: Options) {
   const { locked } = useOverlayContext();
   const isCovered = useIsCovered();
   const video = useRef<HTMLVideoElement>(null);
-  /** False after a code was accepted or the scanner was closed. Codes that are still being read are then ignored. */
+  /**
+   * Whether the scanner still waits for a code. False after a code was accepted or the scanner was closed; codes that are still being read
+   * are then ignored.
+   */
   const isScanning = useRef(true);
   const camera = useRef<AbortController>(null);
   const torch = useTorch();
   const [cameraProblem, setCameraProblem] = useState<string | null>(null);
-  const [pictureProblem, showPictureProblem] = useBriefly<string>(ERROR_SHOWN_MS);
+  const [pictureProblem, showPictureProblem] = useBriefly<string>(SHOW_PICTURE_ERROR_MS);
   const [isReading, setReading] = useState(false);
 
   function handleDetectedCode(text: string | null): boolean {

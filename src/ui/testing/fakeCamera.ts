@@ -14,7 +14,7 @@ export function drawCode(text: string, { width, height, side }: { width: number;
   return canvas;
 }
 
-/** Replaces all cameras by a video of this QR code. `asked` delays the camera, as when the user is asked for permission. */
+/** Replaces all cameras by a video of this QR code. The camera starts once `asked` resolves, as if the user had to allow it first. */
 export function showToCamera(text: string, { whiteOnBlack = false, asked = Promise.resolve() } = {}) {
   const canvas = drawCode(text, { width: 640, height: 480, side: 440 });
   const pen = canvas.getContext('2d')!;
