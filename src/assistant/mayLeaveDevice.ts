@@ -2,8 +2,8 @@
 
 const RECOVERY_PHRASE_WORDS = 12;
 /**
- * Twelve words with this many unknown ones still count as a recovery phrase, because people may have mistyped it. The correct words would
- * reveal the rest.
+ * Twelve words also count as a recovery phrase if up to this many of them are not in the list of recovery words, because people may have
+ * mistyped them. The correct words would be enough to guess the phrase.
  */
 const MAX_MISTYPED_WORDS = 2;
 /**
@@ -29,7 +29,7 @@ export async function mayLeaveDevice(question: string): Promise<boolean> {
   const list = await import('@scure/bip39/wordlists/english.js').catch(() => null);
   if (!list) return false;
   const known = new Set(list.wordlist);
-  /** True if `row` contains `length` words in sequence of which at most `mostUnknown` are not recovery words. */
+  /** Whether `row` contains `length` words in sequence of which at most `mostUnknown` are not recovery words. */
   const hasSequence = (row: readonly string[], length: number, mostUnknown: number) =>
     row.some((_, end) => {
       const part = row.slice(Math.max(0, end - length + 1), end + 1);

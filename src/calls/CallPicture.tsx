@@ -7,7 +7,7 @@ const BLACK_CHECK_INTERVAL_MS = 1_000;
 /** The highest color value (of 255) that counts as black. Even a dark room is brighter than this. */
 const MAX_BLACK_COLOR_VALUE = 5;
 
-/** Says if the picture is black: a camera that was switched off goes on sending black frames, and no event tells of it. */
+/** Whether the picture is black. A camera that was switched off goes on sending black frames, and the browser reports no event for that. */
 function isBlack(video: HTMLVideoElement): boolean {
   const [width, height] = [8, 6];
   const canvas = Object.assign(document.createElement('canvas'), { width, height });

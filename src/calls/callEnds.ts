@@ -35,7 +35,10 @@ const DEVICE_ERRORS: Readonly<Record<string, TextKey>> = {
   OverconstrainedError: 'call.mediaUnsuited',
 };
 
-/** Explains why a call could not start or be answered. The caller shows the text of `fallbackKey` anyway, so it is not repeated here. */
+/**
+ * Explains why a call could not start or be answered. The text of `fallbackKey` is shown next to the explanation, so it is not repeated
+ * here.
+ */
 export function describeCallError(error: unknown, fallbackKey: TextKey, stage: CallStage): string {
   const where = `[${stage}]`;
   if (!(error instanceof Error)) return where;

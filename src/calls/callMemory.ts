@@ -29,7 +29,10 @@ export const isAcceptCallIntent = ({ action }: NotificationAction): boolean =>
 
 type Invited = { callId: string; peerDid: Did };
 
-/** Says if a notification action is about this call. An action without a call id means any call of its caller. */
+/**
+ * Whether an action on the phone's notification is about this call. If the action has no call id, it matches any call from the person whom
+ * it names.
+ */
 const isAboutCall = ({ callId, callerDid }: NotificationAction, call: Invited) =>
   (callId ? callId === call.callId : Boolean(callerDid)) && (!callerDid || sameDid(callerDid, call.peerDid));
 

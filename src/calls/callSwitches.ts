@@ -21,7 +21,7 @@ export function createCallSwitches({ store, session, change, routeSound, refuse,
   const ui = () => store.get().callUi;
 
   return {
-    /** Mutes the user's microphone, even if it is still being opened. */
+    /** Mutes or unmutes the user's microphone, even if it is still being opened. */
     toggleMute(): void {
       const muted = !ui()?.muted;
       change({ muted });

@@ -127,7 +127,7 @@ test('a third caller gets a busy signal and cannot disturb the running call', as
       { kind: 'call', action, callId, sdp: 'v=0', candidate: {}, renegotiateType: 'offer' },
       { senderDid: cal.did, fromMe: false },
     );
-  // A second answer from the person in the call does no harm either.
+  // Ben, who is in the call, cannot disturb it by a second answer either.
   ada.calls.takeSignal({ kind: 'call', action: 'answer', callId, sdp: 'x' }, { senderDid: ben.did, fromMe: false });
   await new Promise((done) => setTimeout(done, 100));
   expect([ui(ada)?.phase, ui(ben)?.phase]).toEqual(['connected', 'connected']);

@@ -12,7 +12,7 @@ import { pauseOtherSound } from './mediaElements';
 import { showCallOrMeeting } from './showCallOrMeeting';
 
 const CALL_TAB_CHANNEL = 'halvex-call-v1';
-/** Limits how often a tab takes the lead back. Otherwise two tabs with a call each would take it from each other without end. */
+/** Limits how often a tab takes the lead back. Otherwise two tabs that both have a call would take the lead from each other without end. */
 const LEAD_RETAKE_INTERVAL_MS = 10_000;
 
 type Post = { isCalled: boolean } | 'ask' | 'show';

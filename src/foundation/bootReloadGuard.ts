@@ -15,7 +15,10 @@ const FAILED_IMPORT_MESSAGE = /Failed to fetch dynamically imported module|Impor
  */
 const NO_RELOAD_AFTER_UNLOAD_MS = 5_000;
 
-/** When one file fails to load, others that were requested with it may fail up to this much later. */
+/**
+ * When a script fails to load, other scripts that were requested with it may fail up to this much later. Until then, such failures do not
+ * reload the page.
+ */
 const WAIT_FOR_LATE_FAILURES_MS = 3_000;
 
 let runningGuardedActions = 0;
@@ -54,7 +57,7 @@ export async function reloadOnce(reason: string): Promise<void> {
   isCheckingServer = false;
   if (!isThere) return console.warn('[Boot] no reload without a network', reason);
   if (readSession(BOOT_RELOAD_FLAG_KEY)) return console.warn('[Boot] skip reload (already tried)', reason);
-  // If the reload cannot be noted, skip it: the page could reload in an endless loop.
+  // If the browser cannot store that the page was reloaded, don't reload it: it could reload in an endless loop.
   if (!writeSession(BOOT_RELOAD_FLAG_KEY, '1')) return;
   console.warn('[Boot] reloading after', reason);
   location.reload();

@@ -23,7 +23,7 @@ export type ContactTarget = {
   rawUrl?: string;
 };
 
-/** Names in invite links are cut to this length, because those of groups may be this long. */
+/** Names in invite links are cut to this length. The names of groups may be this long, those of people are shorter. */
 const MAX_LINK_NAME_LENGTH = 32;
 
 const withoutAt = (handle: string) => handle.replace(/^@+/, '');
@@ -82,7 +82,7 @@ function readOthers(hash: string): Did[] | undefined {
 
 function parseInviteLink(text: string): ContactTarget | null {
   if (!/^https?:\/\//i.test(text) && !/(chatWith|groupId|code|quorId)=/.test(text)) return null;
-  // Some invite links have no origin. Any one will do here, because only the rest of the link is read.
+  // Some invite links have no origin. Parse them with any origin, because only the rest of the link is read.
   const url = parseUrl(text, 'https://halvex.invalid');
   if (!url) return null;
   const { searchParams: params, hash } = url;

@@ -7,8 +7,8 @@ export type HighlightSegment = { text: string; isMatch: boolean };
 /** How many characters of an excerpt stand before the first match. */
 const EXCERPT_LENGTH_BEFORE_MATCH = 20;
 /**
- * Matches the rest of a word with the space after it, or one character of two UTF-16 units, because an excerpt must not begin in the middle
- * of these. Chinese has no spaces, so an excerpt may begin at any character.
+ * Matches the part of a text that an excerpt skips at its start, so that it does not begin in the middle of a word or of an emoji. Chinese
+ * has no spaces between words, so an excerpt may begin at any Chinese character.
  */
 const PARTIAL_WORD = /^(?:(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+[\s\p{P}]+|[^\0-\uffff])/u;
 

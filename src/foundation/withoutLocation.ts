@@ -34,7 +34,10 @@ function* boxesIn(bytes: Uint8Array, from: number, end: number): Generator<Box> 
 
 const textAt = (bytes: Uint8Array, from: number, end: number) => String.fromCharCode(...bytes.subarray(from, end));
 
-/** The numbers of the names that speak of a location. Values refer to their names by these numbers. */
+/**
+ * A video has a list of names, such as "location", and its values refer to these names by their position in the list. Returns the positions
+ * of all names that contain "location", counted from 1.
+ */
 function locationNumbersIn(bytes: Uint8Array, { body, end }: Box): ReadonlySet<number> {
   const found = new Set<number>();
   let number = 0;

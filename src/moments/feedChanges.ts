@@ -36,7 +36,7 @@ export const addPost =
   (feed) =>
     findPost(feed.posts, post) ? feed : { ...feed, posts: [post, ...feed.posts] };
 
-/** Removes a post that could not be stored because there was no room. */
+/** Removes a post that could not be stored because the local storage was full. */
 export const removePost =
   (ref: PostRef): FeedChange =>
   (feed) =>

@@ -64,12 +64,12 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   const deleted = createDeletedMoments(records);
   let changes: { id: string; change: FeedChange; storedAt: number }[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** Called when the events that they belong to are saved. */
+  /** Functions to call after the next save. They tell the code that handles an event that the event is stored. */
   let waiting: (() => void)[] = [];
 
   const me = () => store.get().myIdentity?.did ?? '';
   const getState = () => store.get().moments;
-  /** The names of entries that the user is deleting at this moment. */
+  /** The names of entries that the user is deleting at this moment. They are hidden, but not marked as deleted yet. */
   let hiddenNames: readonly string[] = [];
   const known = () => {
     const all = deleted.load();
@@ -84,7 +84,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     store.set('moments', (old) => ({ ...old, posts, notices, deleted: deleted.own() }));
   }
 
-  /** Takes over what other tabs have stored. Returns true if this tab has changes that are missing there. */
+  /** Takes over what other tabs have stored. Returns true if this tab has changes that are not stored. */
   function mergeStored(): boolean {
     const news = stored.news();
     if (!news) {
@@ -103,7 +103,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     return feed !== theirs;
   }
 
-  /** Saves the feed. Returns false if there is no room, and the changes then exist only in this tab. */
+  /** Saves the feed. Returns false if the local storage is full. The changes then exist only in this tab. */
   function save(): boolean {
     clearTimeout(timer);
     timer = undefined;
@@ -138,8 +138,8 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   }
 
   /**
-   * Changes the cover or signature. A field that is undefined is removed. If there is no room to store it, this returns false and tells the
-   * user, and the change exists only in this tab.
+   * Changes the cover picture or signature. A field that is undefined is removed. If the local storage is full, this tells the user and
+   * returns false, and the change exists only in this tab.
    */
   function updateProfile(patch: Partial<MomentsProfile>): boolean {
     const profile = { ...stored.loadProfile(), ...patch };
@@ -177,15 +177,15 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
 
     updateProfile,
 
-    /** For a backup: the user's own posts, their profile, and what was deleted. */
+    /** The parts of the feed that belong into a backup: the user's own posts, their profile, and what was deleted. */
     pack: (): unknown => ({
       posts: getState().posts.filter(({ authorDid }) => sameDid(authorDid, me())),
       profile: { ...getState().profile, deleted: deleted.own() },
     }),
 
     /**
-     * Adds the user's own posts from a backup that are missing here. Before the account is opened, they are only stored. Throws, and adds
-     * nothing, if there is no room for them.
+     * Adds the user's own posts from a backup, if they are missing here. While the account is not open yet, they are stored but not shown.
+     * If there is no space for them, this throws an error and adds nothing.
      */
     takeIn(packed: unknown, owner: Did): void {
       const { posts, profile } = readFields(packed) ?? {};
@@ -207,7 +207,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       if (!hasRoom) throw new ErrorForUser('common.storageFull');
     },
 
-    /** Returns null if there is no room to store the post. */
+    /** Returns null if the local storage is too full for the post. */
     createPost({ text, images, location, ...post }: NewPost): MomentPost | null {
       const createdAt = now();
       const created: MomentPost = {

@@ -22,7 +22,7 @@ type Person = {
   closeFeed(): void;
   seedHex: string;
   backups: string[];
-  /** The deleted posts, comments and likes that the account's copy at the gateway lists. */
+  /** The names of deleted posts, comments and likes in the copy of the account at the gateway. */
   copy: readonly string[];
   hasMoved?: boolean;
 };

@@ -9,7 +9,7 @@ import type { Did } from '../foundation/records';
 import type { PostRef } from './feedChanges';
 
 const SENT_POSTS_KEY = 'halvex_moments_sent_v1';
-/** This is more than the number of the user's own posts that are kept. */
+/** How many posts have their recipients stored. This is more than the number of the user's own posts that are kept. */
 const MAX_REMEMBERED_POSTS = 400;
 
 const keyOf = ({ id }: Pick<PostRef, 'id'>): KvRecordKey => `${SENT_POSTS_KEY}:${id}`;
@@ -17,7 +17,10 @@ const readDids = (stored: unknown): readonly Did[] => readList(stored, Number.PO
 
 export function createSentPosts(kv: Kv) {
   return {
-    /** Notes the recipients of posts before these are sent. Never rejects: if there is no room, only friends are told about a deletion. */
+    /**
+     * Notes the recipients of posts before these are sent. Never rejects. If the disk is too full for the note, only friends are told when
+     * the post is deleted.
+     */
     async note(posts: readonly Pick<PostRef, 'id'>[], to: readonly Did[]): Promise<void> {
       const dids = to.map(normalizeDid);
       await kv

@@ -17,7 +17,7 @@ const PROFILE_KEY = 'halvex_moments_profile_v1';
 
 /** The ids of the latest changes are stored at the end of each list, so that tabs recognise which of their changes it contains. */
 const MAX_STORED_CHANGE_IDS = 50;
-/** If the browser refuses to store a list, the next attempt is smaller by this factor. */
+/** If the browser refuses to store a list because it is too long, the next attempt stores a list that is shorter by this factor. */
 const RETRY_SIZE_FACTOR = 0.8;
 
 export type LocalRecords = {

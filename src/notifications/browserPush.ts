@@ -120,7 +120,7 @@ async function enable(account: Account | null): Promise<PushEnableResult> {
   switchOn();
   if (!isSupported()) return refuse('push.unsupported');
   if (isIosDevice() && !isStandaloneDisplay()) return refuse('push.iosHome');
-  // There is no timeout for this question, because the user may take any time to answer.
+  // There is no timeout for the browser's question to the user, who may take any time to answer.
   const permission = await Notification.requestPermission();
   if (permission !== 'granted') return refuse(permission === 'denied' ? 'push.permDenied' : 'push.permMissing');
   if (!account) return refuse('push.needOnline');

@@ -8,7 +8,7 @@ type Options = {
   sendPicture(picture: MediaStreamTrack | null): Promise<void>;
   /** Called with the stream of the user's own picture, which shows the screen while it is shared. */
   onLocalStream(stream: MediaStream): void;
-  /** The user stopped sharing by the browser's own button. */
+  /** Called when the user stops sharing the screen by the browser's own button. */
   onScreenShareEnded(): void;
 };
 

@@ -62,7 +62,7 @@ export function createMeetingSwitches({ store, current, change, refuse }: Deps) 
       }
       try {
         await session.startScreenShare();
-        // After a double click, the first click has already told the others.
+        // After a double click, this runs twice, and the first run has already told the other participants.
         if (!ui()?.isScreenSharing) tellScreen(meeting, true);
       } catch (error) {
         const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };

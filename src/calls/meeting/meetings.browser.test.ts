@@ -119,7 +119,7 @@ test('members who start a meeting at the same moment end up in the same one, eve
   await sees(eve, 'av', ...first);
   await sees(ada, 'a', ben, cal, dee, eve);
   expect(ui(ada)?.participants.map(({ mode }) => mode)).toEqual(['audio', 'audio', 'audio', 'audio', 'video']);
-  // When one of several hosts ends the meeting, it goes on for the members who started one themselves.
+  // Several members have started this meeting. When one of them ends it, it goes on for the others who started it.
   ada.meetings.endMeetingForEveryone();
   await sees(eve, 'av', ben, cal, dee);
   await expect.poll(() => banner(ada)?.participantCount).toBe(4);
@@ -340,7 +340,7 @@ test('a screen shared in a voice meeting is also seen by members who join later,
     ['audio', false],
     ['video', true],
   ]);
-  // If two members share their screens, the last one is shown, and the other one again when that ends.
+  // If two members share their screens, the screen that was shared last is shown. When its sharing ends, the other screen is shown again.
   await ada.meetings.toggleScreenShare();
   await expect.poll(() => [ben, cal].map((one) => ui(one)?.screenSharingDid)).toEqual([ada.did, ada.did]);
   await ada.meetings.toggleScreenShare();

@@ -15,7 +15,7 @@ export type Draft = {
   photos: readonly ChosenPhoto[];
   location: string;
   visibility: MomentVisibility;
-  /** The friends whom the user selected. Depending on `visibility`, only they may see the post, or only they may not. */
+  /** The friends whom the user selected. Depending on `visibility`, the post is shown only to them, or to everybody but them. */
   selectedDids: readonly Did[];
   reminderDids: readonly Did[];
 };

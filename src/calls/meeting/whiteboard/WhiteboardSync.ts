@@ -11,7 +11,7 @@ const MAX_STROKES_PER_AUTHOR = 5_000;
 const MAX_POINTS_PER_AUTHOR = 250_000;
 
 export type WhiteboardUser = {
-  /** The user's current name. */
+  /** Returns the user's current name and DID. */
   getMe(): { did: Did; name: string };
   now(): number;
 };
@@ -37,7 +37,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
   let elements: readonly WhiteboardStroke[] = [];
   /** Strokes from before this time stay deleted, even if another member sends them again. */
   let clearedAt = -1;
-  /** How many places use the board: the meeting and the open screen. */
+  /** How many parts of the app use the board now: its group's meeting, the open whiteboard screen, or both. */
   let users = 0;
   let stopHearing = () => {};
   const listeners = new Set<() => void>();
@@ -102,8 +102,8 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
     },
 
     /**
-     * Adds what the user drew from pressing the pointer to releasing it. Returns false, and sends nothing, if the user's share of the board
-     * is full.
+     * Adds what the user drew from pressing the pointer to releasing it. Returns false, and sends nothing, if the user has reached the
+     * limit of strokes for one author.
      */
     addElement({ tool, color, size, points }: Pick<WhiteboardStroke, 'tool' | 'color' | 'size' | 'points'>): boolean {
       const me = getMe();

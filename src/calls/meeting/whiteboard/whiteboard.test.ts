@@ -90,7 +90,7 @@ test('a member who joins late or reconnects gets the same board as the others, a
   reconnect(CAL);
   expect([ada, ben, cal].map(shown)).toEqual([[4], [4], [4]]);
 
-  // The meeting and the open screen each keep the board.
+  // The board is kept as long as the meeting or the whiteboard screen uses it.
   const closeScreen = cal.open();
   closeScreen();
   expect(shown(cal)).toEqual([4]);
@@ -160,7 +160,7 @@ test('a member cannot change the strokes of another one, or fill the memory of t
   ada.addElement({ ...look, tool: 'pen', points: way(2, (i) => [i, i]) });
   expect(ben.getElements().at(-1)?.authorDid).toBe(ADA);
 
-  // If a user's own share of the board is full, the new stroke is refused and not sent.
+  // If a user has reached the limit of strokes for one author, their next stroke is refused and not sent.
   const scribble = { ...look, tool: 'pen', points: way(5_000, (i) => [i / 10, (i % 2) * 700]) } as const;
   let drawnNow = 0;
   while (drawnNow < 100 && ada.addElement(scribble)) drawnNow++;

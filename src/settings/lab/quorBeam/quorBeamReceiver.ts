@@ -93,7 +93,7 @@ export function createQuorBeamReceiver(metadata: QuorBeamFileMetadata, now = Dat
     resume(): void {
       isPaused = false;
     },
-    /** Cancels the transfer: drops the received chunks and ignores further ones. */
+    /** Cancels the transfer: deletes the received chunks and ignores further ones. */
     cancel(): void {
       isCancelled = true;
       receivedChunks.clear();
