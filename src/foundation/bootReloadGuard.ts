@@ -7,7 +7,7 @@ import { readSession, removeSession, writeSession } from '../device/sessionStore
 import { fetchWithTimeout } from './fetchWithTimeout';
 
 const BOOT_RELOAD_FLAG_KEY: SessionKey = 'halvex_boot_reload_v1';
-const FAILED_IMPORT_MESSAGE = /Failed to fetch dynamically imported module|Importing a module script failed/i;
+const FAILED_SCRIPT_LOAD_MESSAGE = /Failed to fetch dynamically imported module|Importing a module script failed/i;
 
 /**
  * When the user leaves or reloads the page, its running requests fail. For this long, the app does not reload by itself, because that would
@@ -19,7 +19,7 @@ const NO_RELOAD_AFTER_UNLOAD_MS = 5_000;
  * When a script fails to load, other scripts that were requested with it may fail up to this much later. Until then, such failures do not
  * reload the page.
  */
-const WAIT_FOR_LATE_FAILURES_MS = 3_000;
+const LATE_SCRIPT_FAILURES_WINDOW_MS = 3_000;
 
 let runningGuardedActions = 0;
 let isCheckingServer = false;
@@ -40,7 +40,9 @@ export async function withoutReloadOnError<T>(act: () => Promise<T>): Promise<T>
 
 /** Loads scripts ahead of time. If that fails, the page is not reloaded, and they are loaded when they are needed. */
 export const loadInBackground = (load: () => Promise<unknown>): Promise<unknown> =>
-  withoutReloadOnError(() => load().catch(() => new Promise((done) => setTimeout(done, WAIT_FOR_LATE_FAILURES_MS))));
+  withoutReloadOnError(() =>
+    load().catch(() => new Promise((done) => setTimeout(done, LATE_SCRIPT_FAILURES_WINDOW_MS))),
+  );
 
 /** Whether the server of this page answers. `navigator.onLine` alone may be true without a working connection. */
 export const isServerReachable = async (): Promise<boolean> =>
@@ -73,7 +75,7 @@ export function installBootReloadGuard(): void {
   addEventListener('unhandledrejection', (event) => {
     const reason: unknown = event.reason;
     const text = String((reason as { message?: unknown } | null)?.message ?? reason ?? '');
-    if (!FAILED_IMPORT_MESSAGE.test(text)) return;
+    if (!FAILED_SCRIPT_LOAD_MESSAGE.test(text)) return;
     event.preventDefault();
     noteFailure('dynamic-import');
   });

@@ -10,7 +10,7 @@ const EXCERPT_LENGTH_BEFORE_MATCH = 20;
  * Matches the part of a text that an excerpt skips at its start, so that it does not begin in the middle of a word or of an emoji. Chinese
  * has no spaces between words, so an excerpt may begin at any Chinese character.
  */
-const PARTIAL_WORD = /^(?:(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+[\s\p{P}]+|[^\0-\uffff])/u;
+const SKIPPED_EXCERPT_START_PATTERN = /^(?:(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+[\s\p{P}]+|[^\0-\uffff])/u;
 
 /** A pattern for any of these texts. Where several match, the longest one counts. */
 function patternOf(...wanted: string[]): RegExp {
@@ -22,7 +22,7 @@ function patternOf(...wanted: string[]): RegExp {
 function startOf(text: string, hit: number): number {
   if (hit <= EXCERPT_LENGTH_BEFORE_MATCH) return 0;
   const start = hit - EXCERPT_LENGTH_BEFORE_MATCH;
-  const [cut = text[start - 1]!] = text.slice(start - 1, hit).match(PARTIAL_WORD) ?? [];
+  const [cut = text[start - 1]!] = text.slice(start - 1, hit).match(SKIPPED_EXCERPT_START_PATTERN) ?? [];
   return start - 1 + cut.length;
 }
 

@@ -27,9 +27,9 @@ const MAX_DIAGNOSTIC_EVENTS = 35;
 const MAX_EVENT_TEXT_LENGTH = 200;
 
 /** Finds the file name in the URL of a script. Of other URLs nothing may stay, because they could be invitations. */
-const SCRIPT_URL = /^[^?#]*\/([\w.-]+\.(?:[cm]?[jt]sx?|css|wasm))(?:[?#][^:]*)?((?::\d+)*)$/;
+const SCRIPT_URL_PATTERN = /^[^?#]*\/([\w.-]+\.(?:[cm]?[jt]sx?|css|wasm))(?:[?#][^:]*)?((?::\d+)*)$/;
 const QUOTATION_MARKS = '"\'`“”‘’„«»「」『』';
-const PRIVATE_TEXT = new RegExp(
+const PRIVATE_TEXT_PATTERN = new RegExp(
   [
     `[${QUOTATION_MARKS}].*[${QUOTATION_MARKS}]`,
     // URLs, DIDs, handles, and long texts that may be keys, count as private.
@@ -41,7 +41,7 @@ const PRIVATE_TEXT = new RegExp(
   'gis',
 );
 /** Matches names in code, which are made of words. Keys are not. */
-const NAME_IN_CODE = /^(?![a-f]+$)(?:[A-Z]?[a-z]{2,}|[A-Z]{2,}|_)+$/;
+const NAME_IN_CODE_PATTERN = /^(?![a-f]+$)(?:[A-Z]?[a-z]{2,}|[A-Z]{2,}|_)+$/;
 
 /**
  * Removes private data from an error message, which may quote messages, recovery words or invitations. Names in code, error codes and
@@ -49,9 +49,9 @@ const NAME_IN_CODE = /^(?![a-f]+$)(?:[A-Z]?[a-z]{2,}|[A-Z]{2,}|_)+$/;
  */
 export const withoutPrivate = (text: string): string =>
   text
-    .replace(PRIVATE_TEXT, (found) => {
-      const [, script, position = ''] = SCRIPT_URL.exec(found) ?? [];
-      return script ? script + position : NAME_IN_CODE.test(found) ? found : '…';
+    .replace(PRIVATE_TEXT_PATTERN, (found) => {
+      const [, script, position = ''] = SCRIPT_URL_PATTERN.exec(found) ?? [];
+      return script ? script + position : NAME_IN_CODE_PATTERN.test(found) ? found : '…';
     })
     .slice(0, MAX_EVENT_TEXT_LENGTH);
 

@@ -9,7 +9,7 @@ import { isConnected } from '../messaging/session';
 import type { MomentPost } from '../protocol/moments';
 
 /** An upload waits this long for the connection to the gateway, because the user may have just opened the app. */
-const CONNECTION_TIMEOUT_MS = 2_000;
+const UPLOAD_CONNECTION_TIMEOUT_MS = 2_000;
 
 type Deps = App & { now(): number; prepare(file: File): Promise<PreparedFile> };
 
@@ -29,7 +29,8 @@ const describeLocalPhoto = ({ content, ...about }: PreparedFile, now: number): M
 export function createMomentPhotos({ store, services, now, prepare }: Deps) {
   async function upload(photo: PreparedFile): Promise<MediaDescriptor> {
     const { session } = services;
-    const isReady = isConnected(store.get(), session) || (await session?.gateway.waitForAuth(CONNECTION_TIMEOUT_MS));
+    const isReady =
+      isConnected(store.get(), session) || (await session?.gateway.waitForAuth(UPLOAD_CONNECTION_TIMEOUT_MS));
     if (session && isReady) return uploadPicture(session.gateway, photo);
     // Without friends, nobody can see the photo yet, so it is only stored on this device.
     if (!selectFriends(store.get()).length) return describeLocalPhoto(photo, now());

@@ -55,7 +55,7 @@ const SYNC_REQUEST_TIMES_KEY = 'halvex_moments_asked_v1';
  * with them for a long time.
  */
 const MAX_SYNC_ANSWER_CHARS = 200_000;
-const PARALLEL_SYNC_REQUESTS = 6;
+const MAX_PARALLEL_POST_REQUESTS = 6;
 
 export type MomentDraft = {
   text: string;
@@ -358,7 +358,7 @@ export function createMomentsActions(deps: Deps) {
         const { outcome } = await services.sendControl(did, text);
         if (outcome === 'sent') writeLocalJson(SYNC_REQUEST_TIMES_KEY, { ...readAsked(), [did]: now() });
       };
-      void forEachInParallel(PARALLEL_SYNC_REQUESTS, dids, ask);
+      void forEachInParallel(MAX_PARALLEL_POST_REQUESTS, dids, ask);
       return dids.length > 0;
     },
 

@@ -17,9 +17,9 @@ import type { PostRef } from './feedChanges';
 import type { SentPosts } from './sentPosts';
 
 /** Events are sent to only a few friends at a time, so that chat messages need not wait behind hundreds of them. */
-const PARALLEL_DELIVERIES = 6;
+const MAX_PARALLEL_EVENT_DELIVERIES = 6;
 /** An event that could not be sent is deleted after this time, because gateways keep envelopes for just as long. */
-const MAX_OUTBOX_AGE_MS = 30 * 86_400_000;
+const MAX_WAITING_EVENT_AGE_MS = 30 * 86_400_000;
 
 export type OutboxEvent = {
   text: string;
@@ -59,7 +59,7 @@ type Deps = App &
 
 export function createMomentsOutbox({ store, services, clock, nextMessageId, sentPosts, ...queueDeps }: Deps) {
   const queue = createPersistentQueue<Job>('halvex_moments_outbox_v1', queueDeps);
-  const postman = createBulkSender({ store, services, sender: 'Moments', maxParallel: PARALLEL_DELIVERIES });
+  const postman = createBulkSender({ store, services, sender: 'Moments', maxParallel: MAX_PARALLEL_EVENT_DELIVERIES });
   let timer: ReturnType<typeof setTimeout> | undefined;
   const nameOf = (post: PostRef) => deletedName(store.get().myIdentity?.did ?? '', post);
 
@@ -80,7 +80,7 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
       const stored = jobs[job.id];
       if (!stored) return;
       stored.to = meant.filter(isLeft);
-      if (!stored.to.length || clock.isOver(stored.createdAt + MAX_OUTBOX_AGE_MS)) delete jobs[job.id];
+      if (!stored.to.length || clock.isOver(stored.createdAt + MAX_WAITING_EVENT_AGE_MS)) delete jobs[job.id];
     });
     return to.filter(isLeft);
   }

@@ -183,7 +183,7 @@ test('comments are sorted by the time of writing, even if they arrive in another
   expect(feed().posts[0]?.comments.map(({ text }) => text)).toEqual(['first', 'second']);
 });
 
-test('a friend’s event changes only what that friend may change, only once, and with a plausible time', async () => {
+test('a friend can change only their own posts, comments and likes, and only comment on posts that they may see', async () => {
   const { moments, feed, receive } = openTab();
   const own = moments.createPost(draft('for Bea', { visibility: 'include', visibleDids: [BEA] }))!;
   const find = (id: string, author = BEA) => feed().posts.find((one) => one.id === id && one.authorDid === author);
@@ -236,7 +236,7 @@ test('a friend’s event changes only what that friend may change, only once, an
   expect(feed().notices.filter(({ postId }) => postId === 'p')).toEqual([]);
 });
 
-test('a deleted post, comment or like does not come back with a late event, and causes no notice', async () => {
+test('a deleted post, comment or like does not come back if an older event about it arrives late', async () => {
   const records = createSharedRecords();
   const { moments, feed, receive } = openTab(records);
   const own = moments.createPost(draft('lake'))!;

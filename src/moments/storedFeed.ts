@@ -18,7 +18,7 @@ const PROFILE_KEY = 'halvex_moments_profile_v1';
 /** The ids of the latest changes are stored at the end of each list, so that tabs recognise which of their changes it contains. */
 const MAX_STORED_CHANGE_IDS = 50;
 /** If the browser refuses to store a list because it is too long, the next attempt stores a list that is shorter by this factor. */
-const RETRY_SIZE_FACTOR = 0.8;
+const FEED_SIZE_FACTOR_PER_RETRY = 0.8;
 
 export type LocalRecords = {
   read(key: LocalName): string | null;
@@ -116,7 +116,7 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
     for (;;) {
       const text = textOf(kept, latest);
       if (put(POSTS_KEY, text, latest)) return kept;
-      const fewer = fitPosts(kept, me, RETRY_SIZE_FACTOR * text.length);
+      const fewer = fitPosts(kept, me, FEED_SIZE_FACTOR_PER_RETRY * text.length);
       if (fewer === kept) return null;
       kept = fewer;
     }

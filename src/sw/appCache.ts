@@ -17,12 +17,12 @@ const MAX_BUILD_FILES = 10_000;
  * The service worker gives up storing a build if no further file was requested for this long. This is enough to load one file over a slow
  * connection.
  */
-const FILE_TIMEOUT_MS = 60_000;
+const FILE_DOWNLOAD_TIMEOUT_MS = 60_000;
 /**
  * How many files of a new build are downloaded at the same time. Browsers open only six connections to a server, and the open page needs
  * some of them. A lower number would be too slow for a user who waits for the update.
  */
-const PARALLEL_DOWNLOADS = 4;
+const MAX_PARALLEL_FILE_DOWNLOADS = 4;
 /** After how many seconds the "Offline" page reloads itself. It is shown when there is neither a network nor a stored page. */
 const OFFLINE_PAGE_RELOAD_S = 3;
 
@@ -65,7 +65,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     const fetchFile = async (path: string, cache: RequestCache) => {
       // Each file that is requested restarts the timeout for storing the build.
       clearTimeout(fileTimeout);
-      fileTimeout = setTimeout(() => stopping.abort(), FILE_TIMEOUT_MS);
+      fileTimeout = setTimeout(() => stopping.abort(), FILE_DOWNLOAD_TIMEOUT_MS);
       const answer = await fetch(path, { cache, signal: stopping.signal });
       if (answer.status !== 200) throw new Error(`HTTP ${answer.status}`);
       return answer;
@@ -99,7 +99,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
       // Fetch the page first, because all other files are useless without it.
       const page = await fetchFile('/', 'no-cache');
       if (!isOwnPage(await page.clone().text())) return false;
-      await Promise.all(Array.from({ length: PARALLEL_DOWNLOADS }, storeNextFiles));
+      await Promise.all(Array.from({ length: MAX_PARALLEL_FILE_DOWNLOADS }, storeNextFiles));
       replacing.set(INDEX_PATH, page);
     } catch (error) {
       stopping.abort();

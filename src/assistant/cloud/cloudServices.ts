@@ -22,7 +22,7 @@ type ServiceRow = {
 };
 
 const MAX_ANSWER_TOKENS = 2_048;
-const MAX_PING_ANSWER_TOKENS = 10;
+const MAX_KEY_TEST_ANSWER_TOKENS = 10;
 
 const { deepseekOrigin, deepseekModel, geminiOrigin, geminiModel } = buildSettings;
 
@@ -61,7 +61,7 @@ export const cloudServices: Record<CloudService, ServiceRow> = {
         ],
         MAX_ANSWER_TOKENS,
       ),
-    ping: chat([{ role: 'user', content: 'Ping' }], MAX_PING_ANSWER_TOKENS),
+    ping: chat([{ role: 'user', content: 'Ping' }], MAX_KEY_TEST_ANSWER_TOKENS),
     answerText: (answer) => readFields(first(answer?.choices)?.message)?.content,
     answerLimitMs: 12_000,
     pingLimitMs: 6_000,
@@ -76,7 +76,10 @@ export const cloudServices: Record<CloudService, ServiceRow> = {
       contents: [{ parts: [{ text: `${geminiRole[locale]}\n\n${question}` }] }],
       generationConfig: { temperature: 0.7, maxOutputTokens: MAX_ANSWER_TOKENS },
     }),
-    ping: { contents: [{ parts: [{ text: 'Ping' }] }], generationConfig: { maxOutputTokens: MAX_PING_ANSWER_TOKENS } },
+    ping: {
+      contents: [{ parts: [{ text: 'Ping' }] }],
+      generationConfig: { maxOutputTokens: MAX_KEY_TEST_ANSWER_TOKENS },
+    },
     answerText: (answer) => first(readFields(first(answer?.candidates)?.content)?.parts)?.text,
     answerLimitMs: 4_500,
     pingLimitMs: 5_000,

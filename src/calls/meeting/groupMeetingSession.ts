@@ -11,7 +11,7 @@ import { createPeerLink, type LinkState, type PeerLink } from '../link/PeerLink'
 import type { WhiteboardSyncMessage } from './whiteboard/whiteboardMessage';
 
 export const MAX_MEETING_REMOTE_PEERS = 4;
-const BOARD_CHANNEL = 'halvex-whiteboard';
+const WHITEBOARD_DATA_CHANNEL = 'halvex-whiteboard';
 /** The video quality is lower than in a call, because the video is sent to each participant separately. */
 const MEETING_VIDEO_LIMITS = { maxVideoKbps: 260, moderateVideoKbps: 150, poorVideoKbps: 80 };
 
@@ -112,7 +112,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
     async createOfferForPeer(did: Did, send: SendDescription): Promise<void> {
       const peer = connect(did);
       peer.isOffering = true;
-      setupDataChannel(did, peer, peer.link.openChannel(BOARD_CHANNEL));
+      setupDataChannel(did, peer, peer.link.openChannel(WHITEBOARD_DATA_CHANNEL));
       await peer.link.offer(send);
       await showPicture(peer);
     },

@@ -22,11 +22,11 @@ export type Draft = {
 
 const DRAFT_TEXT_KEY = 'halvex_moments_draft_v1';
 const DRAFT_PHOTOS_KEY = 'halvex_moments_draft_photos_v1';
-const MAX_CHOSEN_FRIENDS = 5_000;
+const MAX_FRIENDS_CHOSEN_FOR_POST = 5_000;
 
 type DraftWithoutPhotos = Omit<Draft, 'photos'>;
 
-const readDids = (value: unknown): readonly Did[] => readList(value, MAX_CHOSEN_FRIENDS, readDid) ?? [];
+const readDids = (value: unknown): readonly Did[] => readList(value, MAX_FRIENDS_CHOSEN_FOR_POST, readDid) ?? [];
 
 export function loadDraftText(): DraftWithoutPhotos {
   const fields = readFields(readLocalJson(DRAFT_TEXT_KEY));

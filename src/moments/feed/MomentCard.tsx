@@ -14,7 +14,7 @@ import styles from './MomentCard.module.css';
 import { MomentPhotoGrid } from './MomentPhotoGrid';
 import { PersonAvatar, useNames } from './people';
 
-const COLLAPSE_TEXT_BEYOND = { characters: 140, lines: 5 };
+const COLLAPSE_POST_TEXT_BEYOND = { characters: 140, lines: 5 };
 
 export type CardActions = {
   toggleActions(post: MomentPost): void;
@@ -57,7 +57,8 @@ export const MomentCard = memo(function MomentCard({ post, areActionsOpen, actio
 function Text({ text }: { text: string }) {
   const t = useT();
   const [isOpen, setOpen] = useState(false);
-  const isLong = text.length > COLLAPSE_TEXT_BEYOND.characters || text.split('\n').length > COLLAPSE_TEXT_BEYOND.lines;
+  const isLong =
+    text.length > COLLAPSE_POST_TEXT_BEYOND.characters || text.split('\n').length > COLLAPSE_POST_TEXT_BEYOND.lines;
   return (
     <>
       <p className={styles.text} dir="auto" data-cut={(isLong && !isOpen) || undefined}>

@@ -9,7 +9,7 @@ import type { GatewayTestResult } from './useMeshMetrics';
 
 /** Latencies above this are not shown, because 9999 stands for a gateway that was never measured. */
 const MAX_SHOWN_LATENCY_MS = 9_000;
-const SCORE_LOSS_PER_FAILURE = 30;
+const GATEWAY_SCORE_LOSS_PER_FAILURE = 30;
 
 type Props = {
   activeGatewayUrl: string;
@@ -56,7 +56,7 @@ function Node({ node, onSetPrimary }: { node: GatewayNode; onSetPrimary?(): void
       <div>
         <strong>{gatewayHostLabel(wsUrl)}</strong> {!onSetPrimary && <Tag tone="accent">ACTIVE</Tag>}
         <p>
-          <span>{t('lab.score', { n: Math.max(0, 100 - SCORE_LOSS_PER_FAILURE * consecutiveFails) })}</span>
+          <span>{t('lab.score', { n: Math.max(0, 100 - GATEWAY_SCORE_LOSS_PER_FAILURE * consecutiveFails) })}</span>
           <span>{t('lab.latency', { ms })}</span>
           {consecutiveFails > 0 && <span data-tone="danger">{t('lab.fails', { n: consecutiveFails })}</span>}
         </p>
