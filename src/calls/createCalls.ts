@@ -94,7 +94,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     });
   }
 
-  /** Ends a call and releases its devices, without a signal or a message in the conversation. */
+  /** Ends a call and closes its microphone, camera and connection, without a signal or a message in the conversation. */
   function release(call: Call) {
     call.end();
     if (attempt === call) {

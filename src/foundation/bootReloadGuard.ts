@@ -1,6 +1,7 @@
 /**
  * Reloads the page once if a script cannot be loaded, because after an update the gateway may no longer have the files of an open page. If
- * a script is still missing then, the error shows. Without a network, the page is not reloaded, because it would be lost.
+ * the script is still missing after the reload, the app shows the error. Without a network, the page is not reloaded, because it could not
+ * be loaded again.
  */
 import type { SessionKey } from '../device/persistedNames';
 import { readSession, removeSession, writeSession } from '../device/sessionStore';

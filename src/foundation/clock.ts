@@ -5,8 +5,8 @@
  * device sleeps. So if the device's own clock jumps forward, the jump is added, but the time is not confirmed until the gateway's next
  * answer.
  *
- * A gateway says that its time is doubtful if its clock has jumped or its machine has just started. A device that had a confirmed time
- * before then keeps it, unless its own clock agrees with the gateway's.
+ * A gateway says that its time is doubtful if its clock has jumped or its machine has just started. If a device had a confirmed time
+ * before, it keeps that time, unless its own clock agrees with the gateway's.
  */
 
 import { readLocalJson, writeLocalJson } from '../device/localStore';

@@ -51,7 +51,7 @@ export type GatewayRequests = {
       /** When the account's password was set. 0 if the device does not know it, because another device may have set a newer one. */
       password_set_at: number;
     };
-    /** Refused because another device has set a newer password. That password opens the copy under the handle `quor_id`. */
+    /** The request is refused if another device has set a newer password. That password opens the copy under the handle `quor_id`. */
     refusal: { error: string; quor_id?: string };
   };
   'POST /quorid/vault/fetch': {

@@ -84,8 +84,8 @@ function currentGateways(): KnownGateways {
 export const getSiblingGateways = (): readonly string[] => currentGateways().siblings;
 
 /**
- * Replaces the list of sibling gateways by the one that the first gateway sends. Ignored if the user has chosen another gateway since it
- * was asked.
+ * Replaces the list of sibling gateways by the one that the first gateway sends. Ignored if the user has chosen another gateway since the
+ * list was requested.
  */
 export function setSiblingGateways(siblings: readonly string[], first = resolvePublicOrigin()): void {
   const { siblings: old, current } = currentGateways();

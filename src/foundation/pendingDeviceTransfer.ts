@@ -1,6 +1,6 @@
 /**
- * Notes that the account has moved here from another device. Friends still use their encryption sessions with that device, so this one has
- * to begin a new session with each of them. The note stays until all friends were told, even if the page is closed meanwhile.
+ * Notes that the account has moved here from another device. Friends still use their encryption sessions with the former device, so this
+ * device has to begin a new session with each of them. The note stays until all friends were told, even if the page is closed meanwhile.
  */
 import { readLocal, readLocalJson, removeLocal, writeLocal, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';

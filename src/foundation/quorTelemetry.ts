@@ -26,7 +26,7 @@ export type DiagnosticMeta = Readonly<Record<string, string | number | undefined
 const MAX_DIAGNOSTIC_EVENTS = 35;
 const MAX_EVENT_TEXT_LENGTH = 200;
 
-/** Finds the file name in the URL of a script. Of other URLs nothing may stay, because they could be invitations. */
+/** Finds the file name in the URL of a script. Other URLs are removed completely, because they could be invitations. */
 const SCRIPT_URL_PATTERN = /^[^?#]*\/([\w.-]+\.(?:[cm]?[jt]sx?|css|wasm))(?:[?#][^:]*)?((?::\d+)*)$/;
 const QUOTATION_MARKS = '"\'`“”‘’„«»「」『』';
 const PRIVATE_TEXT_PATTERN = new RegExp(
@@ -40,7 +40,7 @@ const PRIVATE_TEXT_PATTERN = new RegExp(
   ].join('|'),
   'gis',
 );
-/** Matches names in code, which are made of words. Keys are not. */
+/** Matches names in code, which consist of words. Keys are random characters, so they do not match. */
 const NAME_IN_CODE_PATTERN = /^(?![a-f]+$)(?:[A-Z]?[a-z]{2,}|[A-Z]{2,}|_)+$/;
 
 /**
@@ -67,8 +67,8 @@ function describeError(error: unknown): string {
 }
 
 /**
- * The file and line where an error was thrown, from its stack. The browser's own events lack this for rejected promises, and name the page
- * for errors without a file.
+ * The file and line where an error was thrown, from its stack. The browser's own events have no position for rejected promises, and
+ * sometimes give the page instead of the script.
  */
 function errorPosition(error: unknown): DiagnosticMeta | undefined {
   const place = error instanceof Error && /(\w+:\/\/[^\s()]+):(\d+):(\d+)\)?$/m.exec(error.stack ?? '');

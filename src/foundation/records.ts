@@ -36,7 +36,7 @@ export type MediaDescriptor = {
   /** The ids of the chunks of a large file. `ivs` has an initialisation vector for each. */
   cids?: string[];
   ivs?: string[];
-  /** The size of a picture in pixels. Its place on the screen is kept until it has loaded. */
+  /** The size of a picture in pixels. It is used to reserve space on the screen until the picture has loaded. */
   w?: number;
   h?: number;
 };
@@ -77,7 +77,7 @@ export type Contact = {
   unverifiedAt?: Time;
   /** This device could not decrypt messages of the contact, whose app sends them again as soon as it is open. */
   owesTexts?: boolean;
-  /** The person has written to the user, but is not a friend yet. Missing means that they are. */
+  /** The person has written to the user, but is not a friend yet. If this is missing, the person is a friend. */
   unconfirmed?: boolean;
   /** The user has written to this person first and got no answer yet. Until then, the person's device does not know the user. */
   unanswered?: boolean;
@@ -179,8 +179,9 @@ export type GroupNotice = { text: string; updatedAt: Time; updatedBy: Did; updat
 export type InviteLink = { token: string; createdAt: Time; expiresAt: Time; createdBy: Did; revoked?: boolean };
 
 /**
- * The gateway's log of a group was not the one that this device had read up to `seq`: it lacked `missing` changes, and had `strange` other
- * ones. Of those that it lacked, `held` still count on this device only, and `lost` could not be restored.
+ * What was wrong when the gateway's log of a group differed from the log that this device had read up to the change `seq`. The gateway
+ * lacked `missing` of these changes, and had `strange` other ones. Of the missing changes, `held` still count on this device only, and
+ * `lost` could not be restored.
  */
 export type GroupSplit = { at: Time; seq: number; missing: number; strange: number; lost: number; held?: number };
 export type GroupTimer = { seconds: number; setAt: Time };

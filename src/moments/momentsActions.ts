@@ -337,8 +337,8 @@ export function createMomentsActions(deps: Deps) {
     },
 
     /**
-     * Asks friends for their posts. If the user wants it, all friends are asked, and otherwise those who are online or were not asked
-     * recently. Returns false if nobody was asked.
+     * Asks friends for their posts. With `isWanted`, all friends are asked, because the user has requested it. Otherwise only those are
+     * asked who are online or were not asked recently. Returns false if nobody was asked.
      */
     requestMomentsSync(isWanted = false): boolean {
       if (!isConnected(store.get(), services.session)) return false;

@@ -131,7 +131,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   }
   const apply = (change: FeedChange): boolean => applyWithoutSaving(change) && save();
 
-  /** Marks entries as deleted, so that they stay hidden even if they arrive again. Returns false if none of them was here. */
+  /** Marks entries as deleted, so that they stay hidden even if they arrive again. Returns false if the feed contained none of them. */
   function markDeleted(names: readonly string[]): boolean {
     deleted.add(names);
     return mergeStored();
@@ -272,7 +272,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     deleteCommentOrLike: (ref: PostRef, word: CommentRef): void =>
       void (markDeleted([deletedName(me(), ref, word)]) && save()),
 
-    /** Replaces a photo that existed only on this device after it was uploaded. */
+    /** Called when a photo that existed only on this device has been uploaded. Replaces the local photo in its post by the uploaded one. */
     replacePhoto: (ref: PostRef, cid: string, photo: MediaDescriptor): void =>
       void apply(replacePhoto(ref, cid, photo)),
 

@@ -84,8 +84,8 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
 
   return {
     /**
-     * Passes on a deletion by a friend. Apply the deletion on this device only after this has resolved, because the event for the others is
-     * stored then. If the page closes before that, the friend's event arrives again.
+     * Passes on a friend's deletion of a comment or like. Resolves when the event for the other friends is stored. The deletion may be
+     * applied on this device only then: if the page closes before, the friend's event arrives again and is passed on.
      */
     async passOnDeletion(event: MomentsEvent, by: Did): Promise<void> {
       if (!('postId' in event)) return;

@@ -138,7 +138,7 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
     /** True if the stored lists contain this change, or did so before another tab undid it. */
     isKnown: (change: string): boolean => known[POSTS_KEY].includes(change) && known[NOTICES_KEY].includes(change),
 
-    /** Stores as much of the feed as there is room for. Returns null if even the user's own posts do not fit. */
+    /** Stores as much of the feed as fits into the local storage. Returns null if even the user's own posts do not fit. */
     save({ posts, notices }: Feed, me: Did, changes: readonly string[]): Feed | null {
       const kept = putPosts(posts, me, changes);
       const latest = withLatest(NOTICES_KEY, changes);

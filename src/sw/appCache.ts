@@ -111,7 +111,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
       await cache.put(BUILD_RECORD_PATH, new Response(JSON.stringify(build)));
     };
     if (isFull) {
-      // Delete the former build to make room. If that is not enough, store no page, so that it comes from the network.
+      // Delete the former build to make space. If that is not enough, store no page, so that the page comes from the network.
       await clearAllBut(cache, build.files);
       await keep().catch(() => cache.delete(INDEX_PATH));
       return true;

@@ -12,7 +12,7 @@ const nameOf = (key: string) => cloudServices[serviceOfKey(key)].name;
 export function AssistantKeySheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const [client] = useState(() => createAssistantLlmClient());
-  /** The name of the service whose key is stored. Empty if there is none, undefined while this is still unknown. */
+  /** The name of the service whose key is stored. Empty if no key is stored, and undefined until that is known. */
   const [owner, setOwner] = useState<string>();
   const [typed, setTyped] = useState('');
   const [busy, setBusy] = useState<'test' | 'store' | null>(null);

@@ -1,6 +1,6 @@
 /**
- * The user's key for a cloud service. It is encrypted by another key that the browser does not reveal, and deleted when the user signs out.
- * An unencrypted key in local storage is encrypted and removed there.
+ * The user's key for a cloud service. It is stored encrypted by another key that the browser does not reveal, and deleted when the user
+ * signs out. If local storage has an unencrypted key, it is encrypted and then removed from local storage.
  */
 
 import { decryptStoredRecord, encryptRecord, generateWrapKey } from '../../crypto/recordCipher';

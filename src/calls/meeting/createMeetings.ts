@@ -64,7 +64,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     refuse: (text) => services.toast(text),
   });
 
-  /** Ends the meeting on this device and releases its devices, without telling the others. */
+  /** Ends the meeting on this device and closes its microphone, camera and connections, without telling the other participants. */
   function tearDown(meeting: Meeting) {
     meeting.end();
     if (meeting !== current) return;

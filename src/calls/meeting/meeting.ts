@@ -43,7 +43,7 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
   const joinedAt = new Map<Did, number>();
   let lastStamp = 0;
 
-  /** Each signal gets a later time than the one before, so that the others can tell to which connection it belongs. */
+  /** Each signal gets a later time than the one before, so that the other participants can tell to which connection a signal belongs. */
   function nextTimestamp(): number {
     lastStamp = Math.max(lastStamp + 1, now());
     return lastStamp;

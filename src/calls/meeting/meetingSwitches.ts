@@ -18,7 +18,7 @@ type Deps = {
 export function createMeetingSwitches({ store, current, change, refuse }: Deps) {
   const ui = () => store.get().meetingUi;
 
-  /** Shows on this device, and tells the others, whether the user shares their screen. */
+  /** Shows on this device, and tells the other participants, whether the user shares their screen. */
   function tellScreen(meeting: Meeting, isSharingScreen: boolean): void {
     if (meeting !== current()) return;
     const me = store.get().myIdentity?.did ?? '';

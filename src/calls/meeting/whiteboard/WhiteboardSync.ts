@@ -15,7 +15,7 @@ export type WhiteboardUser = {
   getMe(): { did: Did; name: string };
   now(): number;
 };
-/** Messages with a time further in the future are ignored, because the strokes after them could not get a later time. */
+/** Messages whose time is further in the future than this are ignored. Otherwise all later strokes would have to get an even later time. */
 const MAX_STROKE_TIME_IN_FUTURE_MS = 86_400_000;
 
 function timeOf(message: WhiteboardSyncMessage): number {
