@@ -14,7 +14,7 @@ type Deps = {
   fail(text: string): void;
 };
 
-/** Errors that browsers report when the user cancels the choice of a screen. */
+/** The names of errors that browsers report when the user cancels the choice of a screen to share. */
 const USER_CANCELLED_ERRORS = ['NotAllowedError', 'AbortError'];
 
 export function createCallSwitches({ store, session, change, routeSound, refuse, fail }: Deps) {

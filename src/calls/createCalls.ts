@@ -123,7 +123,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     finish(call, 'failed', { err: key && translate(key) });
   }
 
-  /** The other person has left the call. */
+  /** Ends the call on this device after the other person has left it. */
   const endByOtherSide = (call: Call) => finish(call, ui()?.connectedAt ? 'ended' : 'missed', { remote: true });
 
   const prepareHangupSignal = async (call: Call) => {

@@ -64,7 +64,7 @@ test('the shared time goes on when the device’s clock is changed, and is confi
   await waiting;
   expect(known).toEqual([0, 2_000]);
 
-  // The gateway does not answer now.
+  // From here on, the gateway does not answer.
   leap(5 * HOUR_MS);
   const unanswered = clock.whenKnown();
   await vi.advanceTimersByTimeAsync(3_000);

@@ -12,7 +12,7 @@ const EXCERPT_LENGTH_BEFORE_MATCH = 20;
  */
 const SKIPPED_EXCERPT_START_PATTERN = /^(?:(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+[\s\p{P}]+|[^\0-\uffff])/u;
 
-/** A pattern for any of these texts. Where several match, the longest one counts. */
+/** Returns a pattern that matches any of the given texts. If several of them match at the same place, the longest one counts. */
 function patternOf(...wanted: string[]): RegExp {
   const longestFirst = wanted.sort((a, b) => b.length - a.length);
   return new RegExp(longestFirst.map((text) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')).join('|'), 'giu');

@@ -75,7 +75,10 @@ const knownGateways = createDeviceSetting<KnownGateways>('halvex_sibling_gateway
   initial: () => noKnownGateways,
 });
 
-/** The sibling gateways that can be used now. None if the user has chosen a gateway, or if another first gateway has named them. */
+/**
+ * The sibling gateways that can be used now. Empty if the user has chosen a gateway, or if the siblings were named by a gateway that is not
+ * the first one any more.
+ */
 function currentGateways(): KnownGateways {
   const known = knownGateways.get();
   return known.first === resolvePublicOrigin() && !getCustomGatewayOrigin() ? known : noKnownGateways;

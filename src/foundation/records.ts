@@ -313,7 +313,7 @@ export type RestoredHistory = {
  */
 export type PrekeyBundle = { identity_key: string; [field: string]: unknown };
 
-/** Something that the crypto core has made for a group. Only these three ids are readable for other code. */
+/** The fields that all data of the crypto core for a group has, such as encrypted messages. Other code reads only these three ids. */
 export type OfChain = { group_id: GroupId; sender_did: Did; chain_id: ChainId; [field: string]: unknown };
 /** An encrypted message to a group. It has the same id when it is sent again. */
 export type GroupCiphertext = OfChain & { id: string };

@@ -34,7 +34,7 @@ async function writeOtherPrefs(db: IDBDatabase): Promise<void> {
   await finished(transaction);
 }
 
-/** Stores the language for notifications. If that fails, they keep the former language. */
+/** Stores the language for notifications. If that fails, notifications keep the former language. */
 export async function syncLocaleToServiceWorker(locale: Locale = getLocale()): Promise<void> {
   try {
     await writeLocalePref(await openSwContactsDb(), locale);

@@ -12,7 +12,7 @@ export function setLocale(locale: Locale): void {
   if (Object.hasOwn(catalogs, locale)) deviceSettings.locale.set(locale);
 }
 
-/** Sets the language of the page, which screen readers, hyphenation and fonts depend on. */
+/** Sets the language attribute of the page. Screen readers, hyphenation and fonts depend on it. */
 export function applyDocumentLanguage(locale = getLocale()): void {
   document.documentElement.lang = locale === 'zh' ? 'zh-CN' : 'en';
 }

@@ -76,7 +76,8 @@ test('posts, comments and deletions made offline reach friends once and in order
   await eventually(() => expect(postOf(bob, 'regretted')).toBeUndefined());
   await eventually(() => expect(notices(bob)).toEqual(['comment Ann']));
   expect(postOf(bob, 'Dinner?').comments).toMatchObject([{ text: 'See you at 6' }]);
-  // Two deletions, a comment, and the end of a like. The post and the like themselves were withdrawn before they were sent.
+  // Ann's device sends four envelopes: two deletions, a comment, and the removal of a like. The post "never mind" and the like itself are
+  // not sent, because they were withdrawn offline.
   await eventually(() => expect(encrypt).toHaveBeenCalledTimes(4));
 });
 

@@ -1,4 +1,7 @@
-/** The actions of the user in the feed, and the answers to friends' devices. Decides who is told and whose device is woken. */
+/**
+ * The actions of the user in the feed, and the answers to friends' devices. Decides who is told about an action, and who gets a push
+ * notification for it.
+ */
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { App } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';

@@ -16,7 +16,7 @@ import { deletedName } from '../messaging/stored/deletedMoments';
 import type { PostRef } from './feedChanges';
 import type { SentPosts } from './sentPosts';
 
-/** Events are sent to only a few friends at a time, so that chat messages need not wait behind hundreds of them. */
+/** How many friends are sent events at the same time. It is limited so that chat messages need not wait behind hundreds of events. */
 const MAX_PARALLEL_EVENT_DELIVERIES = 6;
 /** An event that could not be sent is deleted after this time, because gateways keep envelopes for just as long. */
 const MAX_WAITING_EVENT_AGE_MS = 30 * 86_400_000;

@@ -43,7 +43,7 @@ import { deletedBy, isDeletion, type Receipt, remoteChange } from './remoteChang
 import { createStoredFeed, type LocalRecords, localRecords, readDeleted, readProfile } from './storedFeed';
 import { withoutDeleted } from './withoutDeleted';
 
-/** Saving waits this long, so that events that arrive together are saved at once. Each save writes the whole list. */
+/** How long the feed waits before it is saved, so that events that arrive together are saved at once. Each save writes the whole list. */
 const FEED_SAVE_DELAY_MS = 100;
 /**
  * If two tabs save at the same moment, the changes of one are lost. For this time after saving, each tab checks that its changes are still
@@ -163,7 +163,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
         loadProfile();
         follow();
       });
-      // The list of people may contain entries that were deleted on another device.
+      // The list of contacts from the gateway also says which posts, comments and likes were deleted on another device.
       const ignore = onWindowEvent('halvex:people:arrived', follow);
       return () => {
         leave();

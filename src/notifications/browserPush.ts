@@ -16,7 +16,10 @@ import { isSwitchedOff, switchOff, switchOn } from './switchedOff';
 import { withTimeout } from './withTimeout';
 
 const PUSH_ENABLED_KEY = 'halvex_push_enabled_v1';
-/** Set while the gateway refuses the push subscription. It is in local storage, because only the leading tab knows it from the gateway. */
+/**
+ * Local storage has this entry while the gateway refuses the push subscription. So the other tabs know it, too: only the leading tab is
+ * connected to the gateway.
+ */
 const PUSH_REFUSED_KEY: LocalKey = 'halvex_push_refused_v1';
 const ENABLE_PUSH_TIMEOUT_MS = 20_000;
 const GATEWAY_REQUEST_TIMEOUT_MS = 8_000;

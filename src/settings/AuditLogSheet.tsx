@@ -99,7 +99,7 @@ export function AuditLogSheet({ onClose }: { onClose(): void }) {
 
 const twoDigits = (n: number) => String(n).padStart(2, '0');
 
-/** Such as "02-03 09:05", in the user's time zone. */
+/** The time of a security event in the user's time zone, such as "02-03 09:05". */
 function timeText(ms: number): string {
   const date = new Date(ms);
   const [month, day, hour, minute] = [date.getMonth() + 1, date.getDate(), date.getHours(), date.getMinutes()];

@@ -63,7 +63,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     const stopping = new AbortController();
     storingController = stopping;
     const fetchFile = async (path: string, cache: RequestCache) => {
-      // Each file that is requested restarts the timeout for storing the build.
+      // Requesting a file restarts the timeout after which storing the build is given up.
       clearTimeout(fileTimeout);
       fileTimeout = setTimeout(() => stopping.abort(), FILE_DOWNLOAD_TIMEOUT_MS);
       const answer = await fetch(path, { cache, signal: stopping.signal });

@@ -231,7 +231,7 @@ export function createNotifications(deps: NotificationsDeps) {
       const chatWith = readText(did) || readText(threadId) || '';
       if (isCall === true && action === 'decline') {
         await closeAll(isCallTag);
-        // The declined call has ended long ago. If a call is ringing now, it is another one.
+        // The call of an old notification has ended long ago. If a call is ringing now, it is another one, which must not be declined.
         if (Date.now() - (readTime(dateOfArrival) ?? Date.now()) > CALL_RING_DURATION_MS) return;
         return tellAll({ type: 'DECLINE_CALL', chatWith });
       }

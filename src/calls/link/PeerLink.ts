@@ -131,7 +131,7 @@ export function createPeerLink(options: PeerLinkOptions) {
         return true;
       }, false),
 
-    /** Resolves to false if this side was not waiting for an answer. */
+    /** Handles the other side's answer to an offer. Resolves to false if this side was not waiting for an answer. */
     takeAnswer: (sdp: string): Promise<boolean> =>
       enqueue(async () => {
         if (pc.signalingState !== 'have-local-offer') return false;

@@ -5,7 +5,7 @@ import { isScreenShareSupported } from '../link/capture';
 import type { Meeting } from './meeting';
 import { type MeetingUi, withoutScreenOf } from './meetingState';
 
-/** Errors that browsers report when the user cancels the choice of a screen. */
+/** The names of errors that browsers report when the user cancels the choice of a screen to share. */
 const USER_CANCELLED_ERRORS = ['NotAllowedError', 'AbortError'];
 
 type Deps = {

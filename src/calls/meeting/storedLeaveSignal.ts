@@ -1,6 +1,6 @@
 /**
- * A page that closes during a meeting has no time to send "leave", and the others would go on counting this user. So the signal is stored,
- * and the next page sends it.
+ * A page that closes during a meeting has no time to send "leave", so the other participants would go on counting this user. So the signal
+ * is stored, and the next page sends it.
  */
 import { readLocal, removeLocal, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';

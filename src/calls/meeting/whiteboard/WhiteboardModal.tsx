@@ -18,7 +18,7 @@ type Props = Sheets['whiteboard'] & { onClose(): void };
 
 /**
  * The whiteboard of a group. It stays open when the meeting ends. While the user is on another screen, it is hidden and still receives the
- * strokes of the others.
+ * strokes of other members.
  */
 export function WhiteboardModal({ onClose, ...about }: Props) {
   const t = useT();

@@ -1,6 +1,7 @@
 /**
- * The strokes on the board of one group, kept while its meeting or its screen is open. Members send all of them to a member who joins later
- * or reconnects. Each stroke has an id and a time, so all devices show the same strokes in the same order.
+ * The strokes on the whiteboard of one group. They are kept while the group's meeting or the whiteboard screen is open. Members send all
+ * strokes to a member who joins later or reconnects. Each stroke has an id and a time, so all devices show the same strokes in the same
+ * order.
  */
 import type { Did, GroupId } from '../../../foundation/records';
 import { splitIntoStrokes } from './strokePoints';
