@@ -138,8 +138,8 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   }
 
   /**
-   * Changes the cover picture or signature. A field that is undefined is removed. If the local storage is full, this tells the user and
-   * returns false, and the change exists only in this tab.
+   * Changes the cover picture or the motto under the user's name (`signature`). A field that is undefined is removed. If the local storage
+   * is full, this tells the user and returns false, and the change exists only in this tab.
    */
   function updateProfile(patch: Partial<MomentsProfile>): boolean {
     const profile = { ...stored.loadProfile(), ...patch };

@@ -164,7 +164,7 @@ test('reading a chat closes its notification, but not those of calls and other c
   expect(tags()).toEqual([`halvex-call-${ANN}`]);
 });
 
-test('the notification of a call does not remove that of a message that is just being shown', async () => {
+test('the notification of a call does not remove the notification of a message that is just being shown', async () => {
   const shown: string[] = [];
   let isShowing = false;
   const { push } = start({
